@@ -1,0 +1,20 @@
+/** The colour themes, in the order in which the settings offer them. */
+export const PALETTES = ['blue', 'teal', 'gold', 'business'] as const;
+export type Palette = (typeof PALETTES)[number];
+
+export const SMALLEST_DISPLAY = 80;
+export const LARGEST_DISPLAY = 120;
+export const DISPLAY_STEP = 5;
+
+export interface DisplayState {
+  /** 80 to 120 in steps of 5. */
+  percent: number;
+  /** As read back from the window. */
+  zoomFactor: number;
+}
+
+export type DisplayCommand =
+  | { action: 'get' }
+  | { action: 'set'; percent: number }
+  | { action: 'step'; delta: number }
+  | { action: 'reset' };

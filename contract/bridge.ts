@@ -1,0 +1,17 @@
+import type { CommandType, PageCommand, PayloadArguments, ResultOf } from './commands/index.ts';
+import type { ChannelMessages } from './events.ts';
+
+/** The page's only way out of its window. It stands at `window.listingApp`. */
+export interface ListingApp {
+  /** Throws at once, before anything is sent, when the page may not send this type. */
+  invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
+  onEvent(callback: (message: ChannelMessages['sidecar:event']) => void): () => void;
+  onUpdate(callback: (message: ChannelMessages['updates:event']) => void): () => void;
+  onDisplay(callback: (message: ChannelMessages['window:display']) => void): () => void;
+}
+
+/** What the page puts on the wire. */
+export interface BridgeCommand {
+  type: CommandType;
+  payload: object;
+}

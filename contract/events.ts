@@ -1,0 +1,59 @@
+import type { DisplayState } from './appearance.ts';
+import type { UpdateState } from './updates.ts';
+
+/** The one channel from the page to the host. */
+export const INVOKE_CHANNEL = 'sidecar:invoke';
+
+/** What the host sends the page on each channel. */
+export interface ChannelMessages {
+  'sidecar:event': SidecarEvent;
+  'updates:event': UpdateState;
+  'window:display': DisplayState;
+}
+export type EventChannel = keyof ChannelMessages;
+
+/** A message that nobody asked for. Its fields stand beside `type`. */
+export interface SidecarEvent {
+  type?: string;
+  [field: string]: unknown;
+}
+
+/** How far the work that is under way has come. */
+export interface ProgressEvent extends SidecarEvent {
+  stage?: string;
+  state?: string;
+  message?: string;
+  /** 0 to 100. */
+  progress?: number;
+  /** True until the whole batch has ended. */
+  execution_live?: boolean;
+  error?: string;
+  detail?: string;
+}
+
+export interface SharedDataConflict {
+  places: string[];
+  kind: string;
+  subject: string;
+  reason: string;
+  values: Record<string, unknown>[];
+  owners: string[][];
+}
+
+/** A request of the task commander that only the screens can carry out. */
+export interface CommanderUiRequest {
+  type: 'commander.ui_request';
+  token: string;
+  action: string;
+  args: Record<string, unknown>;
+  task_id?: string;
+}
+
+const NOT_PROGRESS = ['agent.delta', 'shared_data.conflict', 'commander.ui_request'];
+
+/** Whether a message tells how the work goes; everything else leaves the status as it is. */
+export function isProgress(event: SidecarEvent): event is ProgressEvent {
+  const type = event.type ?? '';
+  if (NOT_PROGRESS.includes(type) || type.startsWith('sourcing1688.')) return false;
+  return ['stage', 'state', 'message'].some(field => event[field] !== undefined);
+}

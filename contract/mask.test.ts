@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { maskSecrets } from './mask.ts';
+
+test('secrets are hidden wherever a text carries them, and the text around them stays', () => {
+  const inner = JSON.stringify({ api_key: 'k"1', note: 'kept' });
+  const cases: [text: string, masked: string][] = [
+    ['Authorization: Bearer abc.def, next', 'Authorization: [已隐藏], next'],
+    ['authorization=Basic dXNlcg== tail', 'authorization=[已隐藏] tail'],
+    ['api-key=12345,rest', 'api-key=[已隐藏],rest'],
+    ['App Secret: s3cret; done', 'App Secret: [已隐藏]; done'],
+    ['Cookie: a=1; b=2\nsecond line', 'Cookie: [已隐藏]\nsecond line'],
+    ['{"feishu_app_secret":"a \\" b","name":"x"}', '{"feishu_app_secret":"[已隐藏]","name":"x"}'],
+    ["{'client_secret': 'a b', x: 1}", "{'client_secret': '[已隐藏]', x: 1}"],
+    ['sent bearer eyJhbGciOi.J9 twice', 'sent bearer [已隐藏] twice'],
+    ['SecretAccessKey=abc/def+1 end', 'SecretAccessKey=[已隐藏] end'],
+    ['{"password":"cut off in the mid', '{"password":"[已隐藏]'],
+    ['飞书多维表格没有权限 91403', '飞书多维表格没有权限 91403'],
+  ];
+  for (const [text, masked] of cases) assert.equal(maskSecrets(text), masked);
+
+  const nested = maskSecrets(JSON.stringify({ body: inner }));
+  assert.deepEqual(JSON.parse(JSON.parse(nested).body), { api_key: '[已隐藏]', note: 'kept' });
+});

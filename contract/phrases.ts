@@ -1,0 +1,11 @@
+/** Sentences that one side says and another side tests for. Nobody writes them a second time. */
+
+/** The Feishu connection is missing: stores and tasks can't be read. */
+export const SETUP_REQUIRED_PHRASE = '请先完成飞书连接设置';
+
+export const DRAFT_GONE = '填写记录不存在';
+export const MODEL_BUSY = 'AI正在处理其他请求';
+export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
+
+/** In every message of a sidecar that ended: whether the request took effect is unknown. */
+export const SIDECAR_ENDED = '服务退出';

@@ -1,0 +1,59 @@
+export interface PlatformIdentity {
+  platform_id: string;
+  platform_name: string;
+}
+
+/** A store of the seller's store table. Its Chinese keys stand at the top level, below `fields`, or in both. */
+export interface StoreRecord {
+  record_id: string;
+  name?: string;
+  fields?: Record<string, unknown>;
+  local_group?: string;
+  login_status?: string;
+  /** Unix seconds. */
+  last_checked?: number;
+  platform_identity?: PlatformIdentity | null;
+  binding_note?: string;
+  [key: string]: unknown;
+}
+
+export const LOGIN_STATES = [
+  'queued',
+  'checking',
+  'waiting',
+  'verified',
+  'identity_unbound',
+  'failed',
+  'mismatch',
+  'cancelled',
+] as const;
+export type LoginState = (typeof LOGIN_STATES)[number];
+
+export type LoginRequest = { record_id: string; attempt_id: string } & (
+  | { action: 'start' | 'check' | 'cancel' }
+  | ({ action: 'bind'; confirmed: true } & PlatformIdentity)
+);
+
+export interface LoginReceipt {
+  record_id: string;
+  attempt_id: string;
+  status: LoginState;
+  login_status: string;
+  note: string;
+  actual_id: string;
+  actual_name: string;
+  expected_id: string;
+  /** Unix seconds. */
+  checked_at: number;
+}
+
+const ENABLED_VALUES: readonly unknown[] = [true, 1, '是', '启用', 'true', 'True', '1'];
+
+/** The one way to read a store's Chinese keys: below `fields` first, then at the top level. */
+export function storeField(store: StoreRecord, key: string): unknown {
+  return store.fields?.[key] ?? store[key];
+}
+
+export function storeEnabled(store: StoreRecord): boolean {
+  return ENABLED_VALUES.includes(storeField(store, '是否启用'));
+}

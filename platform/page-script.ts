@@ -1,0 +1,10 @@
+/**
+ * The source text of a function that runs in a page: the default export of a `*.page.ts` module.
+ * Such a module imports nothing but types, since only the function's own text travels.
+ */
+export async function pageScript(module: URL): Promise<string> {
+  const loaded: { default: unknown } = await import(module.href);
+  if (typeof loaded.default !== 'function')
+    throw new TypeError(`${module.pathname} exports no page function`);
+  return String(loaded.default);
+}

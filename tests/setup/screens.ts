@@ -1,0 +1,53 @@
+import { readFileSync } from 'node:fs';
+import { registerHooks } from 'node:module';
+import { fileURLToPath } from 'node:url';
+import { JSDOM } from 'jsdom';
+import { transformSync } from 'rolldown/utils';
+
+// Lets a test import the screens as they are: JSX is compiled on the way in, style sheets count as empty.
+registerHooks({
+  load(url, context, nextLoad) {
+    if (url.endsWith('.css')) return { format: 'module', source: '', shortCircuit: true };
+    if (!url.endsWith('.tsx')) return nextLoad(url, context);
+    const path = fileURLToPath(url);
+    const { code, errors } = transformSync(path, readFileSync(path, 'utf8'), {
+      jsx: { runtime: 'automatic' },
+    });
+    if (errors.length > 0) throw new SyntaxError(errors.map(error => error.message).join('\n'));
+    return { format: 'module', source: code, shortCircuit: true };
+  },
+});
+
+const dom = new JSDOM('<!doctype html><div id="root"></div>', {
+  url: 'https://vendara.invalid/',
+  pretendToBeVisual: true,
+});
+const { window } = dom;
+const replaced = ['Event', 'CustomEvent', 'EventTarget', 'navigator'];
+for (const name of Object.getOwnPropertyNames(window)) {
+  if (name in globalThis && !replaced.includes(name)) continue;
+  Object.defineProperty(globalThis, name, { configurable: true, writable: true, value: window[name] });
+}
+
+// What jsdom leaves out and the control kit asks for.
+class NoResizes {
+  observe(): void {}
+  unobserve(): void {}
+  disconnect(): void {}
+}
+Object.assign(window, {
+  ResizeObserver: NoResizes,
+  matchMedia: (media: string) => ({
+    media,
+    matches: false,
+    addEventListener() {},
+    removeEventListener() {},
+    addListener() {},
+    removeListener() {},
+  }),
+});
+Object.assign(globalThis, {
+  ResizeObserver: NoResizes,
+  matchMedia: window.matchMedia,
+  IS_REACT_ACT_ENVIRONMENT: true,
+});
