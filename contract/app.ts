@@ -14,3 +14,11 @@ export interface UiErrorRecord {
   stack: string;
   componentStack: string;
 }
+
+/** The longest texts that the host takes in such a report; it refuses a longer one as a whole. */
+export const UI_ERROR_LIMITS: Readonly<Record<keyof UiErrorRecord, number>> = {
+  region: 160,
+  message: 20_000,
+  stack: 20_000,
+  componentStack: 20_000,
+};

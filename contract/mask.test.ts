@@ -14,10 +14,17 @@ test('secrets are hidden wherever a text carries them, and the text around them 
     ["{'client_secret': 'a b', x: 1}", "{'client_secret': '[已隐藏]', x: 1}"],
     ['sent bearer eyJhbGciOi.J9 twice', 'sent bearer [已隐藏] twice'],
     ['SecretAccessKey=abc/def+1 end', 'SecretAccessKey=[已隐藏] end'],
-    ['{"password":"cut off in the mid', '{"password":"[已隐藏]'],
+    ['{"password":"cut off in the mid', '{"password":"[已隐藏]"'],
+    [JSON.stringify({ text: 'token: "a b" end' }), JSON.stringify({ text: 'token: "[已隐藏]" end' })],
+    ["{'token': 'cut off in the mid", "{'token': '[已隐藏]'"],
     ['飞书多维表格没有权限 91403', '飞书多维表格没有权限 91403'],
   ];
-  for (const [text, masked] of cases) assert.equal(maskSecrets(text), masked);
+  for (const [text, masked] of cases) {
+    assert.equal(maskSecrets(text), masked);
+    // A log line often quotes a text that was masked before.
+    const quoted = JSON.stringify({ text: `${masked}\nnext line` });
+    assert.equal(maskSecrets(quoted), quoted);
+  }
 
   const nested = maskSecrets(JSON.stringify({ body: inner }));
   assert.deepEqual(JSON.parse(JSON.parse(nested).body), { api_key: '[已隐藏]', note: 'kept' });

@@ -1,4 +1,4 @@
-const HIDDEN = '[已隐藏]';
+export const HIDDEN = '[已隐藏]';
 
 /** Names whose value is a secret, whatever stands before them and however their words are joined. */
 const NAME = [
@@ -11,19 +11,24 @@ const NAME = [
 
 // A value in a JSON text, also when that text stands inside another one with its quotes escaped.
 const JSON_VALUE = new RegExp(
-  `((\\\\*)"[^"\\\\]*(?:${NAME}|authorization|cookie)\\2"\\s*:\\s*\\2")[\\s\\S]*?((?<!\\\\)\\2"|$)`,
+  `((\\\\*)"[^"\\\\]*(?:${NAME}|authorization|cookie)\\2"\\s*:\\s*\\2")[\\s\\S]*?(?:(?<!\\\\)\\2"|$)`,
   'gi',
 );
-const VALUE = `(?:(["'])(?:\\\\.|(?!\\2)[^\\\\])*\\2|(?:(?:bearer|basic)\\s+)?[^\\s,;}"']+)`;
-const NAMED_VALUE = new RegExp(`((?:${NAME}|authorization)["']?\\s*[:=]\\s*)${VALUE}`, 'gi');
-const COOKIE = /(cookie\s*[:=]\s*)[^\r\n]+/gi;
+// Quoted, quoted inside a JSON text, or bare. What is hidden already stays as it is: many a text comes here twice.
+const VALUE = [
+  `(["'])(?:\\\\.|(?!\\2)[^\\\\])*(?:\\2|$)`,
+  `(\\\\+["'])[\\s\\S]*?(?:\\3|$)`,
+  `(?!\\[已隐藏\\])(?:(?:bearer|basic)\\s+)?[^\\s,;}"']+`,
+].join('|');
+const NAMED_VALUE = new RegExp(`((?:${NAME}|authorization)["']?\\s*[:=]\\s*)(?:${VALUE})`, 'gi');
+const COOKIE = /(cookie\s*[:=]\s*)(?!\s*\[已隐藏\])[^\r\n]+/gi;
 const BEARER = /(bearer\s+)[\w.~+/=-]+/gi;
 
 /** Hides every secret that a text carries. Whatever reaches a log, or a screen as a raw failure, goes through here. */
 export function maskSecrets(text: string): string {
   return text
-    .replace(JSON_VALUE, `$1${HIDDEN}$3`)
+    .replace(JSON_VALUE, `$1${HIDDEN}$2"`)
     .replace(COOKIE, `$1${HIDDEN}`)
-    .replace(NAMED_VALUE, `$1$2${HIDDEN}$2`)
+    .replace(NAMED_VALUE, `$1$2$3${HIDDEN}$3$2`)
     .replace(BEARER, `$1${HIDDEN}`);
 }

@@ -1,0 +1,73 @@
+import type { AppInfo } from '../contract/app.ts';
+import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
+import type { Payload } from '../contract/commands/index.ts';
+import type { SidecarEvent } from '../contract/events.ts';
+import type { Desktop } from '../platform/desktop/index.ts';
+
+/** Everything that the router hands a command to. Each of them checks the fields it reads itself. */
+export interface Collaborators {
+  /** The project root. */
+  root: string;
+  appInfo: AppInfo;
+  /** Straight to the sidecar, past the router's rows. */
+  invokeSidecar(type: string, payload: Payload): Promise<unknown>;
+  /** Posts to the page; false when there is no window to post to. */
+  postEvent(message: SidecarEvent): boolean;
+  startupLog(message: string): void;
+  formatUIError(record: unknown): string;
+  /** Serves `window.display`; fails until the window stands. */
+  display(command: DisplayCommand): Promise<DisplayState>;
+  /** Colours the window, then announces its display state again. */
+  theme(name: Palette): Promise<{ theme: Palette }>;
+  openHelp(): Promise<unknown>;
+  desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder'>;
+  /** True while an update is being prepared for installing. */
+  updateInstalling(): boolean;
+  updates: { invoke(type: string): Promise<unknown> };
+  /** Settles once the workbench has started, with nothing when it could not. */
+  workbench(): Promise<Workbench | undefined>;
+  productReader: { read(url: string): Promise<unknown>; logout(): Promise<unknown> };
+  sourcing: Sourcing;
+  createImageGenerator(): { generate(payload: Payload): Promise<unknown> };
+  createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
+}
+
+export interface Workbench {
+  dispatch(type: string, payload: Payload): Promise<unknown>;
+  freezeSource(jobId: string): Promise<unknown>;
+  previewSkuCopy(jobId: string, rules: unknown): Promise<unknown>;
+  prepareValidationSource(jobId: string, payload: Payload): Promise<unknown>;
+  validationSourceStatus(jobId: string, payload: Payload): Promise<unknown>;
+}
+
+export interface Sourcing {
+  /** Names, without the family's prefix, of the commands that only the sidecar's records answer. */
+  dataCommands: readonly string[];
+  create(options: {
+    invoke(type: string, payload: Payload): Promise<unknown>;
+    send(message: SidecarEvent): void;
+  }): { dispatch(type: string, payload: Payload): Promise<unknown> };
+}
+
+/** One link of a multi-link round, as the shared SKU texts read and change it. */
+export interface SharedSkuRound {
+  state(): Promise<unknown>;
+  action(payload: Payload): Promise<unknown>;
+  commit(payload: Payload, result: unknown): Promise<unknown>;
+  /** What the user chose in a dialog of the host, and no payload can bring along. */
+  trusted: { import_record?: unknown };
+}
+
+/** Answers for the subsystems that the program doesn't have yet. A subsystem takes its line's place. */
+export const unopened = {
+  updates: { invoke: () => unavailable('软件更新') },
+  workbench: async () => undefined,
+  productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
+  sourcing: { dataCommands: [], create: () => ({ dispatch: () => unavailable('1688采购') }) },
+  createImageGenerator: () => ({ generate: () => unavailable('AI生图') }),
+  createSharedSku: () => () => unavailable('多链接规格文案'),
+} satisfies Partial<Collaborators>;
+
+async function unavailable(feature: string): Promise<never> {
+  throw new Error(`${feature}功能尚未开放`);
+}

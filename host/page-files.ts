@@ -1,0 +1,51 @@
+import { readFile, realpath } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { localImagePath } from '../contract/local-image.ts';
+import type { Served } from '../platform/desktop/index.ts';
+import { insideFolder, isBelow } from '../platform/files.ts';
+
+const PAGE_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+};
+
+const IMAGE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.bmp': 'image/bmp',
+};
+
+const MISSING: Served = { status: 404, contentType: 'text/plain', body: new Uint8Array() };
+
+/** Answers what the page asks its own origin for: the built screens, and images below the project root. */
+export function servePageFiles(screens: string, root: string): (path: string) => Promise<Served> {
+  return async path => {
+    try {
+      const image = localImagePath(path);
+      return image === null ? await screenFile(screens, path) : await imageFile(root, image);
+    } catch {
+      return MISSING;
+    }
+  };
+}
+
+async function screenFile(screens: string, path: string): Promise<Served> {
+  const file = path === '/' ? join(screens, 'index.html') : insideFolder(screens, decodeURIComponent(path.slice(1)));
+  return serve(file, PAGE_TYPES);
+}
+
+async function imageFile(root: string, path: string): Promise<Served> {
+  if (!(await isBelow(root, path))) return MISSING;
+  // A link's own name must not lend another file the look of an image.
+  return serve(await realpath(path), IMAGE_TYPES);
+}
+
+async function serve(file: string, types: Record<string, string>): Promise<Served> {
+  const contentType = types[extname(file).toLowerCase()];
+  return contentType ? { status: 200, contentType, body: await readFile(file) } : MISSING;
+}

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ensureLocalPaths } from './paths.ts';
+
+test('a packaged program gets its shipped settings once, and a settings folder is never topped up', t => {
+  const root = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const resources = join(root, 'resources');
+  mkdirSync(join(resources, 'config'), { recursive: true });
+  writeFileSync(join(resources, 'config', 'settings.json'), '{"shipped":true}');
+  writeFileSync(join(resources, 'config', 'model-settings.json'), '{}');
+  const paths = { root, program: join(resources, 'app'), resources, packaged: true };
+
+  ensureLocalPaths(paths);
+  const settings = join(root, 'config', 'settings.json');
+  assert.equal(readFileSync(settings, 'utf8'), '{"shipped":true}');
+  assert.ok(existsSync(join(root, 'runtime', 'app-data', 'session')));
+
+  rmSync(settings);
+  ensureLocalPaths(paths);
+  assert.equal(existsSync(settings), false);
+});

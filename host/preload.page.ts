@@ -1,0 +1,62 @@
+import type { DISPLAY_STEP, DisplayCommand } from '../contract/appearance.ts';
+import type { BridgeCommand, ListingApp } from '../contract/bridge.ts';
+import type { PageCommand, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
+import type { ChannelMessages, EventChannel } from '../contract/events.ts';
+import type { BridgeHost } from '../platform/desktop/index.ts';
+
+/** Gives the page its one way out, and turns Ctrl with the wheel or a key into display steps. */
+export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {
+  const step: typeof DISPLAY_STEP = 5;
+  const allowed = new Set(host.settings.allowed);
+  const events = new EventTarget();
+  host.receive((channel, message) => events.dispatchEvent(new CustomEvent(channel, { detail: message })));
+
+  const listingApp: ListingApp = {
+    invoke,
+    onEvent: callback => subscribe('sidecar:event', callback),
+    onUpdate: callback => subscribe('updates:event', callback),
+    onDisplay: callback => subscribe('window:display', callback),
+  };
+  Object.defineProperty(window, 'listingApp', { value: Object.freeze(listingApp), enumerable: true });
+
+  window.addEventListener('wheel', resizeByWheel, { passive: false });
+  window.addEventListener('keydown', resizeByKey, { capture: true });
+
+  function invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
+  function invoke(type: PageCommand, payload: object = {}): Promise<unknown> {
+    if (!allowed.has(type)) throw new Error(`不支持的命令：${type}`);
+    return send({ type, payload });
+  }
+
+  function send(command: BridgeCommand): Promise<unknown> {
+    return host.send(command);
+  }
+
+  function subscribe<C extends EventChannel>(channel: C, callback: (message: ChannelMessages[C]) => void) {
+    const listener = (event: Event) => callback((event as CustomEvent<ChannelMessages[C]>).detail);
+    events.addEventListener(channel, listener);
+    return () => events.removeEventListener(channel, listener);
+  }
+
+  function resizeByWheel(event: WheelEvent): void {
+    if (!event.ctrlKey || event.deltaY === 0) return;
+    event.preventDefault();
+    resize({ action: 'step', delta: event.deltaY < 0 ? step : -step });
+  }
+
+  function resizeByKey(event: KeyboardEvent): void {
+    if (!event.ctrlKey || event.altKey || event.metaKey) return;
+    const { key, code } = event;
+    if (key === '+' || key === '=' || code === 'NumpadAdd') resize({ action: 'step', delta: step });
+    else if (key === '-' || key === '_' || code === 'NumpadSubtract')
+      resize({ action: 'step', delta: -step });
+    else if (key === '0' || code === 'Numpad0') resize({ action: 'reset' });
+    else return;
+    event.preventDefault();
+  }
+
+  /** The display tells its new state by itself; a window that is not ready yet keeps its size. */
+  function resize(payload: DisplayCommand): void {
+    send({ type: 'window.display', payload }).catch(() => {});
+  }
+}

@@ -1,0 +1,337 @@
+import assert from 'node:assert/strict';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Collaborators } from '../collaborators.ts';
+import { createRouter, type Router } from './index.ts';
+
+type Sender = 'page' | 'host';
+type Call = unknown[];
+
+/** A host in which every collaborator notes what it is asked, and answers with the name of the call. */
+function standIns(changes: Partial<Collaborators> = {}): { host: Collaborators; calls: Call[] } {
+  const calls: Call[] = [];
+  const noted =
+    (name: string) =>
+    async (...received: unknown[]): Promise<unknown> => {
+      calls.push([name, ...received]);
+      return `${name} answered`;
+    };
+  const host: Collaborators = {
+    root: '/nowhere',
+    appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },
+    async invokeSidecar(type, payload) {
+      calls.push(['sidecar', type, payload]);
+      if (payload.action !== 'v2_binding_identity') return 'sidecar answered';
+      return { content_only: payload.plan_id === 'content', source_job_id: 'source' };
+    },
+    postEvent: message => calls.push(['event', message]) > 0,
+    startupLog: line => calls.push(['log', line]),
+    formatUIError: record => JSON.stringify(record),
+    async display(command) {
+      calls.push(['display', command]);
+      return { percent: 100, zoomFactor: 1 };
+    },
+    async theme(theme) {
+      calls.push(['theme', theme]);
+      return { theme };
+    },
+    openHelp: noted('help'),
+    desktop: {
+      async chooseFiles({ multiple }) {
+        calls.push(['files', multiple]);
+        return ['/a.png'];
+      },
+      async chooseFolder() {
+        calls.push(['folder']);
+        return '/folder';
+      },
+    },
+    updateInstalling: () => false,
+    updates: { invoke: noted('updates') },
+    workbench: async () => ({
+      dispatch: noted('workbench'),
+      freezeSource: async job => `frozen ${job}`,
+      previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
+      prepareValidationSource: noted('prepare'),
+      validationSourceStatus: noted('status'),
+    }),
+    productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
+    sourcing: {
+      dataCommands: ['record_get'],
+      create: ({ invoke }) => ({ dispatch: (type, payload) => invoke(String(payload.next ?? type), {}) }),
+    },
+    createImageGenerator: () => ({ generate: noted('generator') }),
+    createSharedSku: round => async payload => round.commit(payload, round.trusted),
+    ...changes,
+  };
+  return { host, calls };
+}
+
+function send(router: Router, sender: Sender, type: string, payload: unknown): Promise<unknown> {
+  if (sender === 'page') return router.fromPage({ type, payload });
+  return (router.invoke as (type: string, payload: unknown) => Promise<unknown>)(type, payload);
+}
+
+const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
+
+test('every command reaches whoever serves it', async () => {
+  const picked = { id: 'd', revision: 2, category: undefined, replace_id: undefined, sku_id: undefined };
+  const draft = { id: 'd', revision: 2 };
+  const cases: [sender: Sender, type: string, payload: Payload, ...calls: Call[]][] = [
+    ['page', 'stores.list', {}, ['sidecar', 'stores.list', {}]],
+    ['page', 'ui.error.log', { region: '首页' }, ['log', '{"region":"首页"}']],
+    ['page', 'updates.check', { ignored: 1 }, ['updates', 'updates.check']],
+    ['page', 'window.theme', { theme: 'teal' }, ['theme', 'teal']],
+    ['page', 'window.display', { action: 'get' }, ['display', { action: 'get' }]],
+    ['page', 'app.info', {}],
+    ['page', 'help.feishu_pdf', {}, ['help']],
+    ['page', 'builder.ai_image', draft, ['generator', draft]],
+    ['page', 'sop.get', { id: 'j' }, ['workbench', 'sop.get', { id: 'j' }]],
+    ['page', 'sourcing1688.record_get', {}, ['sidecar', 'sourcing1688.record_get', {}]],
+    ['page', 'sourcing1688.generate', { next: 'sop.list' }, ['workbench', 'sop.list', {}]],
+    [
+      'page',
+      'builder.pick_folder',
+      draft,
+      ['folder'],
+      ['sidecar', 'builder.import_folder', { id: 'd', folder: '/folder' }],
+    ],
+    [
+      'page',
+      'builder.pick_images',
+      draft,
+      ['files', true],
+      ['sidecar', 'builder.add_images', { ...picked, paths: ['/a.png'] }],
+    ],
+    [
+      'page',
+      'builder.pick_images',
+      { ...draft, folder: true },
+      ['folder'],
+      ['sidecar', 'builder.add_images', { ...picked, paths: ['/folder'] }],
+    ],
+    [
+      'host',
+      'builder.pick_images',
+      { ...draft, sku_id: 's' },
+      ['files', false],
+      ['sidecar', 'builder.add_images', { ...picked, sku_id: 's', paths: ['/a.png'] }],
+    ],
+    ['page', 'builder.link_logout', {}, ['logout']],
+    [
+      'page',
+      'builder.link_read',
+      { ...draft, url: 'u' },
+      ['sidecar', 'builder.link_preview', { ...draft, goods: 'goods of u' }],
+    ],
+    [
+      'page',
+      'builder.commit',
+      { id: 'd' },
+      ['workbench', 'sop.builder_publish_check', { builder_id: 'd' }],
+      ['sidecar', 'builder.commit', { id: 'd' }],
+    ],
+    ['host', 'builder.authorize', { id: 'd' }, ['sidecar', 'builder.authorize', { id: 'd' }]],
+  ];
+  for (const [sender, type, payload, ...expected] of cases) {
+    const { host, calls } = standIns();
+    await send(createRouter(host), sender, type, payload);
+    assert.deepEqual(calls, expected, `${type} ${JSON.stringify(payload)}`);
+  }
+});
+
+test('what the sidecar trusts about a round is added by the host, whoever asks', async () => {
+  const binding = round({ action: 'v2_binding_identity', plan_id: 'p' });
+  const capture = { _trusted_electron_capture: 'frozen source' };
+  const title = { action: 'v2_title', plan_id: 'p' };
+  const sku = { action: 'v2_sku', operation: 'preview', plan_id: 'p', rules: 'r' };
+  const shared = { action: 'v2_sku_shared', plan_id: 'p', link_id: 'l' };
+  const status = { action: 'v2_validation_source_status', job_id: 'j' };
+  const prepare = { action: 'v2_prepare_validation_source', sop_job_id: 'j' };
+  const clone = { source_plan_id: 'p', target_parent_record_id: 'r', target_job_id: 'source' };
+
+  const cases: [payload: Payload, ...calls: Call[]][] = [
+    [{ action: 'v2_create' }, round({ action: 'v2_create' })],
+    [{ action: 'v2_create', job_id: 'source' }, round({ action: 'v2_create', job_id: 'source', ...capture })],
+    [prepare, ['prepare', 'j', prepare]],
+    [status, ['status', 'j', status]],
+    [
+      { ...title, operation: 'regenerate' },
+      binding,
+      round({ ...title, operation: 'regenerate', ...capture }),
+    ],
+    [{ ...title, operation: 'switch' }, round({ ...title, operation: 'switch' })],
+    [sku, binding, round({ ...sku, ...capture, _trusted_electron_sku_preview: 'preview source r' })],
+    [{ ...sku, operation: 'get' }, round({ ...sku, operation: 'get' })],
+    [
+      { action: 'v2_bind', plan_id: 'p' },
+      binding,
+      round({ action: 'v2_bind', plan_id: 'p', job_id: 'source', ...capture }),
+    ],
+    [
+      { action: 'v2_bind', plan_id: 'content' },
+      round({ action: 'v2_binding_identity', plan_id: 'content' }),
+      round({ action: 'v2_bind', plan_id: 'content' }),
+    ],
+    [{ action: 'v2_clone', ...clone, more: 1 }, round({ action: 'v2_clone_frozen', ...clone, ...capture })],
+    [{ ...shared, operation: 'discard', _sku_bridge_token: 1 }, round({ ...shared, operation: 'discard' })],
+    [
+      { ...shared, operation: 'sku_copy_apply', trusted: 'forged' },
+      round({ ...shared, operation: 'shared_commit', _trusted_shared_result: {} }),
+    ],
+  ];
+  const forged = { _trusted_electron_capture: 'forged', _trusted_shared_result: 'forged', _trusted_: 1 };
+  for (const sender of ['page', 'host'] as const) {
+    for (const [payload, ...expected] of cases) {
+      const { host, calls } = standIns();
+      await send(createRouter(host), sender, 'tasks.multi_link', { ...payload, ...forged });
+      assert.deepEqual(calls, expected, JSON.stringify(payload));
+    }
+  }
+});
+
+test('what may not pass is refused in words, and the sidecar never hears of it', async () => {
+  const noWorkbench = { workbench: async () => undefined };
+  const installing = { updateInstalling: () => true };
+  const unready = '工作台尚未就绪，请重新启动助手';
+  const cases: [
+    sender: Sender,
+    type: string,
+    payload: unknown,
+    message: string | RegExp,
+    changes?: Partial<Collaborators>,
+  ][] = [
+    ['page', 'builder.import_folder', { id: 'd', folder: '/' }, 'IPC command denied'],
+    ['page', 'internal.image_provider.resolve', {}, 'IPC command denied'],
+    ['page', 'constructor', {}, '不支持的命令：constructor'],
+    ['host', 'tasks.explode', {}, '不支持的命令：tasks.explode'],
+    ['page', 'stores.list', undefined, /格式有误/],
+    ['page', 'stores.list', [], /格式有误/],
+    ['host', 'stores.list', null, /格式有误/],
+    ['page', 'builder.commit', { id: 5 }, /内容有误/],
+    ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],
+    ['page', 'tasks.multi_link', { action: ['v2_image_result'] }, /内容有误/],
+    ['host', 'tasks.multi_link', { action: 'v2_image_result' }, '私有图片回传只允许桌面主进程调用'],
+    ['host', 'tasks.multi_link', { action: 'v2_provider_result' }, '私有图片回传只允许桌面主进程调用'],
+    [
+      'page',
+      'tasks.multi_link',
+      { action: 'v2_sku_shared', operation: 'shared_commit' },
+      '不支持的共享SKU公开操作',
+    ],
+    ['page', 'tasks.multi_link', { action: 'v2_prepare_validation_source' }, '缺少canonical SOP job_id'],
+    ['page', 'stores.list', {}, '正在准备安装更新，请稍候', installing],
+    ['page', 'builder.commit', { id: 'd' }, unready, noWorkbench],
+    ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 'j' }, unready, noWorkbench],
+    [
+      'page',
+      'tasks.multi_link',
+      { action: 'v2_prepare_validation_source', job_id: 'j' },
+      'SOP工作台尚未就绪，不能准备V2验证来源',
+      noWorkbench,
+    ],
+  ];
+  for (const [sender, type, payload, message, changes] of cases) {
+    const { host, calls } = standIns(changes);
+    await assert.rejects(send(createRouter(host), sender, type, payload), { message }, `${type} ${message}`);
+    assert.deepEqual(calls, []);
+  }
+  const { host } = standIns();
+  await assert.rejects(createRouter(host).fromPage('stores.list'), /格式有误/);
+});
+
+test('updates are served while one is being installed', async () => {
+  const { host } = standIns({ updateInstalling: () => true });
+  assert.equal(await send(createRouter(host), 'page', 'updates.status', {}), 'updates answered');
+});
+
+test('a failure of the workbench reaches the caller as it is, and the log', async () => {
+  const failure = new Error('资料未齐');
+  const dispatch = () => Promise.reject(failure);
+  const { host, calls } = standIns({
+    workbench: async () => ({ dispatch }) as unknown as Awaited<ReturnType<Collaborators['workbench']>>,
+  });
+  const router = createRouter(host);
+  await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);
+  assert.deepEqual(calls, []);
+  await assert.rejects(send(router, 'page', 'sop.get', { id: 'j' }), failure);
+  assert.match(String(calls), /^log,.*sop\.get Error: 资料未齐\n/);
+});
+
+test('a cancelled dialog answers null', async () => {
+  const { host, calls } = standIns({
+    desktop: { chooseFiles: async () => null, chooseFolder: async () => null },
+  });
+  const router = createRouter(host);
+  const ids = { plan_id: 'p', link_id: 'l', slot_id: 's' };
+  const cases: [type: string, payload: Payload][] = [
+    ['builder.pick_folder', { id: 'd' }],
+    ['builder.pick_images', { id: 'd' }],
+    ['builder.pick_images', { id: 'd', folder: true }],
+    ['tasks.multi_link', { action: 'v2_image_manual_replace', ...ids }],
+    ['tasks.multi_link', { action: 'v2_sku_shared', operation: 'sku_claims_import', ...ids }],
+  ];
+  for (const [type, payload] of cases) assert.equal(await send(router, 'page', type, payload), null);
+  assert.deepEqual(calls, []);
+});
+
+test('a confirmation record is read from the chosen file alone', async t => {
+  const folder = await mkdtemp(join(tmpdir(), 'router-'));
+  t.after(() => rm(folder, { recursive: true }));
+  const file = join(folder, 'record.json');
+  const { host, calls } = standIns({
+    desktop: { chooseFiles: async () => [file], chooseFolder: async () => null },
+  });
+  const payload = { action: 'v2_sku_shared', operation: 'sku_claims_import', plan_id: 'p', link_id: 'l' };
+  const importing = () => send(createRouter(host), 'page', 'tasks.multi_link', payload);
+
+  await writeFile(file, '\ufeff{"claims":["防水"]}');
+  await importing();
+  assert.deepEqual(calls, [
+    round({
+      ...payload,
+      operation: 'shared_commit',
+      _trusted_shared_result: { import_record: { claims: ['防水'] } },
+    }),
+  ]);
+  await writeFile(file, '{');
+  await assert.rejects(importing(), /已损坏/);
+  await writeFile(file, JSON.stringify('x'.repeat(99_999)));
+  await assert.rejects(importing(), /过大/);
+});
+
+test('a request to the screens settles once, with their answer, their error, or after half an hour', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { host, calls } = standIns();
+  const router = createRouter(host);
+  const ask = (token: string) =>
+    router.requestUI({ type: 'commander.ui_request', token, action: 'page.open', args: {} });
+  const answer = (payload: Payload) => send(router, 'page', 'commander.ui_result', payload);
+
+  const opened = ask('a');
+  assert.match(JSON.stringify(calls), /"token":"a"/);
+  assert.deepEqual(await answer({ token: 'a', result: { opened: true } }), { received: true });
+  assert.deepEqual(await opened, { opened: true });
+  await assert.rejects(answer({ token: 'a' }), { message: '界面回执已失效' });
+
+  const refused = assert.rejects(ask('b'), { message: '已取消' });
+  assert.deepEqual(await answer({ token: 'b', error: '已取消' }), { received: true });
+  await refused;
+
+  const forgotten = assert.rejects(ask('c'), { message: '等待人工输入超时' });
+  t.mock.timers.tick(30 * 60_000);
+  await forgotten;
+  await assert.rejects(answer({ token: 'c' }), { message: '界面回执已失效' });
+
+  const { host: closed } = standIns({ postEvent: () => false });
+  const asked = createRouter(closed).requestUI({
+    type: 'commander.ui_request',
+    token: 'd',
+    action: '',
+    args: {},
+  });
+  await assert.rejects(asked, { message: '软件窗口不可用' });
+});

@@ -1,0 +1,44 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { CommanderUiRequest, SidecarEvent } from '../../contract/events.ts';
+
+const PATIENCE = 30 * 60_000;
+
+interface OpenRequest {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+export interface ScreenRequests {
+  /** Has the screens carry out a step of the task commander, and waits for their answer. */
+  ask(request: CommanderUiRequest): Promise<unknown>;
+  /** Takes the screens' answer. */
+  settle(answer: Payload): { received: true };
+}
+
+export function createScreenRequests(postEvent: (message: SidecarEvent) => boolean): ScreenRequests {
+  const open = new Map<unknown, OpenRequest>();
+  return { ask, settle };
+
+  async function ask(request: CommanderUiRequest): Promise<unknown> {
+    if (!postEvent({ ...request })) throw new Error('软件窗口不可用');
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    const timer = setTimeout(() => {
+      open.delete(request.token);
+      reject(new Error('等待人工输入超时'));
+    }, PATIENCE);
+    timer.unref();
+    open.set(request.token, { resolve, reject, timer });
+    return promise;
+  }
+
+  function settle({ token, result, error }: Payload): { received: true } {
+    const request = open.get(token);
+    if (!request) throw new Error('界面回执已失效');
+    clearTimeout(request.timer);
+    open.delete(token);
+    if (error) request.reject(new Error(String(error)));
+    else request.resolve(result);
+    return { received: true };
+  }
+}

@@ -1,0 +1,50 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Collaborators, SharedSkuRound } from '../collaborators.ts';
+import { chooseConfirmationRecord } from './confirmation-record.ts';
+import { requiredText } from './request.ts';
+
+const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
+const PUBLIC_OPERATIONS: readonly unknown[] = [
+  'get',
+  'draft_changed',
+  'sku_copy_preview',
+  'sku_copy_apply',
+  'sku_copy_replace',
+  'sku_copy_candidates',
+  'sku_claims_import',
+];
+
+type Host = Pick<Collaborators, 'desktop' | 'invokeSidecar' | 'createSharedSku'>;
+
+/** Reads and changes the SKU texts that the stores of a multi-link round share. */
+export async function shareSku(host: Host, received: Payload): Promise<unknown> {
+  const send = (message: Payload) => host.invokeSidecar('tasks.multi_link', message);
+  const payload = publicKeys(received);
+  const { action } = payload;
+  const operation = payload.operation ?? 'get';
+  if (SIDECAR_OPERATIONS.includes(operation)) return send(payload);
+  if (!PUBLIC_OPERATIONS.includes(operation)) throw new Error('不支持的共享SKU公开操作');
+
+  const plan_id = requiredText(payload, 'plan_id');
+  const link_id = requiredText(payload, 'link_id');
+  const trusted: SharedSkuRound['trusted'] = {};
+  if (operation === 'sku_claims_import') {
+    const chosen = await chooseConfirmationRecord(host.desktop);
+    if (!chosen) return null;
+    trusted.import_record = chosen.record;
+  }
+  const answer = host.createSharedSku({
+    state: () => send({ action, plan_id, link_id, operation: 'get' }),
+    action: send,
+    commit: (change, result) =>
+      send({ ...change, operation: 'shared_commit', _trusted_shared_result: result }),
+    trusted,
+  });
+  return answer(payload);
+}
+
+/** What a caller may say: the host's own keys are never the caller's to set. */
+function publicKeys(payload: Payload): Payload {
+  const keys = Object.entries(payload).filter(([key]) => !key.startsWith('_') && key !== 'trusted');
+  return Object.fromEntries(keys);
+}

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { ConfigProvider } from 'antd';
+import { act, type ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
+import { getActionRecord, runTrackedAction } from './store.ts';
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+const show = (node: ReactNode) => act(async () => root.render(node));
+const settle = () => act(() => new Promise<void>(done => setTimeout(done, 5)));
+ConfigProvider.config({
+  holderRender: dialog => <ConfigProvider theme={{ token: { motion: false } }}>{dialog}</ConfigProvider>,
+});
+const button = () => document.querySelector('button') as HTMLButtonElement;
+
+afterEach(() => show(null));
+
+test('a button is busy for as long as the promise of its handler is open, and starts nothing twice', async () => {
+  const work = Promise.withResolvers<void>();
+  let started = 0;
+  const save = () => {
+    started += 1;
+    return work.promise;
+  };
+  await show(<ActionButton onClick={save}>保存</ActionButton>);
+  await act(async () => button().click());
+  assert.ok(button().disabled);
+  assert.equal(button().textContent, '保存 · 处理中');
+  await act(async () => button().click());
+  assert.equal(started, 1);
+  await act(async () => work.resolve());
+  await settle();
+  assert.ok(!button().disabled);
+});
+
+test('the banner tells a failure from an outcome that nobody knows, and leaves with the page', async () => {
+  const cases: [failure: string, alert: string][] = [
+    ['标题太长', '.ant-alert-error'],
+    ['提交超时', '.ant-alert-warning'],
+    ['助手服务退出(代码 1)', '.ant-alert-warning'],
+  ];
+  setActionPage('tasks');
+  for (const [failure, alert] of cases) {
+    await show(
+      <>
+        <ActionButton onClick={() => Promise.reject(new Error(failure))}>上架</ActionButton>
+        <ActionFeedbackBanner />
+      </>,
+    );
+    await act(async () => button().click());
+    await settle();
+    assert.match(document.querySelector(alert)?.textContent ?? '', new RegExp(`上架${failure.slice(0, 4)}`));
+  }
+  await act(async () => setActionPage('runs'));
+  await act(async () => setActionPage('tasks'));
+  assert.equal(document.querySelector('.ant-alert'), null);
+});
+
+test('a click that starts no work leaves nothing behind', async () => {
+  await show(
+    <>
+      <ActionButton onClick={() => 1}>展开</ActionButton>
+      <ActionFeedbackBanner />
+    </>,
+  );
+  await act(async () => button().click());
+  await settle();
+  assert.equal(getActionRecord('page|||展开'), undefined);
+  assert.equal(document.querySelector('.ant-alert'), null);
+  assert.equal(await runTrackedAction('sync', '计算', () => 7), 7);
+});
+
+test('an action started again keeps its control busy until every run has ended', async () => {
+  const runs = [Promise.withResolvers(), Promise.withResolvers()];
+  const results = runs.map(run => runTrackedAction('again', '删除', () => run.promise));
+  runs[1]?.resolve('second');
+  assert.equal(await results[1], 'second');
+  assert.ok(getActionRecord('again')?.running);
+  runs[0]?.reject(new Error('第一条失败'));
+  await assert.rejects(results[0] ?? Promise.resolve(), /第一条失败/);
+  assert.ok(!getActionRecord('again')?.running);
+});
+
+test('a confirmation stays open when its work fails, and closes when it succeeds', async () => {
+  const outcomes = [() => Promise.reject(new Error('删除失败')), () => Promise.resolve()];
+  await act(async () => {
+    ActionModal.confirm({ title: '删除草稿？', onOk: () => outcomes.shift()?.() });
+  });
+  await settle();
+  const ok = () =>
+    document.querySelector('.ant-modal-confirm-btns [data-ui-role="primary"]') as HTMLButtonElement;
+  await act(async () => ok().click());
+  await settle();
+  assert.equal(getActionRecord('confirm|删除草稿？')?.status, 'failed');
+  assert.ok(ok());
+  await act(async () => ok().click());
+  await settle();
+  assert.equal(ok(), null);
+});

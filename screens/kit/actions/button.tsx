@@ -1,0 +1,72 @@
+import { Button, Tooltip } from 'antd';
+import { type ComponentProps, createContext, type MouseEvent, useContext, useState } from 'react';
+import { childrenText } from './children-text.ts';
+import { actionButtonKey } from './keys.ts';
+import { ariaHiddenIcon, DEFAULT_ROLE, ROLE_ICONS, type UiRole } from './roles.tsx';
+import { runTrackedAction, useActionRunning } from './store.ts';
+
+/** Whether the form around a button is being submitted. */
+export const FormPendingContext = createContext(false);
+
+export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, 'onClick'> {
+  /** A returned promise keeps the button busy until it settles. */
+  onClick?: (event: MouseEvent<HTMLElement>) => unknown;
+  /** Tells the user why the button is disabled. */
+  disabledReason?: string;
+  uiRole?: UiRole;
+}
+
+/** A button whose click runs as a tracked action: busy while it runs, so that nothing is started twice. */
+export function ActionButton({
+  onClick,
+  children,
+  loading,
+  disabled,
+  disabledReason,
+  uiRole,
+  ...button
+}: ActionButtonProps) {
+  const [lastKey, setLastKey] = useState('');
+  const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';
+  const busy = useActionRunning(lastKey) || submitting;
+
+  const label = button['aria-label'] || childrenText(children) || button.title || '处理';
+  const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
+  const click = (event: MouseEvent<HTMLElement>) => {
+    const key = actionButtonKey(event.currentTarget, label);
+    setLastKey(key);
+    return runTrackedAction(key, label, () => onClick?.(event)).catch(() => {});
+  };
+
+  const control = (
+    <Button
+      autoInsertSpace={false}
+      {...button}
+      icon={ariaHiddenIcon('icon' in button ? button.icon : ROLE_ICONS[role])}
+      data-action-label={label}
+      data-ui-role={role}
+      data-page-primary={button['data-page-primary'] ?? (role === 'primary' ? 'true' : undefined)}
+      disabled={busy || disabled}
+      loading={loading || busy}
+      aria-busy={Boolean(loading) || busy}
+      onClick={click}
+    >
+      {busy ? (
+        <>
+          {children}
+          <span aria-hidden="true"> · 处理中</span>
+        </>
+      ) : (
+        children
+      )}
+    </Button>
+  );
+
+  if (!busy && !disabled) return control;
+  const reason = disabledReason || (busy ? '正在处理，请稍候' : '当前条件尚未满足，请先补齐所需内容');
+  return (
+    <Tooltip title={reason}>
+      <span className={button.block ? 'action-reason action-reason-block' : 'action-reason'}>{control}</span>
+    </Tooltip>
+  );
+}

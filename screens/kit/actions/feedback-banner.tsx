@@ -1,0 +1,79 @@
+import { CloseOutlined, FileSearchOutlined } from '@ant-design/icons';
+import { Alert, type AlertProps } from 'antd';
+import { useEffect } from 'react';
+import type { ActionStatus } from '../action-result.ts';
+import { groupedErrorText } from '../error-text.ts';
+import { fireWindowEvent } from '../window-events.ts';
+import { ActionButton } from './button.tsx';
+import { type ActionRecord, dismissActionRecord, latestFeedbackRecord, useActionStore } from './store.ts';
+
+const ALERT_TYPES: Partial<Record<ActionStatus, AlertProps['type']>> = {
+  failed: 'error',
+  uncertain: 'warning',
+  success: 'success',
+};
+
+/** Shows for a short time how the latest action of the current page ended. */
+export function ActionFeedbackBanner() {
+  useActionStore();
+  const record = latestFeedbackRecord();
+
+  useEffect(() => {
+    if (!record) return;
+    const timer = setTimeout(() => dismissActionRecord(record), record.expiresAt - Date.now());
+    return () => clearTimeout(timer);
+  }, [record]);
+
+  return (
+    <div className="action-feedback" role="status">
+      {record && <Feedback record={record} />}
+    </div>
+  );
+}
+
+function Feedback({ record }: { record: ActionRecord }) {
+  const open = () => {
+    dismissActionRecord(record);
+    fireWindowEvent('action-feedback-open', record.target ?? { page: record.page });
+  };
+  return (
+    <Alert
+      role="none"
+      showIcon
+      type={ALERT_TYPES[record.status ?? 'neutral'] ?? 'info'}
+      title={record.label}
+      description={
+        <>
+          <div>{groupedErrorText(record.text)}</div>
+          {record.rawError && (
+            <details>
+              <summary>查看原始信息</summary>
+              <pre>{record.rawError}</pre>
+            </details>
+          )}
+          {record.page && (
+            <ActionButton
+              className="action-feedback-open"
+              uiRole="functional"
+              size="small"
+              icon={<FileSearchOutlined />}
+              onClick={open}
+            >
+              {record.target ? '查看任务详情' : '查看操作页面'}
+            </ActionButton>
+          )}
+        </>
+      }
+      action={
+        <ActionButton
+          type="text"
+          size="small"
+          icon={<CloseOutlined />}
+          title="关闭操作提示"
+          aria-label="关闭操作提示"
+          onClick={() => dismissActionRecord(record)}
+        />
+      }
+    />
+  );
+}

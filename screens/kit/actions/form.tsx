@@ -1,0 +1,35 @@
+import { Form } from 'antd';
+import type { ComponentProps } from 'react';
+import { FormPendingContext } from './button.tsx';
+import { runTrackedAction, useActionRunning } from './store.ts';
+
+export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form<Values>>, 'onFinish'> {
+  /** A returned promise keeps the form disabled until it settles. */
+  onFinish?: (values: Values) => unknown;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the kit's forms take their values untyped unless told otherwise.
+function TrackedForm<Values = any>({ onFinish, disabled, ...form }: ActionFormProps<Values>) {
+  const key = `form|${form.name || form.id || 'form'}`;
+  const running = useActionRunning(key);
+  return (
+    <FormPendingContext value={running}>
+      <Form<Values>
+        {...form}
+        disabled={disabled || running}
+        onFinish={values => void runTrackedAction(key, '保存', () => onFinish?.(values)).catch(() => {})}
+      />
+    </FormPendingContext>
+  );
+}
+
+/** A form whose submit runs as a tracked action. */
+export const ActionForm = Object.assign(TrackedForm, {
+  useForm: Form.useForm,
+  useFormInstance: Form.useFormInstance,
+  useWatch: Form.useWatch,
+  Item: Form.Item,
+  List: Form.List,
+  ErrorList: Form.ErrorList,
+  Provider: Form.Provider,
+});

@@ -1,0 +1,24 @@
+/**
+ * Buttons, dialogs, menus and forms whose work is tracked. Screens use these in place of the control kit's own.
+ *
+ * The shell gives them three things:
+ * - `setActionPage(page)` at every page change.
+ * - `data-action-page` on the element that holds the routed page, with the page key as its value.
+ * - Theme and locale for the stand-alone dialogs (`ActionModal.confirm` ...) and toasts, which render outside the app:
+ *   `ConfigProvider.config({ holderRender: dialog => <ConfigProvider {...same as the app's}>{dialog}</ConfigProvider> })`,
+ *   called again in an effect whenever the theme changes.
+ */
+export { ActionButton, type ActionButtonProps } from './button.tsx';
+export { childrenText } from './children-text.ts';
+export { ActionDropdown } from './dropdown.tsx';
+export { ActionFeedbackBanner } from './feedback-banner.tsx';
+export { ActionForm } from './form.tsx';
+export { ActionModal } from './modal.tsx';
+export { ariaHiddenIcon, type UiRole } from './roles.tsx';
+export {
+  type ActionRecord,
+  attachCommand,
+  runTrackedAction,
+  setActionPage,
+  useActionStore,
+} from './store.ts';

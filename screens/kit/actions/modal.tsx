@@ -1,0 +1,70 @@
+import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
+import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
+import type { MouseEvent } from 'react';
+import { childrenText } from './children-text.ts';
+import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
+import { runTrackedAction, useActionRunning } from './store.ts';
+
+export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
+  onOk?: (event: MouseEvent<HTMLButtonElement>) => unknown;
+}
+
+export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
+  /** The dialog stays open, with a busy button, until a returned promise settles; a failure keeps it open. */
+  onOk?: () => unknown;
+}
+
+function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, ...modal }: ActionModalProps) {
+  const key = `modal|${childrenText(modal.title)}`;
+  const running = useActionRunning(key);
+  const label = childrenText(okText);
+  return (
+    <Modal
+      {...modal}
+      okText={running ? `正在${label}…` : okText}
+      confirmLoading={confirmLoading || running}
+      okButtonProps={{
+        ...dialogButton(okButtonProps, 'primary', <CheckOutlined />),
+        disabled: okButtonProps?.disabled || running,
+      }}
+      cancelButtonProps={dialogButton(modal.cancelButtonProps, DEFAULT_ROLE, <CloseOutlined />)}
+      onOk={onOk && (event => void runTrackedAction(key, label, () => onOk(event)).catch(() => {}))}
+    />
+  );
+}
+
+type OpenDialog = typeof Modal.confirm;
+
+/** One of the kit's stand-alone dialogs, with its OK as a tracked action. */
+function trackedDialog(open: OpenDialog) {
+  return ({ onOk, ...dialog }: ActionDialogProps): ReturnType<OpenDialog> => {
+    const key = `confirm|${childrenText(dialog.title)}`;
+    const label = childrenText(dialog.okText) || '确认';
+    // The dialog hands a failure on to nobody unless it is told that someone else waits for the outcome.
+    const silent = { isSilent: () => true };
+    return open({
+      ...dialog,
+      ...silent,
+      okButtonProps: dialogButton(dialog.okButtonProps, 'primary', <CheckOutlined />),
+      cancelButtonProps: dialogButton(dialog.cancelButtonProps, 'normal', <CloseOutlined />),
+      onOk: onOk && (() => runTrackedAction(key, label, onOk)),
+    });
+  };
+}
+
+function dialogButton(button: ButtonProps = {}, role: UiRole, icon: ButtonProps['icon']): ButtonProps {
+  return { 'data-ui-role': role, ...button, icon: ariaHiddenIcon(button.icon ?? icon) };
+}
+
+/** A dialog whose OK runs as a tracked action, with the kit's stand-alone dialogs in the same manner. */
+export const ActionModal = Object.assign(TrackedModal, {
+  useModal: Modal.useModal,
+  destroyAll: Modal.destroyAll,
+  config: Modal.config,
+  confirm: trackedDialog(Modal.confirm),
+  info: trackedDialog(Modal.info),
+  success: trackedDialog(Modal.success),
+  error: trackedDialog(Modal.error),
+  warning: trackedDialog(Modal.warning),
+  warn: trackedDialog(Modal.warn),
+});

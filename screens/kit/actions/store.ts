@@ -1,0 +1,203 @@
+import { useSyncExternalStore } from 'react';
+import type { ActionStatus } from '../action-result.ts';
+import type { ActionTarget } from '../window-events.ts';
+import { actionOutcome } from './outcome.ts';
+
+/** One run of an action. */
+export interface ActionRecord {
+  readonly key: string;
+  readonly label: string;
+  /** The page on which the action started. */
+  readonly page: string;
+  /** From the start of the action until its outcome is known. */
+  running: boolean;
+  /** Pieces of attached work that have not settled. */
+  open: number;
+  /** Work was attached; only such an action has an outcome to show. */
+  async: boolean;
+  /** The assistant's own screens show how this one goes. */
+  assistant: boolean;
+  cancelled: boolean;
+  result?: unknown;
+  failure?: { error: unknown };
+  status?: ActionStatus;
+  text: string;
+  /** The failure's own words without secrets. */
+  rawError: string;
+  target?: ActionTarget;
+  dismissed: boolean;
+  /** Until when the outcome may be shown; milliseconds since the epoch. */
+  expiresAt: number;
+  timer?: ReturnType<typeof setTimeout>;
+  readonly settled: PromiseWithResolvers<unknown>;
+}
+
+export const FEEDBACK_DISPLAY_MS = 8000;
+const MOST_RECORDS = 150;
+const MOST_RECENT = 5;
+
+/** In the order in which they started. A control may run again while an earlier run is still open. */
+const records = new Set<ActionRecord>();
+const listeners = new Set<() => void>();
+let version = 0;
+let page = '';
+let active: ActionRecord | undefined;
+
+/**
+ * Runs an action and settles with its outcome. The commands that it sends at once and the promise that it returns
+ * belong to it; it is over when all of them are.
+ */
+export function runTrackedAction(key: string, label: string, action: () => unknown): Promise<unknown> {
+  const record = startRecord(key, label);
+  const outer = active;
+  active = record;
+  try {
+    const value = action();
+    if (isThenable(value)) attachCommand(record, value);
+    else record.result ??= value;
+  } catch (error) {
+    attachCommand(record, Promise.reject(error));
+  } finally {
+    active = outer;
+  }
+  finishActionRecord(record);
+  return record.settled.promise;
+}
+
+function startRecord(key: string, label: string): ActionRecord {
+  for (const earlier of records) if (earlier.key === key && !earlier.running) records.delete(earlier);
+  const record: ActionRecord = {
+    key,
+    label,
+    page,
+    running: true,
+    open: 0,
+    async: false,
+    assistant: false,
+    cancelled: false,
+    text: '',
+    rawError: '',
+    dismissed: false,
+    expiresAt: 0,
+    settled: Promise.withResolvers(),
+  };
+  records.add(record);
+  return record;
+}
+
+/** The action that is being started at this moment. */
+export function activeAction(): ActionRecord | undefined {
+  return active;
+}
+
+/** Makes an action wait for a piece of work and take over how it ends. */
+export function attachCommand(record: ActionRecord, work: PromiseLike<unknown>): void {
+  record.open += 1;
+  record.async = true;
+  notifyActionStore();
+  const end = () => {
+    record.open -= 1;
+    finishActionRecord(record);
+  };
+  work.then(
+    result => {
+      // A handler that returns nothing leaves the answers of its commands standing.
+      if (result !== undefined) record.result = result;
+      end();
+    },
+    error => {
+      record.failure = { error };
+      end();
+    },
+  );
+}
+
+/** Ends an action once nothing of it is open, after whatever else settles in this turn. */
+export function finishActionRecord(record: ActionRecord): void {
+  clearTimeout(record.timer);
+  record.timer = setTimeout(() => {
+    if (record.open > 0) return;
+    record.running = false;
+    if (record.async) {
+      Object.assign(record, actionOutcome(record));
+      record.expiresAt = Date.now() + FEEDBACK_DISPLAY_MS;
+      prune();
+      notifyActionStore();
+    } else records.delete(record);
+    if (record.failure) record.settled.reject(record.failure.error);
+    else record.settled.resolve(record.result);
+  }, 0);
+}
+
+function prune(): void {
+  for (const oldest of records) {
+    if (records.size <= MOST_RECORDS) return;
+    if (!oldest.running) records.delete(oldest);
+  }
+}
+
+/** The run under a key that is still going, else the last one. */
+export function getActionRecord(key: string): ActionRecord | undefined {
+  let last: ActionRecord | undefined;
+  for (const record of records) {
+    if (record.key !== key) continue;
+    if (record.running) return record;
+    last = record;
+  }
+  return last;
+}
+
+/** Whether the control behind a key has work under way. */
+export function isActionRunning(key: string): boolean {
+  const record = getActionRecord(key);
+  return Boolean(record?.running && record.async);
+}
+
+export function dismissActionRecord(record: ActionRecord): void {
+  if (record.dismissed) return;
+  record.dismissed = true;
+  notifyActionStore();
+}
+
+/** An outcome belongs to its page: leaving the page takes it away for good. */
+export function setActionPage(next: string): void {
+  if (next === page) return;
+  page = next;
+  for (const record of records) record.dismissed = true;
+  notifyActionStore();
+}
+
+export function recentFeedbackRecords(): ActionRecord[] {
+  return [...records].filter(record => record.async && !record.assistant).slice(-MOST_RECENT);
+}
+
+/** The outcome that the current page has to show now. */
+export function latestFeedbackRecord(now = Date.now()): ActionRecord | undefined {
+  return recentFeedbackRecords().findLast(
+    record => !record.dismissed && record.page === page && record.expiresAt > now,
+  );
+}
+
+export function subscribeActionStore(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export function notifyActionStore(): void {
+  version += 1;
+  for (const listener of listeners) listener();
+}
+
+/** Renders a component again at every change of the store. */
+export function useActionStore(): number {
+  return useSyncExternalStore(subscribeActionStore, () => version);
+}
+
+/** Renders a control again only when its own work begins or ends. */
+export function useActionRunning(key: string): boolean {
+  return useSyncExternalStore(subscribeActionStore, () => isActionRunning(key));
+}
+
+function isThenable(value: unknown): value is PromiseLike<unknown> {
+  return typeof (value as PromiseLike<unknown> | null | undefined)?.then === 'function';
+}

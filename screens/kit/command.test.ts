@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { after, beforeEach, test } from 'node:test';
+import { getActionRecord, runTrackedAction } from './actions/store.ts';
+import { cachedCommandResult, cachedInvoke } from './cache.ts';
+import { invokeCommand } from './command.ts';
+import { fireWindowEvent, onWindowEvent } from './window-events.ts';
+
+type Answer = (type: string, payload: unknown) => unknown;
+let answer: Answer;
+const changed: string[] = [];
+after(onWindowEvent('app-data-changed', type => changed.push(type)));
+
+beforeEach(() => {
+  answer = () => ({});
+  changed.length = 0;
+  Object.assign(window, {
+    listingApp: { invoke: (type: string, payload: unknown) => answer(type, payload) },
+  });
+});
+
+test('only a command that changed data tells the other screens so', async () => {
+  answer = async () => ({});
+  await invokeCommand('builder.save', { id: '1' });
+  await invokeCommand('sop.preparation_plan_generate', { id: '1' });
+  const failure = new Error('资料版本冲突');
+  answer = () => Promise.reject(failure);
+  await assert.rejects(invokeCommand('builder.save', { id: '1' }), error => error === failure);
+  assert.deepEqual(changed, ['builder.save']);
+});
+
+test('a command that the bridge refuses fails like any other', async () => {
+  answer = () => {
+    throw new Error('不允许');
+  };
+  await assert.rejects(invokeCommand('settings.get'), /不允许/);
+});
+
+test('a command gives its action the product it works on, and an answer of null cancels it', async () => {
+  answer = async type => (type === 'sop.sample' ? null : { ok: true });
+  await runTrackedAction('plan', '生成方案', () =>
+    invokeCommand('sop.preparation_plan_generate', { id: 'job-1' }),
+  );
+  const plan = getActionRecord('plan');
+  assert.deepEqual(plan?.target, { page: 'sop', id: 'job-1' });
+  assert.equal(plan?.assistant, true);
+
+  assert.equal(await runTrackedAction('sample', '示例', () => invokeCommand('sop.sample', {})), null);
+  assert.equal(getActionRecord('sample')?.status, 'cancelled');
+});
+
+test('an answer that arrives after the data changed is not kept', async () => {
+  const answers = [Promise.withResolvers(), Promise.withResolvers()];
+  let sent = 0;
+  answer = () => answers[sent++]?.promise;
+
+  const early = cachedInvoke('settings.get');
+  assert.equal(cachedInvoke('settings.get', {}), early);
+  fireWindowEvent('feishu-settings-changed');
+  const late = cachedInvoke('settings.get');
+  answers[1]?.resolve({ feishu_name: '新' });
+  assert.deepEqual(await late, { feishu_name: '新' });
+  answers[0]?.resolve({ feishu_name: '旧' });
+  assert.deepEqual(await early, { feishu_name: '旧' });
+  assert.deepEqual(cachedCommandResult('settings.get', {}), { feishu_name: '新' });
+  assert.equal(sent, 2);
+});

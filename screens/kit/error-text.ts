@@ -1,0 +1,119 @@
+import { maskSecrets } from '../../contract/mask.ts';
+import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
+import { reportUiError } from './ui-report.ts';
+
+export { maskSecrets as redactSecrets } from '../../contract/mask.ts';
+
+export interface FeishuErrorClass {
+  /** What to tell the user; null when this is no Feishu failure of a known kind. */
+  message: string | null;
+  /** The whole failure text without its secrets. */
+  raw: string;
+}
+
+export interface ErrorLineGroups {
+  items: string[];
+  /** The lines in which several SKUs fail alike, folded into one. */
+  groups: string[];
+}
+
+const PROXY_HINT =
+  '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
+const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
+const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
+const GENERAL_HINT = '操作没有完成，请稍后重试；多次失败请查看运行记录。';
+
+const FEISHU_NO_ACCESS =
+  '飞书应用没有访问权限。请在飞书开放平台为应用开通多维表格权限，并把应用加入该多维表格后重试。';
+const FEISHU_WRONG_SECRET = '飞书 App Secret 不正确。请到设置 → 飞书连接，重新填写后重试。';
+const FEISHU_WRONG_LINK = '飞书链接无效。请到设置 → 飞书连接，检查多维表格链接或应用地址后重试。';
+
+const ACCESS_REFUSED = /access denied|permission denied|forbidden|unauthorized/i;
+const ACCESS_REFUSED_CODE = /(?<!\d)21001(?!\d)/;
+const WRONG_SECRET =
+  /(?:invalid|incorrect|wrong|malformed)[\s_-]*app[\s_-]*secret|app[\s_-]*secret.{0,40}?(?:invalid|incorrect|wrong)/i;
+const WRONG_LINK =
+  /(?:invalid|malformed|bad)[\s_-]*(?:url|uri|link)|(?:url|uri|link).{0,30}?(?:invalid|malformed|bad)/i;
+
+const PROXY_FAILURE =
+  /ERR_PROXY_CONNECTION_(?:FAILED|REFUSED)|ERR_TUNNEL_CONNECTION_FAILED|\bproxy\b.{0,80}?(?:connect|refus|unreach|fail)|connect.{0,80}?\bproxy\b/i;
+
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
+const SKU_FIELD = /skus(?:\[(\d+)\]|\.(\d+))\.(value1|value2|stock|price|code|image)\b/g;
+const BARE_FIELD =
+  /\b(?:source_specification_description|source_specification_name|cost_display_yuan|value1|value2)(?=[:：\s]|$)/g;
+
+const SKU_LINE = /^第(\d+)条SKU的([^：:]+)[：:]([\s\S]*)$/;
+const LINE_KEY = /^([a-z][a-z0-9_]*)[:：]/;
+const LONGEST_GROUPED_TEXT = 500;
+
+/** Turns the text of a failure into what the user reads. */
+export function userErrorText(failure: unknown): string {
+  const text = String(failure ?? '');
+  const feishu = classifyFeishuError(text).message;
+  if (feishu) return feishu;
+  if (PROXY_FAILURE.test(text)) {
+    reportUiError('网络提示', text);
+    return PROXY_HINT;
+  }
+  const shown = text
+    .replace(BRIDGE_PREFIX, '')
+    .replace(/^Error: /, '')
+    .replace(SKU_FIELD, (_, bracketed, dotted, field) => {
+      return `第${Number(bracketed ?? dotted) + 1}条SKU的${fieldLabel(field)}`;
+    })
+    .replace(BARE_FIELD, field => fieldLabel(field));
+  if (shown === '' || isChinese(shown)) return maskSecrets(shown);
+  if (/timeout|timed out/i.test(shown)) return TIMEOUT_HINT;
+  if (/network|fetch|ECONN/i.test(shown)) return NETWORK_HINT;
+  return GENERAL_HINT;
+}
+
+export function classifyFeishuError(failure: unknown): FeishuErrorClass {
+  const text = String(failure ?? '');
+  return { message: feishuMessage(text), raw: maskSecrets(text) };
+}
+
+function feishuMessage(text: string): string | null {
+  const feishu = /飞书|feishu|lark/i.test(text);
+  if (ACCESS_REFUSED_CODE.test(text) || (feishu && ACCESS_REFUSED.test(text))) return FEISHU_NO_ACCESS;
+  if (feishu && WRONG_SECRET.test(text)) return FEISHU_WRONG_SECRET;
+  if (feishu && WRONG_LINK.test(text)) return FEISHU_WRONG_LINK;
+  return null;
+}
+
+/** Takes a text of several lines, or a list of texts and of objects with a field and its message. */
+export function groupErrorLines(input: unknown): ErrorLineGroups {
+  const members = Array.isArray(input) ? input : String(input ?? '').split(/[；\r\n]+/);
+  const items = members.filter(Boolean).map(errorLine).filter(Boolean);
+
+  const groups = new Map<string, { line: string; skus: Set<string> }>();
+  for (const line of items) {
+    const [, sku, label, message] = SKU_LINE.exec(line) ?? [];
+    const key = sku ? `${label}：${message}` : line;
+    const group = groups.get(key) ?? { line, skus: new Set() };
+    if (sku) group.skus.add(sku);
+    groups.set(key, group);
+  }
+  return {
+    items,
+    groups: [...groups].map(([key, { line, skus }]) => (skus.size > 1 ? `${skus.size}条SKU的${key}` : line)),
+  };
+}
+
+function errorLine(member: unknown): string {
+  if (typeof member === 'object' && member !== null) {
+    const { field, message } = member as { field?: unknown; message?: unknown };
+    return groupErrorLines(`${field ?? ''}：${message ?? ''}`).items[0] ?? '';
+  }
+  return userErrorText(String(member).trim()).replace(LINE_KEY, (prefix, key: string) => {
+    const label = knownFieldLabel(key);
+    return label ? `${label}：` : prefix;
+  });
+}
+
+/** The groups in one line, short enough for a notice. */
+export function groupedErrorText(input: unknown): string {
+  const text = groupErrorLines(input).groups.join('；');
+  return text.length > LONGEST_GROUPED_TEXT ? `${text.slice(0, LONGEST_GROUPED_TEXT - 1)}…` : text;
+}

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { fieldLabel, normalizeStoreCode, stateLabel, storeLabel } from './labels.ts';
+
+test('a key or state without a label of its own still gets Chinese words', () => {
+  assert.deepEqual(
+    [fieldLabel('price'), fieldLabel('物流方式'), fieldLabel('constructor', 2)],
+    ['售价', '物流方式', '第3项资料'],
+  );
+  assert.deepEqual(['running', '', '写入中', 'toString'].map(stateLabel), [
+    '执行中',
+    '',
+    '写入中',
+    '状态待核对',
+  ]);
+});
+
+test('a store is called by its short code and its name, as far as it has them', () => {
+  const codes = {
+    store12: 'ST12',
+    'A STORE7 b': 'A ST7 b',
+    STORE7X: 'STORE7X',
+    STORES: 'STORES',
+    MYSTORE7: 'MYSTORE7',
+  };
+  for (const [code, shown] of Object.entries(codes)) assert.equal(normalizeStoreCode(code), shown);
+  assert.equal(
+    storeLabel({ record_id: 'r', fields: { 店铺编号: 'STORE3', 店铺后台名称: '旗舰店' } }),
+    'ST3 · 旗舰店',
+  );
+  assert.equal(storeLabel({ record_id: 'r', name: '小店' }), '小店');
+});

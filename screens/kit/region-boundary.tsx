@@ -1,0 +1,47 @@
+import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
+import { ActionButton } from './actions/index.ts';
+import { reportUiError } from './ui-report.ts';
+
+interface Props {
+  /** Names the region in the start-up log. */
+  region: string;
+  /** A change of it gives the region another chance. */
+  resetKey?: unknown;
+  children?: ReactNode;
+}
+
+interface State {
+  error: unknown;
+  retryKey: number;
+}
+
+/** Keeps the failure of one region away from the rest of the window. */
+export class RegionErrorBoundary extends Component<Props, State> {
+  override state: State = { error: null, retryKey: 0 };
+
+  static getDerivedStateFromError(error: unknown): Partial<State> {
+    return { error: error ?? new Error() };
+  }
+
+  override componentDidCatch(error: unknown, info: ErrorInfo): void {
+    reportUiError(this.props.region, error, info.componentStack);
+  }
+
+  override componentDidUpdate(previous: Props, before: State): void {
+    const heldBefore = before.error !== null && this.state.error !== null;
+    if (heldBefore && previous.resetKey !== this.props.resetKey) this.setState({ error: null });
+  }
+
+  retry = (): void => this.setState(({ retryKey }) => ({ error: null, retryKey: retryKey + 1 }));
+
+  override render(): ReactNode {
+    const { error, retryKey } = this.state;
+    if (error === null) return <Fragment key={retryKey}>{this.props.children}</Fragment>;
+    return (
+      <div className="region-error" role="alert">
+        <span>这部分内容暂时无法显示，其他功能不受影响。</span>
+        <ActionButton onClick={this.retry}>重新加载</ActionButton>
+      </div>
+    );
+  }
+}

@@ -1,0 +1,80 @@
+import { useCallback, useRef, useState } from 'react';
+import { readStored, writeStored } from '../storage.ts';
+
+const WIDEST = 4000;
+
+export interface ColumnWidths {
+  widths: readonly number[];
+  /** Gives a column another width, within its bounds. */
+  resize: (column: number, width: number) => void;
+  /** Remembers the user's widths on this machine. */
+  save: () => void;
+  /** Forgets them: the columns follow the space again. */
+  reset: () => void;
+}
+
+/** The user's own column widths; until there are any, the space that is available, shared out. */
+export function useColumnWidths(
+  storageKey: string,
+  defaults: readonly number[],
+  minimums: readonly number[],
+  available: number,
+): ColumnWidths {
+  const [own, setOwn] = useState(() => storedWidths(storageKey));
+  // What the pointer has reached so far, also before the table has been drawn with it.
+  const latest = useRef(own);
+  const widths = fits(own, minimums) ? own : scaleColumnWidths(defaults, minimums, available);
+
+  const change = (next: unknown) => {
+    latest.current = next;
+    setOwn(next);
+  };
+  return {
+    widths,
+    resize(column, width) {
+      const current = fits(latest.current, minimums) ? latest.current : widths;
+      const bounded = Math.min(Math.max(width, minimums[column] ?? 0), WIDEST);
+      if (bounded !== current[column]) change(current.with(column, bounded));
+    },
+    save() {
+      if (fits(latest.current, minimums)) writeStored(storageKey, JSON.stringify(latest.current));
+    },
+    reset: useCallback(() => {
+      writeStored(storageKey, null);
+      latest.current = null;
+      setOwn(null);
+    }, [storageKey]),
+  };
+}
+
+/** Every column gets its minimum and a share of what is left, in proportion to the defaults. */
+export function scaleColumnWidths(
+  defaults: readonly number[],
+  minimums: readonly number[],
+  available: number,
+): number[] {
+  const total = sum(defaults);
+  const least = sum(minimums);
+  const spare = Math.max(available || total, least) - least;
+  return minimums.map((minimum, column) => minimum + (spare * (defaults[column] ?? 0)) / total);
+}
+
+export function sum(widths: readonly number[]): number {
+  return widths.reduce((total, width) => total + width, 0);
+}
+
+function storedWidths(storageKey: string): unknown {
+  try {
+    return JSON.parse(readStored(storageKey) ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+function fits(widths: unknown, minimums: readonly number[]): widths is readonly number[] {
+  if (!Array.isArray(widths) || widths.length !== minimums.length) return false;
+  return minimums.every((minimum, column) => {
+    const width: unknown = widths[column];
+    return typeof width === 'number' && width >= minimum && width <= WIDEST;
+  });
+}

@@ -1,0 +1,2 @@
+export { scaleColumnWidths } from './column-widths.ts';
+export { ResizableTable, type ResizableTableProps } from './table.tsx';

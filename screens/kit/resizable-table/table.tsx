@@ -1,0 +1,125 @@
+import { Table, type TableColumnType, type TableProps } from 'antd';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ColumnWidths, sum, useColumnWidths } from './column-widths.ts';
+import { ColumnResizeGrip } from './resize-grip.tsx';
+import '../styles/task-table.css';
+
+const SELECTION_WIDTH = 36;
+const SELECTION_MINIMUM = 32;
+
+export interface ResizableTableProps<R> extends Omit<TableProps<R>, 'columns' | 'tableLayout' | 'scroll'> {
+  columns: TableColumnType<R>[];
+  /** Under this key the widths are kept on this machine. */
+  storageKey: string;
+  /** One width per column, in pixels and without the selection column. */
+  defaults: readonly number[];
+  minimums: readonly number[];
+  /** Receives a function that answers the reset operation, so that a state setter can keep it. */
+  onResetReady?: (answerReset: () => () => void) => void;
+}
+
+/** A table whose columns the user can drag or move by keyboard to the widths that suit them. */
+export function ResizableTable<R extends object>({
+  columns,
+  storageKey,
+  defaults,
+  minimums,
+  rowSelection,
+  onResetReady,
+  ...table
+}: ResizableTableProps<R>) {
+  const [wrapper, available] = useAvailableWidth();
+  const own = useColumnWidths(
+    storageKey,
+    rowSelection ? [SELECTION_WIDTH, ...defaults] : defaults,
+    rowSelection ? [SELECTION_MINIMUM, ...minimums] : minimums,
+    available,
+  );
+  const { widths, reset } = own;
+  const total = sum(widths);
+  const first = rowSelection ? 1 : 0;
+
+  useEffect(() => onResetReady?.(() => reset), [onResetReady, reset]);
+
+  return (
+    <div ref={wrapper} className="task-table" style={{ '--task-table-width': `${total}px` } as CSSProperties}>
+      <Table<R>
+        {...table}
+        tableLayout="fixed"
+        scroll={{ x: total }}
+        columns={columns.map((column, index) => ({
+          ...column,
+          width: widths[first + index],
+          title: resizableTitle(column, index, own, first + index),
+        }))}
+        rowSelection={
+          rowSelection && {
+            ...rowSelection,
+            columnWidth: widths[0],
+            columnTitle: selectAll => (
+              <>
+                {selectionTitle(rowSelection.columnTitle, selectAll)}
+                {grip('选择', own, 0)}
+              </>
+            ),
+          }
+        }
+      />
+    </div>
+  );
+}
+
+function resizableTitle<R>(
+  { title }: TableColumnType<R>,
+  index: number,
+  own: ColumnWidths,
+  column: number,
+): TableColumnType<R>['title'] {
+  const handle = grip(typeof title === 'string' ? title : `第${index + 1}`, own, column);
+  return state => (
+    <>
+      {typeof title === 'function' ? title(state) : title}
+      {handle}
+    </>
+  );
+}
+
+function selectionTitle(
+  title: ReactNode | ((selectAll: ReactNode) => ReactNode),
+  selectAll: ReactNode,
+): ReactNode {
+  return typeof title === 'function' ? title(selectAll) : (title ?? selectAll);
+}
+
+function grip(label: string, { widths, resize, save }: ColumnWidths, column: number): ReactNode {
+  return (
+    <ColumnResizeGrip
+      label={label}
+      width={widths[column] ?? 0}
+      onResize={width => resize(column, width)}
+      onDone={save}
+    />
+  );
+}
+
+/** How much room the columns have inside the element that the reference is given to; 0 until it is measured. */
+function useAvailableWidth() {
+  const wrapper = useRef<HTMLDivElement>(null);
+  const [available, setAvailable] = useState(0);
+  useEffect(() => {
+    if (!wrapper.current) return;
+    const observer = new ResizeObserver(([entry]) => {
+      if (!entry) return;
+      const inner = entry.target.querySelector('.ant-table-container');
+      setAvailable(Math.max(entry.contentRect.width - (inner ? sideBorders(inner) : 0), 0));
+    });
+    observer.observe(wrapper.current);
+    return () => observer.disconnect();
+  }, []);
+  return [wrapper, available] as const;
+}
+
+function sideBorders(element: Element): number {
+  const { borderLeftWidth, borderRightWidth } = getComputedStyle(element);
+  return (Number.parseFloat(borderLeftWidth) || 0) + (Number.parseFloat(borderRightWidth) || 0);
+}

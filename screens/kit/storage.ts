@@ -1,0 +1,23 @@
+/** Keys of the browser's storage that the shell and the kit share with other screens. */
+export const SELECTED_PLAN = 'sop.selected';
+export const LAST_PLAN_PAGE = 'sop.plan.page';
+export const PALETTE = 'appearance.color';
+
+/** What is stored under a key on this machine; null when there is nothing or the storage fails. */
+export function readStored(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Stores a text on this machine, or removes it with null. A storage that fails is ignored. */
+export function writeStored(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // The screens work without a storage; they only forget.
+  }
+}

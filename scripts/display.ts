@@ -1,0 +1,39 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { installSystemPackages } from './system-packages.ts';
+
+export interface Display {
+  /** True when the window opens where nobody sees it. */
+  virtual: boolean;
+  stop(): void;
+}
+
+/** Sees to it that a window can open: on the machine's own display, else on a virtual one of its own. */
+export async function openDisplay(): Promise<Display> {
+  const virtual = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+  installSystemPackages({ virtualDisplay: virtual });
+  if (!virtual) return { virtual, stop() {} };
+
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  process.env.DISPLAY = `:${await firstLine(server)}`;
+  // Without a window manager no window ever gets the focus.
+  const manager = spawn('openbox', { stdio: 'ignore' });
+  const stop = () => {
+    manager.kill();
+    server.kill();
+  };
+  process.once('exit', stop);
+  return { virtual, stop };
+}
+
+async function firstLine(server: ChildProcess): Promise<string> {
+  const numbers = server.stdio[3];
+  if (!numbers) throw new Error('The virtual display has no way to say its number');
+  const ended = once(server, 'exit').then(() => {
+    throw new Error('The virtual display ended before it stood');
+  });
+  const [chunk] = await Promise.race([once(numbers, 'data'), ended]);
+  return String(chunk).trim();
+}

@@ -1,0 +1,21 @@
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'vite';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const SOURCES = ['screens', 'contract', 'vite.config.ts', 'package-lock.json'];
+
+/** Builds the pages when one of their sources is newer than what was built last. */
+export async function buildScreens(): Promise<void> {
+  const built = join(root, 'dist-web', 'index.html');
+  const newest = Math.max(...SOURCES.map(source => newestChange(join(root, source))));
+  if (existsSync(built) && statSync(built).mtimeMs > newest) return;
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+function newestChange(path: string): number {
+  const own = statSync(path);
+  if (!own.isDirectory()) return own.mtimeMs;
+  return Math.max(own.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
+}

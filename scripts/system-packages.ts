@@ -1,0 +1,47 @@
+import { spawnSync } from 'node:child_process';
+
+/** A program that the system's package manager can bring, and how to tell that it is there. */
+interface Need {
+  package: string;
+  present(): boolean;
+}
+
+const WINDOW: Need[] = [
+  { package: 'chromium', present: () => Boolean(process.env.VENDARA_BROWSER) || BROWSERS.some(onPath) },
+  { package: 'fontconfig', present: () => onPath('fc-list') },
+  { package: 'fonts-noto-cjk', present: () => output('fc-list', [':lang=zh']) !== '' },
+];
+const VIRTUAL_DISPLAY: Need[] = [
+  { package: 'xvfb', present: () => onPath('Xvfb') },
+  { package: 'openbox', present: () => onPath('openbox') },
+];
+const BROWSERS = ['microsoft-edge', 'google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser'];
+
+/** Installs what the window needs and this machine lacks, where that can be done without asking anyone. */
+export function installSystemPackages(options: { virtualDisplay: boolean }): void {
+  if (process.platform !== 'linux') return;
+  const needs = options.virtualDisplay ? [...WINDOW, ...VIRTUAL_DISPLAY] : WINDOW;
+  const missing = needs.filter(need => !need.present()).map(need => need.package);
+  if (missing.length === 0) return;
+  const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
+  if (process.getuid?.() !== 0 || !onPath('apt-get')) {
+    throw new Error(`This machine lacks ${missing.join(', ')}. On Debian or Ubuntu: sudo ${command}`);
+  }
+  console.log(`Installing ${missing.join(', ')}…`);
+  run('apt-get', ['update', '-qq']);
+  run('apt-get', command.split(' ').slice(1));
+}
+
+function run(command: string, parameters: string[]): void {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const { status, stdout, stderr } = spawnSync(command, parameters, { env, encoding: 'utf8' });
+  if (status !== 0) throw new Error(`${command} ${parameters.join(' ')} failed:\n${stdout}${stderr}`);
+}
+
+function output(command: string, parameters: string[]): string {
+  return spawnSync(command, parameters, { encoding: 'utf8' }).stdout?.trim() ?? '';
+}
+
+function onPath(program: string): boolean {
+  return output('which', [program]) !== '';
+}
