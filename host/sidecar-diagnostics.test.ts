@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { bytesDigest } from '../platform/digest.ts';
+import { createDiagnostics } from './sidecar-diagnostics.ts';
+
+test('the exit record tells what was run, how it ended and what it said last', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'vendara-sidecar.exe');
+  writeFileSync(path, 'program');
+  const records: object[] = [];
+  const diagnostics = createDiagnostics({
+    path,
+    cwd: folder,
+    resourcesPath: folder,
+    log: record => records.push(record),
+  });
+  diagnostics.recordStderr(9_000, 'x'.repeat(9_000));
+  diagnostics.recordStderr(4, 'end\n');
+
+  // The two ways in which a runtime may report the same status.
+  for (const code of [0xc0000135, 0xc0000135 | 0]) {
+    const exit = await diagnostics.exit(code, null);
+    assert.equal(exit.exit_code_decimal, 3221225781);
+    assert.equal(exit.exit_code_hex, '0xc0000135');
+    assert.equal(exit.message, '助手服务退出，无法启动');
+    assert.deepEqual([exit.size, exit.hash], [7, bytesDigest(Buffer.from('program'))]);
+    assert.equal(exit.stderr, `${'x'.repeat(8_188)}end\n`);
+    assert.equal(exit.stderr_bytes, 9_004);
+  }
+  assert.deepEqual(
+    records.map(record => 'type' in record && record.type),
+    ['start', 'exit', 'exit'],
+  );
+});

@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Paths } from '../paths.ts';
+
+export interface SidecarCommand {
+  command: string;
+  args: string[];
+}
+
+/** The shipped executable; in development the local sidecar, on the interpreter that the developer chose. */
+export function sidecarCommand({ root, program, resources, packaged }: Paths): SidecarCommand {
+  if (packaged) {
+    const executable = process.platform === 'win32' ? 'vendara-sidecar.exe' : 'vendara-sidecar';
+    return { command: join(resources, 'sidecar', executable), args: [] };
+  }
+  const built = join(root, 'runtime', 'build', 'sidecar-runtime');
+  const interpreter = process.env.PYTHON_EXECUTABLE || (existsSync(built) ? built : process.execPath);
+  return { command: interpreter, args: [join(program, 'sidecar', 'main.ts')] };
+}
+
+export function sidecarEnvironment(
+  { root, program, resources, packaged }: Paths,
+  { machineId, recoveryFaults }: { machineId: string; recoveryFaults: boolean },
+): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    VENDARA_RECOVERY_FAULTS: recoveryFaults ? '1' : '',
+    SOP_MACHINE_ID: machineId,
+    VENDARA_HOST_PID: String(process.pid),
+    VENDARA_PROJECT_ROOT: root,
+    VENDARA_CATEGORY_BUNDLE: join(packaged ? resources : program, 'catalog', 'categories.json'),
+    PYTHONUTF8: '1',
+    PYTHONIOENCODING: 'utf-8',
+  };
+}

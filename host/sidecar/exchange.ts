@@ -1,0 +1,59 @@
+import type { SidecarEvent } from '../../contract/events.ts';
+
+/** The requests to one child, matched with its answers by their ids alone. */
+export interface Exchange {
+  request(type: string, payload: object): Promise<unknown>;
+  /** Takes a line of the child; false when it is no message at all. */
+  receive(line: string): boolean;
+  /** Fails whatever is still unanswered. */
+  abandon(message: string): void;
+}
+
+type Reply = { request_id: string } & (
+  | { ok: true; result: unknown }
+  | { ok: false; error: string; code?: string }
+);
+
+export function createExchange(channel: {
+  send(line: string): void;
+  /** Takes every message that answers no request. */
+  onEvent(event: SidecarEvent): void;
+}): Exchange {
+  const open = new Map<string, PromiseWithResolvers<unknown>>();
+  let lastId = 0;
+
+  function settle(reply: Reply): void {
+    const request = open.get(reply.request_id);
+    open.delete(reply.request_id);
+    if (reply.ok) request?.resolve(reply.result);
+    else request?.reject(Object.assign(new Error(reply.error), { code: reply.code }));
+  }
+
+  return {
+    request(type, payload) {
+      lastId += 1;
+      const request_id = String(lastId);
+      const line = JSON.stringify({ request_id, type, payload });
+      const request = Promise.withResolvers<unknown>();
+      open.set(request_id, request);
+      channel.send(`${line}\n`);
+      return request.promise;
+    },
+    receive(line) {
+      let message: unknown;
+      try {
+        message = JSON.parse(line);
+      } catch {
+        return false;
+      }
+      if (typeof message !== 'object' || message === null || Array.isArray(message)) return true;
+      if (Object.hasOwn(message, 'ok')) settle(message as Reply);
+      else channel.onEvent(message as SidecarEvent);
+      return true;
+    },
+    abandon(message) {
+      for (const request of open.values()) request.reject(new Error(message));
+      open.clear();
+    },
+  };
+}

@@ -1,0 +1,238 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import type { SidecarEvent } from '../../contract/events.ts';
+import { createSidecar, type SidecarOptions } from './index.ts';
+
+/** What every child of these tests begins with. */
+const PRELUDE = `
+import { createInterface } from 'node:readline';
+const say = message => process.stdout.write(JSON.stringify(message) + '\\n');
+const answer = (request, result) => say({ request_id: request.request_id, ok: true, result });
+const onRequest = take => createInterface({ input: process.stdin }).on('line', line => take(JSON.parse(line)));
+`;
+
+/** A sidecar of the test's own, from a script that calls \`onRequest\`. */
+function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOptions> = {}) {
+  const root = mkdtempSync(join(tmpdir(), 'vendara-'));
+  mkdirSync(join(root, 'sidecar'));
+  writeFileSync(join(root, 'sidecar', 'main.ts'), PRELUDE + script);
+  const lines: string[] = [];
+  const posted: SidecarEvent[] = [];
+  const sidecar = createSidecar({
+    root,
+    program: root,
+    resources: root,
+    packaged: false,
+    machineId: () => 'machine',
+    recoveryFaults: false,
+    log: line => lines.push(line),
+    post: event => posted.push(event),
+    handlers: {
+      'multi_link.image_request': async () => {},
+      'multi_link.sku_preview_request': async () => {},
+      'commander.desktop_action': async () => {},
+    },
+    ...changes,
+  });
+  t.after(async () => {
+    await sidecar.end({ force: true });
+    rmSync(root, { recursive: true });
+  });
+  /** The diagnostic records of one type that the log holds. */
+  const records = (type: string) =>
+    lines
+      .filter(line => line.startsWith('sidecar-diagnostic '))
+      .map(line => JSON.parse(line.slice('sidecar-diagnostic '.length)))
+      .filter(record => record.type === type);
+  return { sidecar, root, lines, posted, records };
+}
+
+test('each caller gets its own answer, whatever the order and the size', async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `const waiting = [];
+    onRequest(request => {
+      if (waiting.push(request) < 3) return;
+      say({ request_id: 'nobody', ok: true });
+      for (const { request_id, payload } of waiting.reverse()) {
+        if (payload.refuse) say({ request_id, ok: false, error: '资料版本冲突', code: 'revision_conflict' });
+        else say({ request_id, ok: true, result: payload.text });
+      }
+    });`,
+  );
+  const large = '图'.repeat(10_000_000);
+  const answers = Promise.allSettled([
+    sidecar.invoke('builder.save', { text: 'small' }),
+    sidecar.invoke('builder.save', { refuse: true }),
+    sidecar.invoke('builder.save', { text: large }),
+  ]);
+  assert.equal(sidecar.openRequests(), 3);
+  const [small, refused, big] = await answers;
+  assert.deepEqual(small, { status: 'fulfilled', value: 'small' });
+  assert.ok(refused.status === 'rejected');
+  assert.equal(refused.reason.message, '资料版本冲突');
+  assert.equal(refused.reason.code, 'revision_conflict');
+  assert.ok(big.status === 'fulfilled' && big.value === large);
+  assert.equal(sidecar.openRequests(), 0);
+});
+
+test('the end of a child fails its own requests and not those of the next one', async t => {
+  const { sidecar, records } = startSidecar(
+    t,
+    `console.log('Welcome, token=s3cret');
+    onRequest(request => {
+      if (request.type === 'exit') process.exit(7);
+      if (request.type === 'kill') process.kill(process.pid, 'SIGKILL');
+      if (request.type === 'pid') answer(request, process.pid);
+    });
+    // Lives on for a while after its input has ended.
+    process.stdin.on('end', () => setTimeout(() => process.exit(0), 400));`,
+  );
+  const first = await sidecar.invoke('pid');
+  const unanswered = assert.rejects(sidecar.invoke('hang'), { message: '助手服务退出(代码 0)' });
+  const ended = sidecar.end();
+  const second = await sidecar.invoke('pid');
+  assert.notEqual(second, first);
+  const newer = assert.rejects(sidecar.invoke('hang'), { message: '助手服务退出(代码 7)' });
+  await Promise.all([unanswered, ended]);
+  assert.equal(sidecar.openRequests(), 1);
+  await assert.rejects(sidecar.invoke('exit'), { message: '助手服务退出(代码 7)' });
+  await newer;
+
+  await assert.rejects(sidecar.invoke('kill'), { message: '助手服务退出(信号 SIGKILL)' });
+  await sidecar.end();
+  assert.equal(records('start').length, 3);
+  const [retired, , killed] = records('exit');
+  assert.equal(retired.stdout, 'Welcome, token=[已隐藏]\n');
+  assert.deepEqual([killed.code, killed.exit_code_hex, killed.signal], [null, '', 'SIGKILL']);
+});
+
+test('an answer that was given just before the end still counts', async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `onRequest(request => {
+      process.stdout.write(JSON.stringify({ request_id: request.request_id, ok: true, result: 'done' }));
+      process.stdin.destroy();
+    });`,
+  );
+  assert.equal(await sidecar.invoke('tasks.run'), 'done');
+});
+
+test('a program that outlives the child with its streams keeps no request waiting', async t => {
+  const { sidecar, posted } = startSidecar(
+    t,
+    `import { spawn } from 'node:child_process';
+    onRequest(() => {
+      const { pid } = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'], { stdio: 'inherit' });
+      process.stdout.write(JSON.stringify({ type: 'started', pid }) + '\\n', () => process.exit(4));
+    });`,
+  );
+  await assert.rejects(sidecar.invoke('open'), { message: '助手服务退出(代码 4)' });
+  assert.ok(process.kill(Number(posted[0]?.pid)));
+});
+
+test('a child that breaks off in a long line, or goes deaf, makes room for the next one', async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `import { closeSync } from 'node:fs';
+    onRequest(request => {
+      if (request.type === 'ping') answer(request, 'pong');
+      if (request.type === 'break') {
+        process.stdout.write('{"request_id":"' + 'x'.repeat(30_000_000), () => process.exit(1));
+      }
+      if (request.type === 'mute') closeSync(1);
+    });`,
+  );
+  await assert.rejects(sidecar.invoke('break'), { message: '助手服务退出(代码 1)' });
+  assert.equal(await sidecar.invoke('ping'), 'pong');
+  await assert.rejects(sidecar.invoke('mute'), { message: '助手服务退出(代码 0)' });
+  assert.equal(await sidecar.invoke('ping'), 'pong');
+});
+
+test('no secret of the error output reaches a file, wherever the output was cut', async t => {
+  const { sidecar, root, records } = startSidecar(
+    t,
+    `onRequest(async request => {
+      for (const part of ['first line\\napi_k', 'ey=abc', 'def tail\\r\\n', 'x'.repeat(100_000), 'password=hidden\\nlast']) {
+        process.stderr.write(part);
+        await new Promise(resolve => setTimeout(resolve, 50));
+      }
+      answer(request, 'written');
+    });`,
+  );
+  await sidecar.invoke('write');
+  await sidecar.end();
+  const errors = readFileSync(join(root, 'sidecar-error.log'), 'utf8');
+  assert.match(errors, /^first line\napi_key=\[已隐藏\] tail\r\nx+…\nlast\n$/);
+  assert.ok(errors.length < 20_000);
+  const [exit] = records('exit');
+  assert.equal(exit.stderr_bytes, 100_052);
+  assert.equal(Buffer.byteLength(exit.stderr), 8192);
+  assert.doesNotMatch(JSON.stringify(exit), /def|hidden/);
+});
+
+test('messages go to the host or to the page, and a failed answer of the host is logged', async t => {
+  const handled: SidecarEvent[] = [];
+  const { sidecar, lines, posted } = startSidecar(
+    t,
+    `onRequest(request => {
+      say({ type: 'task.progress', stage: '上传' });
+      say({ type: 'multi_link.image_request', token: 't1', payload: {} });
+      say({ type: 'multi_link.sku_preview_request', token: 't2', payload: {} });
+      say({ type: 'toString' });
+      answer(request);
+    });`,
+    {
+      handlers: {
+        'multi_link.image_request': async () => {
+          throw new Error('no channel');
+        },
+        'multi_link.sku_preview_request': async (message: SidecarEvent) => handled.push(message),
+        'commander.desktop_action': async () => {},
+      },
+    },
+  );
+  await sidecar.invoke('go');
+  assert.deepEqual(posted, [{ type: 'task.progress', stage: '上传' }, { type: 'toString' }]);
+  assert.deepEqual(handled, [{ type: 'multi_link.sku_preview_request', token: 't2', payload: {} }]);
+  assert.ok(lines.includes('multi-link image response requires recovery no channel'));
+});
+
+test('a child that cannot be started fails the request, and the next request tries again', async t => {
+  const { sidecar, root, records } = startSidecar(t, '', { packaged: true });
+  await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
+  await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
+  assert.equal(records('spawnerror').length, 2);
+  assert.deepEqual(
+    [records('start')[0].metadata.exists, records('spawnerror')[0].errorcode],
+    [false, 'ENOENT'],
+  );
+  assert.equal(existsSync(join(root, 'sidecar-error.log')), false);
+
+  const unreadable = startSidecar(t, '', {
+    machineId: () => Promise.reject(new Error('无法读取Windows机器标识')),
+  });
+  await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
+});
+
+test('a child that does not end by itself is killed when that is asked for', async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `setInterval(() => {}, 1000);
+    onRequest(request => answer(request, process.pid));`,
+  );
+  const child = Number(await sidecar.invoke('pid'));
+  const gentle = sidecar.end();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const forced = sidecar.end({ force: true });
+  await setImmediate();
+  t.mock.timers.tick(4_999);
+  assert.ok(process.kill(child, 0));
+  t.mock.timers.tick(1);
+  await Promise.all([gentle, forced]);
+  assert.throws(() => process.kill(child, 0), { code: 'ESRCH' });
+});

@@ -1,0 +1,113 @@
+import type { SidecarEvent } from '../../contract/events.ts';
+import type { Paths } from '../paths.ts';
+import type { Log } from '../startup-log.ts';
+import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './command.ts';
+import { type Run, startRun } from './run.ts';
+
+export interface Sidecar {
+  /** Starts the child when none runs. A refusal keeps the sidecar's message and `code`. */
+  invoke(type: string, payload?: object): Promise<unknown>;
+  /** What is run. */
+  command: SidecarCommand;
+  openRequests(): number;
+  /**
+   * Ends the child's input and settles when the child is gone, at once when there is none; with `force` the child
+   * is killed after 5 seconds. The next request starts a new one.
+   */
+  end(options?: { force: boolean }): Promise<void>;
+}
+
+export interface SidecarOptions extends Paths {
+  /** Asked before each start, which fails with its error. */
+  machineId(): string | Promise<string>;
+  recoveryFaults: boolean;
+  log: Log;
+  /** Takes every message for the page. */
+  post(event: SidecarEvent): void;
+  /** Take the messages that the host answers itself. */
+  handlers: Record<keyof typeof FAILED_ANSWER, (message: never) => Promise<unknown>>;
+}
+
+/** How the log names an answer of the host that failed, by the type of the sidecar's message. */
+const FAILED_ANSWER = {
+  'multi_link.image_request': 'multi-link image response requires recovery ',
+  'multi_link.sku_preview_request': 'multi-link SKU preview response requires recovery ',
+  'commander.desktop_action': '',
+};
+
+export function createSidecar(options: SidecarOptions): Sidecar {
+  const { root, resources, recoveryFaults, log, post, handlers } = options;
+  const command = sidecarCommand(options);
+  /** The run that takes requests. */
+  let current: Promise<Run> | undefined;
+  /** With those that were told to end and are still at it. */
+  const runs = new Set<Promise<Run>>();
+  let openRequests = 0;
+
+  async function start(): Promise<Run> {
+    const machineId = await options.machineId();
+    const env = sidecarEnvironment(options, { machineId, recoveryFaults });
+    return startRun({ ...command, root, resources, env, log, onEvent });
+  }
+
+  async function follow(run: Promise<Run>): Promise<void> {
+    runs.add(run);
+    const retire = () => {
+      if (current === run) current = undefined;
+    };
+    try {
+      const { retired, over } = await run;
+      await retired;
+      retire();
+      await over;
+    } catch {
+      retire();
+    }
+    runs.delete(run);
+  }
+
+  function onEvent(event: SidecarEvent): void {
+    if (isKept(event.type)) void answer(event.type, event);
+    else post(event);
+  }
+
+  async function answer(type: keyof typeof FAILED_ANSWER, message: SidecarEvent): Promise<void> {
+    try {
+      await handlers[type](message as never);
+    } catch (error) {
+      log(`${FAILED_ANSWER[type]}${error instanceof Error ? error.message : error}`);
+    }
+  }
+
+  return {
+    async invoke(type, payload = {}) {
+      openRequests += 1;
+      try {
+        if (!current) {
+          current = start();
+          void follow(current);
+        }
+        const run = await current;
+        return await run.request(type, payload);
+      } finally {
+        openRequests -= 1;
+      }
+    },
+    command,
+    openRequests: () => openRequests,
+    async end({ force } = { force: false }) {
+      current = undefined;
+      const ended = [...runs].map(run =>
+        run.then(
+          ({ end }) => end({ force }),
+          () => {},
+        ),
+      );
+      await Promise.all(ended);
+    },
+  };
+}
+
+function isKept(type: string | undefined): type is keyof typeof FAILED_ANSWER {
+  return type !== undefined && Object.hasOwn(FAILED_ANSWER, type);
+}

@@ -1,0 +1,139 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SidecarEvent } from '../../contract/events.ts';
+import { maskSecrets } from '../../contract/mask.ts';
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
+import type { Log } from '../startup-log.ts';
+import type { SidecarCommand } from './command.ts';
+import { createExchange, type Exchange } from './exchange.ts';
+import { lineReader } from './lines.ts';
+
+/** One run of the sidecar, from its start until its streams are closed. */
+export interface Run {
+  request: Exchange['request'];
+  /** Ends the child's input and settles when the run is over; with `force` the child is killed after 5 seconds. */
+  end(options: { force: boolean }): Promise<void>;
+  /** The child takes no more requests, but may still answer. */
+  retired: Promise<void>;
+  /** The last answer is read and the last record written. */
+  over: Promise<void>;
+}
+
+export interface RunOptions extends SidecarCommand {
+  root: string;
+  resources: string;
+  env: NodeJS.ProcessEnv;
+  log: Log;
+  onEvent(event: SidecarEvent): void;
+}
+
+const LONGEST_MESSAGE = 256 * 1024 * 1024;
+const LONGEST_NOTE = 16 * 1024;
+const PATIENCE_MS = 5_000;
+/** A program that the child started may keep the child's streams open for ever. */
+const LAST_WORDS_MS = 1_000;
+
+export async function startRun(options: RunOptions): Promise<Run> {
+  const { command, root, resources, log, onEvent } = options;
+  const diagnostics = createDiagnostics({
+    path: command,
+    cwd: root,
+    resourcesPath: resources,
+    log: record => log(`sidecar-diagnostic ${JSON.stringify(record)}`),
+  });
+  const child = await spawnChild(options).catch(async error => {
+    await diagnostics.spawnError(error);
+    throw Object.assign(new Error(START_FAILURE, { cause: error }), { code: error.code });
+  });
+  const { stdin, stdout, stderr } = child;
+  const retired = Promise.withResolvers<void>();
+  const over = Promise.withResolvers<void>();
+
+  const exchange = createExchange({ onEvent, send });
+  const output = lineReader(LONGEST_MESSAGE);
+  stdout.on('data', (chunk: Buffer) => {
+    const strays = output.read(chunk).filter(line => !exchange.receive(line));
+    diagnostics.recordStdout(chunk.length, strays.map(line => `${note(line)}\n`).join(''));
+  });
+
+  const errors = lineReader(LONGEST_NOTE);
+  const errorLog = join(root, 'sidecar-error.log');
+  stderr.on('data', (chunk: Buffer) => {
+    const lines = errors.read(chunk).map(line => `${note(line)}\n`);
+    diagnostics.recordStderr(chunk.length, lines.join(''));
+    append(errorLog, lines.join(''));
+  });
+
+  for (const stream of [stdin, stdout, stderr]) {
+    stream.on('error', (error: NodeJS.ErrnoException) => log(`sidecar-stream-error ${error.code}`));
+  }
+  child.on('error', error => log(`sidecar-error ${error.message}`));
+
+  // A child that can't be heard or reached any more is of no use, even if it has not ended yet.
+  stdin.once('close', retired.resolve);
+  stdout.once('close', () => stdin.end());
+  child.once('exit', () => {
+    retired.resolve();
+    const release = setTimeout(() => [stdout, stderr].map(stream => stream.destroy()), LAST_WORDS_MS);
+    child.once('close', () => clearTimeout(release));
+  });
+
+  // Only now is every answer read that the child gave before it ended.
+  child.once('close', async (code, signal) => {
+    if (!exchange.receive(output.rest())) diagnostics.recordStdout(0, note(output.rest()));
+    if (errors.rest() !== '') {
+      diagnostics.recordStderr(0, note(errors.rest()));
+      append(errorLog, `${note(errors.rest())}\n`);
+    }
+    exchange.abandon(exitMessage(code, signal));
+    await diagnostics.exit(code, signal);
+    over.resolve();
+  });
+
+  /** What is asked in one turn goes out in one write. */
+  function send(line: string): void {
+    if (stdin.writableCorked === 0) {
+      stdin.cork();
+      process.nextTick(() => stdin.uncork());
+    }
+    stdin.write(line);
+  }
+
+  return {
+    request: exchange.request,
+    async end({ force }) {
+      stdin.end();
+      const kill = force ? setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS) : undefined;
+      await over.promise;
+      clearTimeout(kill);
+    },
+    retired: retired.promise,
+    over: over.promise,
+  };
+}
+
+/** Fails with the error that kept the child from starting. */
+async function spawnChild({ command, args, root, env }: RunOptions): Promise<ChildProcessWithoutNullStreams> {
+  const child = spawn(command, args, { cwd: root, env, windowsHide: true });
+  await once(child, 'spawn');
+  return child;
+}
+
+/** A line as a log may keep it. */
+function note(line: string): string {
+  return line.length > LONGEST_NOTE ? `${maskSecrets(line.slice(0, LONGEST_NOTE))}…` : maskSecrets(line);
+}
+
+function append(file: string, text: string): void {
+  try {
+    appendFileSync(file, text);
+  } catch {}
+}
+
+function exitMessage(code: number | null, signal: string | null): string {
+  if (code !== null && code >>> 0 === DLL_START_FAILURE) return START_FAILURE;
+  return `助手${SIDECAR_ENDED}(${code === null ? `信号 ${signal}` : `代码 ${code}`})`;
+}

@@ -1,0 +1,21 @@
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { maskSecrets } from '../contract/mask.ts';
+
+/** Writes one entry. Never fails: nothing may stop because it could not be noted down. */
+export type Log = (message: string) => void;
+
+/** The log of a start and of everything that goes wrong after it: one line an entry, the newest last. */
+export function createStartupLog(folder: string): Log {
+  const file = join(folder, 'startup.log');
+  return message => {
+    const entry = maskSecrets(message)
+      .trimEnd()
+      .replace(/\s*[\r\n]+\s*/g, ' | ');
+    try {
+      mkdirSync(folder, { recursive: true });
+      // At once, since the process may end right after its last entry.
+      appendFileSync(file, `${new Date().toISOString()} ${entry}\n`);
+    } catch {}
+  };
+}

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bytesDigest, canonicalDigest, textDigest, writtenDigest } from './digest.ts';
+
+const ABC = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
+
+test('the canonical digest sees the value, the written one also its key order', () => {
+  const built = { sku: [{ name: '红', id: 2 }, 1], price: undefined, a: { c: null, b: '"' } };
+  const copied = { a: { b: '"', c: null }, sku: [{ id: 2, name: '红' }, 1] };
+  assert.equal(canonicalDigest(built), canonicalDigest(copied));
+  assert.notEqual(writtenDigest(built), writtenDigest(copied));
+  assert.equal(
+    canonicalDigest(built),
+    textDigest('{"a":{"b":"\\"","c":null},"sku":[{"id":2,"name":"红"},1]}'),
+  );
+  assert.notEqual(canonicalDigest([1, 2]), canonicalDigest([2, 1]));
+});
+
+test('texts are digested as UTF-8 without quotes, bytes as they are', () => {
+  assert.equal(textDigest('abc'), ABC);
+  assert.equal(bytesDigest(Buffer.from('abc')), ABC);
+  assert.equal(textDigest('商品'), bytesDigest(Buffer.from('商品')));
+});

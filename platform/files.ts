@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { mkdir, open, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+
+/** A whole file, or its pieces in order: a large one is made and written piece by piece. */
+export type FileData =
+  string | Uint8Array | Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
+
+/** The file is there and readable, but its content is broken. */
+export class DamagedFileError extends Error {}
+
+/** A virus scanner or a reader holds a file for moments only, so a refused rename is tried again. */
+const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const RENAME_PAUSES = [20, 50, 100, 200, 400, 800];
+
+/** What Windows takes for a device, a stream or another name. Refused everywhere: a project folder may move. */
+const DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
+const MISREAD_NAME = /[\p{Cc}<>:"|?*]|[. ]$/u;
+
+const replacing = new Map<string, Promise<unknown>>();
+
+/**
+ * Replaces a file, or makes it and its folder. Whoever reads it meets the old content or the new one, never a
+ * part. Of several replacements of one file the last call's content stays.
+ */
+export function replaceFile(path: string, data: FileData): Promise<void> {
+  const target = resolve(path);
+  const replaced = Promise.resolve(replacing.get(target)).then(() => writeBeside(target, data));
+  const settled = replaced
+    .catch(() => {})
+    .then(() => {
+      if (replacing.get(target) === settled) replacing.delete(target);
+    });
+  replacing.set(target, settled);
+  return replaced;
+}
+
+/**
+ * A file's JSON, or undefined when there is no file. Fails with a `DamagedFileError` when it holds no JSON, and
+ * with another error when it is larger than `limit` bytes or out of reach.
+ */
+export async function readJson(path: string, { limit }: { limit: number }): Promise<unknown> {
+  let bytes: Buffer;
+  try {
+    bytes = await readLimited(path, limit);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  } catch (cause) {
+    throw new DamagedFileError(`文件“${basename(path)}”已损坏，无法读取`, { cause });
+  }
+}
+
+/** A file's bytes, unless there are more than `limit`. */
+export async function readLimited(path: string, limit: number): Promise<Buffer> {
+  await using file = await open(path);
+  const { size } = await file.stat();
+  if (size > limit) throw new Error(`文件“${basename(path)}”过大，无法读取`);
+  return await file.readFile();
+}
+
+/** Keeps a damaged file under a new name beside it and answers that name's path. */
+export async function setAside(path: string): Promise<string> {
+  const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
+  const kept = await reserveName(stem);
+  try {
+    await renameBusy(path, kept);
+  } catch (error) {
+    await rm(kept, { force: true });
+    throw error;
+  }
+  return kept;
+}
+
+/**
+ * The absolute path of something inside a folder, which need not exist yet. Refuses a way out of the folder, the
+ * folder itself, a link or junction on the way, and names that Windows reads as something else.
+ */
+export function insideFolder(folder: string, ...segments: string[]): string {
+  if (segments.some(segment => isAbsolute(segment))) throw new Error('文件路径必须是相对路径');
+  const root = resolve(folder);
+  const path = resolve(root, ...segments);
+  const names = partBelow(root, path)?.split(sep);
+  if (!names) throw new Error('文件越界');
+  if (names.some(name => DEVICE_NAME.test(name) || MISREAD_NAME.test(name)))
+    throw new Error('文件路径包含不允许的名称');
+
+  let place = root;
+  for (const name of names) {
+    place = join(place, name);
+    const entry = lstatSync(place, { throwIfNoEntry: false });
+    if (!entry) break;
+    if (entry.isSymbolicLink()) throw new Error(place === path ? '文件不能为链接' : '目录不能为链接');
+  }
+  return path;
+}
+
+/** Whether an existing path truly lies below a folder, all links followed. */
+export async function isBelow(folder: string, path: string): Promise<boolean> {
+  try {
+    return partBelow(await realpath(folder), await realpath(path)) !== null;
+  } catch {
+    return false;
+  }
+}
+
+async function writeBeside(target: string, data: FileData): Promise<void> {
+  await mkdir(dirname(target), { recursive: true });
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  try {
+    await writeFlushed(temporary, data);
+    await renameBusy(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+async function writeFlushed(path: string, data: FileData): Promise<void> {
+  await using file = await open(path, 'wx');
+  await writeFile(file, data);
+  await file.sync();
+}
+
+async function renameBusy(from: string, to: string): Promise<void> {
+  for (const wait of RENAME_PAUSES) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!BUSY.has(errorCode(error))) throw error;
+    }
+    await pause(wait);
+  }
+  await rename(from, to);
+}
+
+/** Makes an empty file under the first free name, so that a rename onto it takes nothing from anyone. */
+async function reserveName(stem: string): Promise<string> {
+  for (let attempt = 1; ; attempt += 1) {
+    const path = attempt === 1 ? stem : `${stem}-${attempt}`;
+    try {
+      await writeFile(path, '', { flag: 'wx' });
+      return path;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+}
+
+function partBelow(folder: string, path: string): string | null {
+  const part = relative(folder, path);
+  const outside = part === '' || part === '..' || part.startsWith(`..${sep}`) || isAbsolute(part);
+  return outside ? null : part;
+}
+
+function errorCode(error: unknown): string {
+  return (error as NodeJS.ErrnoException).code ?? '';
+}

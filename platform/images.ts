@@ -1,0 +1,139 @@
+import type { Matrix3x3, Sharp } from 'sharp';
+import { bitmapSize, decodeBitmap, isBitmap, type RawPicture } from './bitmap.ts';
+import { readLimited } from './files.ts';
+
+/** Measures and decodes pictures: PNG, JPEG, WebP and BMP, turned the way the camera was held. */
+export interface ImageCodec {
+  /** Reads the header alone. Works for any size, and proves nothing about the rest of the file. */
+  size(source: ImageSource): Promise<ImageSize>;
+  /** Decodes every pixel: a picture that was cut short is refused. */
+  decode(source: ImageSource): Promise<Picture>;
+}
+
+/** A file's path, or its bytes. */
+export type ImageSource = string | Uint8Array;
+
+export interface ImageSize {
+  width: number;
+  height: number;
+}
+
+export interface Picture extends ImageSize {
+  /** Exactly the given size; without a height the proportions stay. */
+  resize(size: { width: number; height?: number }): Promise<Picture>;
+  png(): Promise<Buffer>;
+  /** Quality 1 to 100. What is transparent becomes white. */
+  jpeg(quality: number): Promise<Buffer>;
+  /** As a PNG. */
+  dataUrl(): Promise<string>;
+  /** Four bytes a pixel, row by row from the top: blue, green, red, alpha. */
+  pixels(): Promise<Buffer>;
+}
+
+const REFUSALS = {
+  'no-file': '图片文件无法读取',
+  damaged: '图片损坏或格式不支持',
+  'too-large': '图片尺寸超出处理范围',
+};
+
+/** Why a picture can't be used: a message for the user, and the reason for callers with words of their own. */
+export class ImageError extends Error {
+  readonly reason: keyof typeof REFUSALS;
+
+  constructor(reason: keyof typeof REFUSALS, cause?: unknown) {
+    super(REFUSALS[reason], { cause });
+    this.reason = reason;
+  }
+}
+
+const MOST_PIXELS = 50_000_000;
+const MOST_BYTES = 256 * 1024 * 1024;
+
+/** PNG, JPEG, WebP, BMP. The image library never sees anything else; it would open documents and drawings too. */
+const SIGNATURES = ['\x89PNG\r\n\x1a\n', '\xff\xd8\xff', 'RIFF', 'BM'];
+
+const SWAP_RED_AND_BLUE: Matrix3x3 = [
+  [0, 0, 1],
+  [0, 1, 0],
+  [1, 0, 0],
+];
+
+export const nativeImage: ImageCodec = {
+  async size(source) {
+    const bytes = await readImage(source);
+    const sharp = await loadSharp();
+    return orDamaged(() => measure(sharp, bytes));
+  },
+
+  async decode(source) {
+    const bytes = await readImage(source);
+    const sharp = await loadSharp();
+    const { width, height } = await orDamaged(() => measure(sharp, bytes));
+    if (width * height > MOST_PIXELS) throw new ImageError('too-large');
+    return picture(sharp, await orDamaged(() => decodePixels(sharp, bytes)));
+  },
+};
+
+type SharpLibrary = typeof import('sharp').default;
+
+/** Loaded with the first picture: the library would cost every start a noticeable time. */
+async function loadSharp(): Promise<SharpLibrary> {
+  return (await import('sharp')).default;
+}
+
+async function readImage(source: ImageSource): Promise<Buffer> {
+  const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source);
+  const start = bytes.toString('latin1', 0, 8);
+  if (!SIGNATURES.some(signature => start.startsWith(signature))) throw new ImageError('damaged');
+  return bytes;
+}
+
+async function readFile(path: string): Promise<Buffer> {
+  try {
+    return await readLimited(path, MOST_BYTES);
+  } catch (cause) {
+    throw new ImageError('no-file', cause);
+  }
+}
+
+async function orDamaged<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (cause) {
+    throw new ImageError('damaged', cause);
+  }
+}
+
+async function measure(sharp: SharpLibrary, bytes: Buffer): Promise<ImageSize> {
+  if (isBitmap(bytes)) return bitmapSize(bytes);
+  return (await sharp(bytes, { limitInputPixels: false }).metadata()).autoOrient;
+}
+
+async function decodePixels(sharp: SharpLibrary, bytes: Buffer): Promise<RawPicture> {
+  if (isBitmap(bytes)) return decodeBitmap(bytes);
+  // Many cameras write JPEGs that draw a warning and are whole; only errors count.
+  return rawPicture(sharp(bytes, { failOn: 'error', autoOrient: true }));
+}
+
+async function rawPicture(image: Sharp): Promise<RawPicture> {
+  const { data, info } = await image.toColourspace('srgb').raw().toBuffer({ resolveWithObject: true });
+  return { width: info.width, height: info.height, channels: info.channels === 4 ? 4 : 3, data };
+}
+
+function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
+  const { width, height } = raw;
+  const image = () => sharp(data, { raw });
+  const png = () => image().png().toBuffer();
+  return {
+    width,
+    height,
+    async resize(size) {
+      const scaledHeight = size.height ?? Math.max(1, Math.round((height * size.width) / width));
+      return picture(sharp, await rawPicture(image().resize(size.width, scaledHeight, { fit: 'fill' })));
+    },
+    png,
+    jpeg: quality => image().flatten({ background: '#ffffff' }).jpeg({ quality }).toBuffer(),
+    dataUrl: async () => `data:image/png;base64,${(await png()).toString('base64')}`,
+    pixels: () => image().recomb(SWAP_RED_AND_BLUE).ensureAlpha().raw().toBuffer(),
+  };
+}

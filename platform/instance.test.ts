@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { takeInstance } from './instance.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'instance-'));
+process.env.XDG_CONFIG_HOME = folder;
+after(() => rmSync(folder, { recursive: true }));
+
+/** A program of its own that says whether it got the project, then every call, and stays until it is killed. */
+const PROGRAM = `
+import { takeInstance } from '${new URL('./instance.ts', import.meta.url)}';
+const instance = await takeInstance(process.argv[1], () => console.log('called'));
+console.log(instance ? 'first' : 'second');
+if (instance) setInterval(() => {}, 1000);
+`;
+
+function project(name: string): string {
+  const root = join(folder, name);
+  mkdirSync(root);
+  return root;
+}
+
+function start(root: string): ChildProcess {
+  const child = spawn(process.execPath, ['--input-type=module', '--eval', PROGRAM, root], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  after(() => child.kill('SIGKILL'));
+  return child;
+}
+
+async function said(child: ChildProcess): Promise<string> {
+  const [text] = await once(child.stdout ?? child, 'data');
+  return String(text).trim();
+}
+
+test('a second program is told so and calls the first; a killed one leaves the project free', async () => {
+  const root = project('killed');
+  const first = start(root);
+  assert.equal(await said(first), 'first');
+
+  const called = said(first);
+  symlinkSync(root, join(folder, 'other-name'));
+  assert.equal(await takeInstance(join(folder, 'other-name'), assert.fail), null);
+  assert.equal(await called, 'called');
+
+  first.kill('SIGKILL');
+  await once(first, 'exit');
+  let calls = 0;
+  const instance = await takeInstance(root, () => {
+    calls += 1;
+  });
+  assert.ok(instance);
+  assert.equal(await said(start(root)), 'second');
+  assert.equal(calls, 1);
+
+  await instance.release();
+  assert.equal(await said(start(root)), 'first');
+});
+
+test('of many starts at the same moment one wins', async () => {
+  const root = project('together');
+  const answers = await Promise.all(Array.from({ length: 6 }, () => said(start(root))));
+  assert.equal(answers.filter(answer => answer.includes('first')).length, 1, answers.join());
+});
+
+test('no call goes through a folder that others can write to', async () => {
+  const own = join(folder, 'vendara');
+  chmodSync(own, 0o777);
+  await assert.rejects(takeInstance(project('open'), assert.fail), /可被其他用户访问/);
+  chmodSync(own, 0o700);
+  assert.ok(readdirSync(own).length > 0);
+});

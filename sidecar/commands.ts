@@ -1,0 +1,26 @@
+import { categoryCommands } from './categories.ts';
+import { loginCommands } from './logins.ts';
+import { beginRuns, runsCommands } from './runs.ts';
+import { beginSettings, settingsCommands } from './settings.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+import { beginStores, storesCommands } from './stores.ts';
+import { systemCommands } from './system.ts';
+import { templateCommands } from './template.ts';
+
+/** Everything that the sidecar answers, family by family. */
+export const COMMANDS: Answers = {
+  ...systemCommands,
+  ...settingsCommands,
+  ...categoryCommands,
+  ...templateCommands,
+  ...storesCommands,
+  ...loginCommands,
+  ...runsCommands,
+};
+
+/** What the families put in place before the first command, each only once in the life of a database. */
+export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
+  beginSettings,
+  beginStores,
+  beginRuns,
+];

@@ -1,0 +1,108 @@
+import type { LoginReceipt, LoginRequest, LoginState } from '../contract/stores.ts';
+import { now, stepsSince, unixSeconds } from './clock.ts';
+import type { Kind } from './records.ts';
+import { notFound, Refusal, unknownCommand } from './refusal.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+import { findStore, keepStore, type Store } from './stores.ts';
+
+export const loginCommands = {
+  'stores.login_hint': loginHint,
+  'stores.login_open': openLogin,
+  'stores.login_verify': verifyLogin,
+} satisfies Answers;
+
+/** A check is never queued here, and fails only where a test wants it to. */
+type Status = Exclude<LoginState, 'queued' | 'failed'>;
+
+/** What every check goes through, and what it may find. */
+const UNDER_WAY: Status[] = ['checking', 'waiting'];
+const FINDINGS: Status[] = ['verified', 'identity_unbound', 'mismatch'];
+
+/** The latest check of a store's login. */
+interface Attempt {
+  id: string;
+  status: Status;
+  /** In milliseconds. */
+  last_step: number;
+  /** Unix seconds. */
+  checked_at: number;
+}
+
+const ATTEMPTS: Kind<Attempt> = { name: 'login_attempts' };
+
+const WORDING: Record<Status, { login_status: string; note: string }> = {
+  checking: { login_status: '正在连接并核验', note: '正在连接店铺浏览器' },
+  waiting: { login_status: '等待登录', note: '正在等待店铺浏览器完成登录' },
+  verified: { login_status: '已登录', note: '登录店铺与已保存的身份一致' },
+  identity_unbound: { login_status: '身份待核实', note: '已登录，请确认并保存店铺身份' },
+  mismatch: { login_status: '核验未通过', note: '浏览器登录的是其他店铺，请切换账号后重试' },
+  cancelled: { login_status: '已取消', note: '本次核验已取消；浏览器保持打开' },
+};
+
+function loginHint() {
+  return { hint: '当前使用本地助手，登录核验为模拟结果，不会打开真实店铺' };
+}
+
+function openLogin({ record_id }: { record_id: string }, { records }: Sidecar) {
+  const { name } = findStore(records, record_id);
+  return { note: `本地助手不打开真实店铺，“${name}”可直接核验` };
+}
+
+function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
+  const store = findStore(sidecar.records, request.record_id);
+  if (request.action === 'start') return enter('checking', request.attempt_id, store, sidecar);
+
+  const attempt = sidecar.records.read(ATTEMPTS, store.record_id);
+  if (attempt?.id !== request.attempt_id) throw notFound();
+  const underWay = UNDER_WAY.indexOf(attempt.status);
+  switch (request.action) {
+    case 'check': {
+      if (underWay === -1) return receipt(store, attempt);
+      const steps = Math.max(1, stepsSince(attempt.last_step, sidecar));
+      return enter(UNDER_WAY[underWay + steps] ?? outcome(store), attempt.id, store, sidecar);
+    }
+    case 'cancel':
+      return underWay === -1 ? receipt(store, attempt) : enter('cancelled', attempt.id, store, sidecar);
+    case 'bind': {
+      const unchanged = request.platform_id === store.logged_in.platform_id;
+      if (attempt.status !== 'identity_unbound' || request.confirmed !== true || !unchanged)
+        throw new Refusal('登录店铺已变化，请重新核验', 'identity_changed');
+      return enter('verified', attempt.id, { ...store, platform_identity: store.logged_in }, sidecar);
+    }
+    default:
+      throw unknownCommand('stores.login_verify');
+  }
+}
+
+function outcome({ platform_identity, logged_in }: Store): Status {
+  if (!platform_identity) return 'identity_unbound';
+  return platform_identity.platform_id === logged_in.platform_id ? 'verified' : 'mismatch';
+}
+
+/** Moves an attempt to its next state. What a finished check found out stays with the store. */
+function enter(status: Status, id: string, store: Store, sidecar: Sidecar): LoginReceipt {
+  const checked_at = unixSeconds(now(sidecar));
+  const attempt = { id, status, last_step: Date.now(), checked_at };
+  sidecar.records.write(ATTEMPTS, store.record_id, attempt);
+  if (FINDINGS.includes(status))
+    keepStore(sidecar.records, {
+      ...store,
+      login_status: WORDING[status].login_status,
+      last_checked: checked_at,
+    });
+  return receipt(store, attempt);
+}
+
+function receipt(store: Store, { id, status, checked_at }: Attempt): LoginReceipt {
+  const actual = FINDINGS.includes(status) ? store.logged_in : undefined;
+  return {
+    record_id: store.record_id,
+    attempt_id: id,
+    status,
+    ...WORDING[status],
+    actual_id: actual?.platform_id ?? '',
+    actual_name: actual?.platform_name ?? '',
+    expected_id: store.platform_identity?.platform_id ?? '',
+    checked_at,
+  };
+}

@@ -1,0 +1,60 @@
+import { join } from 'node:path';
+import { readCategories } from './categories.ts';
+import { BEGINNINGS } from './commands.ts';
+import { watchHost } from './protocol/host.ts';
+import { readLines } from './protocol/lines.ts';
+import { requestLog } from './protocol/request-log.ts';
+import { requestDesk } from './protocol/requests.ts';
+import { scriptFile } from './protocol/script.ts';
+import { openRecords } from './records.ts';
+import type { Sidecar } from './sidecar.ts';
+
+const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
+
+const root = VENDARA_PROJECT_ROOT || process.cwd();
+const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
+const script = scriptFile(join(root, 'runtime/sidecar-script.json'), send);
+const sidecar: Sidecar = {
+  root,
+  records: await openRecords(join(root, 'runtime/app.db')),
+  categories: await readCategories(VENDARA_CATEGORY_BUNDLE),
+  script: script.current,
+};
+const desk = requestDesk({ sidecar, script, log, send, end });
+let replies = '';
+let ended = false;
+
+script.refresh();
+for (const begin of BEGINNINGS) await begin(sidecar);
+
+readLines(process.stdin, lines => {
+  script.refresh();
+  for (const line of lines) {
+    if (ended) return;
+    if (line) desk.receive(line);
+  }
+});
+process.stdin.on('end', () => end(0));
+process.stdout.on('error', () => end(0));
+if (VENDARA_HOST_PID) watchHost(Number(VENDARA_HOST_PID), () => end(0));
+
+/** Whatever one turn has to say leaves in one piece, so that a thousand replies don't cost a thousand writes. */
+function send(line: string): void {
+  if (!replies) process.nextTick(flush);
+  replies += `${line}\n`;
+}
+
+function flush(): void {
+  log.flush();
+  process.stdout.write(replies);
+  replies = '';
+}
+
+function end(exitCode: number): void {
+  if (ended) return;
+  ended = true;
+  desk.abandon();
+  flush();
+  sidecar.records.close();
+  process.stdout.write('', () => process.exit(exitCode));
+}

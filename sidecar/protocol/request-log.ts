@@ -1,0 +1,55 @@
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
+import type { Request } from './requests.ts';
+
+const LONGEST_TEXT = 200;
+
+export interface RequestLog {
+  /** `ok` is what the request was answered, or null when it got no answer. */
+  add(request: Request, ok: boolean | null, word?: string): void;
+  /** Writes what has gathered since the last time, in one piece. */
+  flush(): void;
+}
+
+export function requestLog(file: string): RequestLog {
+  mkdirSync(dirname(file), { recursive: true });
+  let lines = '';
+  let at = '';
+  return {
+    add({ request_id, type, payload }, ok, word) {
+      // A thousand requests may come at once; they share the time at which the first was settled.
+      at ||= new Date().toISOString();
+      const { action, operation } = payload;
+      const entry = { at, request_id, type, action, operation, ok, do: word, payload: shown(payload) };
+      lines += `${JSON.stringify(entry)}\n`;
+    },
+    flush() {
+      if (!lines) return;
+      const gathered = lines;
+      lines = '';
+      at = '';
+      try {
+        appendFileSync(file, gathered);
+      } catch (error) {
+        console.error(`${file} can't be written:`, error);
+      }
+    },
+  };
+}
+
+/** A value as the log may hold it: without secrets, and with long texts cut. */
+function shown(value: unknown, key = ''): unknown {
+  if (typeof value === 'string') {
+    if (namesSecret(key)) return HIDDEN;
+    return maskSecrets(value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value);
+  }
+  if (Array.isArray(value)) return value.map(item => shown(item, key));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, shown(field, name)]));
+}
+
+function namesSecret(key: string): boolean {
+  const entry = `"${key}":"?"`;
+  return maskSecrets(entry) !== entry;
+}

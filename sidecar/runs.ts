@@ -1,0 +1,43 @@
+import type { RunFilter, RunRecord } from '../contract/runs.ts';
+import { localDay, now } from './clock.ts';
+import type { Kind } from './records.ts';
+import { sampleRuns } from './sample-runs.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const runsCommands = {
+  'runs.list': listRuns,
+  'runs.get': ({ id }, { records }) => records.read(RUNS, id) ?? null,
+} satisfies Answers;
+
+const RUNS: Kind<RunRecord> = { name: 'runs' };
+
+/** A small seller's last days, so that the first look at the records shows what they are for. */
+export function beginRuns(sidecar: Sidecar): void {
+  const { records } = sidecar;
+  records.change(() => {
+    if (records.readAll(RUNS).length > 0) return;
+    for (const run of sampleRuns(now(sidecar))) {
+      const id = records.nextId('r');
+      records.write(RUNS, id, { id, ...run });
+    }
+  });
+}
+
+/** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
+function listRuns({ limit = 50, offset = 0, ...filter }: RunFilter, { records }: Sidecar): RunRecord[] {
+  const { store, product_code, status, date_from, date_to } = filter;
+  return records
+    .readAll(RUNS)
+    .filter(run => {
+      const day = localDay(new Date(run.updated_at));
+      return (
+        (!store || run.store === store) &&
+        (!product_code || run.product_code === product_code) &&
+        (!status || run.status === status) &&
+        (!date_from || day >= date_from) &&
+        (!date_to || day <= date_to)
+      );
+    })
+    .toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at))
+    .slice(offset, offset + limit);
+}

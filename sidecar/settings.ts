@@ -1,0 +1,72 @@
+import { join } from 'node:path';
+import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
+import type { Settings, SettingsChange } from '../contract/settings.ts';
+import { DamagedFileError, readJson } from '../platform/files.ts';
+import type { Kind, Records } from './records.ts';
+import { Refusal } from './refusal.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const settingsCommands = {
+  'settings.get': readSettings,
+  'settings.save': saveSettings,
+} satisfies Answers;
+
+/** Nothing here signs in to Feishu, so of the secret only its presence is kept. */
+interface Connection extends Settings {
+  has_secret: boolean;
+}
+
+const CONNECTIONS: Kind<Connection> = { name: 'connections' };
+const FEISHU = 'feishu';
+
+const SAMPLE: Connection = {
+  feishu_app_id: 'cli_a7c2e91f5b3d100c',
+  feishu_base_url: 'https://nuanyu.feishu.cn/base/NyJbbS3kzaQ1xWsVtUqcLe8fnRd',
+  feishu_name: '暖屿家居商品管理',
+  has_secret: true,
+};
+
+const LARGEST_FILE = 1024 * 1024;
+
+/** Until the seller saves settings, those that came with the program hold, else a connected sample. */
+export async function beginSettings({ root, records }: Sidecar): Promise<void> {
+  if (records.read(CONNECTIONS, FEISHU)) return;
+  const shipped = await shippedConnection(join(root, 'config/settings.json'));
+  if (shipped) records.write(CONNECTIONS, FEISHU, shipped);
+}
+
+/** Refuses whatever reads the Feishu tables before they are connected. */
+export function requireConnection(records: Records): void {
+  const { feishu_app_id, feishu_base_url, has_secret } = connection(records);
+  if (!feishu_app_id || !feishu_base_url || !has_secret)
+    throw new Refusal(SETUP_REQUIRED_PHRASE, 'setup_required');
+}
+
+function readSettings(_: object, { records }: Sidecar): Settings {
+  const { feishu_app_id, feishu_base_url, feishu_name } = connection(records);
+  return { feishu_app_id, feishu_base_url, feishu_name };
+}
+
+function saveSettings(change: SettingsChange, { records }: Sidecar): void {
+  const { feishu_app_secret, ...sent } = change;
+  const stored = connection(records);
+  const has_secret = stored.has_secret || Boolean(feishu_app_secret);
+  records.write(CONNECTIONS, FEISHU, { ...stored, ...sent, has_secret });
+}
+
+function connection(records: Records): Connection {
+  return records.read(CONNECTIONS, FEISHU) ?? SAMPLE;
+}
+
+async function shippedConnection(file: string): Promise<Connection | undefined> {
+  try {
+    const shipped = (await readJson(file, { limit: LARGEST_FILE })) as Partial<SettingsChange & Settings>;
+    if (!shipped) return undefined;
+    const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
+    return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
+  } catch (error) {
+    if (!(error instanceof DamagedFileError)) throw error;
+    console.error(`${file} is damaged. It stays as it is; the settings begin with their defaults.`);
+    return undefined;
+  }
+}

@@ -1,0 +1,19 @@
+import type { CommandType, PayloadOf, ResultOf } from '../contract/commands/index.ts';
+import type { CategoryBundle } from './categories.ts';
+import type { Script } from './protocol/script.ts';
+import type { Records } from './records.ts';
+
+/** What every command works with. */
+export interface Sidecar {
+  /** The project root. */
+  root: string;
+  records: Records;
+  categories: CategoryBundle;
+  /** The switches as they stand now. */
+  script(): Script;
+}
+
+/** Commands and the functions that answer them. A family declares its own with `satisfies Answers`. */
+export type Answers = {
+  [T in CommandType]?: (payload: PayloadOf<T>, sidecar: Sidecar) => ResultOf<T> | Promise<ResultOf<T>>;
+};

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
+
+test('a login check takes its steps and ends as the logged-in shop demands', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 60_000, now: '2026-03-01T02:00:00Z' });
+  const sidecar = startSidecar(t, root);
+  const cases: [store: string, end: string, text: string][] = [
+    ['recstore01', 'verified', '已登录'],
+    ['recstore03', 'identity_unbound', '身份待核实'],
+    ['recstore04', 'mismatch', '核验未通过'],
+  ];
+  for (const [record_id, end, text] of cases) {
+    const attempt = { record_id, attempt_id: `a-${record_id}` };
+    const seen = [await sidecar.invoke('stores.login_verify', { ...attempt, action: 'start' })];
+    for (let step = 0; step < 3; step += 1)
+      seen.push(await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' }));
+    assert.deepEqual(
+      seen.map(({ status }) => status),
+      ['checking', 'waiting', end, end],
+    );
+    const store = (await sidecar.invoke('stores.list')).find(row => row.record_id === record_id);
+    assert.deepEqual([store?.login_status, store?.last_checked], [text, Date.UTC(2026, 2, 1, 2) / 1000]);
+  }
+});
+
+test('only the shop that was found can be bound, and the binding outlives a new reading of the stores', async t => {
+  const root = testRoot();
+  writeScript(root, { step_ms: 0 });
+  const sidecar = startSidecar(t, root);
+  const attempt = { record_id: 'recstore03', attempt_id: 'a1' };
+  await sidecar.invoke('stores.login_verify', { ...attempt, action: 'start' });
+  await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' });
+  const found = await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' });
+  const shop = { platform_id: found.actual_id, platform_name: found.actual_name };
+  const bind = { ...attempt, ...shop, action: 'bind', confirmed: true } as const;
+
+  await assert.rejects(sidecar.invoke('stores.login_verify', { ...bind, platform_id: '1' }));
+  await assert.rejects(sidecar.invoke('stores.login_verify', { ...bind, attempt_id: 'a0' }));
+  const bound = await sidecar.invoke('stores.login_verify', bind);
+  assert.deepEqual([bound.status, bound.expected_id], ['verified', found.actual_id]);
+
+  await sidecar.invoke('stores.group.set', { record_id: 'recstore03', group_name: ' 收纳 ' });
+  const row = { record_id: 'recstore03', name: '新店名', fields: { 是否启用: '否' }, logged_in: shop };
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', [row]);
+  const [store, ...others] = await sidecar.invoke('stores.sync');
+  assert.deepEqual(others, []);
+  assert.deepEqual(
+    [store?.name, store?.是否启用, store?.local_group, store?.login_status, store?.platform_identity],
+    ['新店名', '否', '收纳', '已登录', shop],
+  );
+});
+
+test('a cancelled login check stays cancelled', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const attempt = { record_id: 'recstore01', attempt_id: 'a1' };
+  await sidecar.invoke('stores.login_verify', { ...attempt, action: 'start' });
+  await sidecar.invoke('stores.login_verify', { ...attempt, action: 'cancel' });
+  const { status } = await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' });
+  assert.equal(status, 'cancelled');
+});

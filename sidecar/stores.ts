@@ -1,0 +1,94 @@
+import { join } from 'node:path';
+import type { PlatformIdentity, StoreRecord } from '../contract/stores.ts';
+import { readJson } from '../platform/files.ts';
+import { now } from './clock.ts';
+import type { Kind, Records } from './records.ts';
+import { notFound } from './refusal.ts';
+import { sampleStores } from './sample-stores.ts';
+import { requireConnection } from './settings.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const storesCommands = {
+  'stores.list': listStores,
+  'stores.sync': syncStores,
+  'stores.group.set': groupStore,
+} satisfies Answers;
+
+export interface Store {
+  record_id: string;
+  name: string;
+  /** The row of the store table as Feishu has it. */
+  fields: Record<string, unknown>;
+  /** The shop that the store's browser is logged in to. */
+  logged_in: PlatformIdentity;
+  local_group?: string;
+  login_status?: string;
+  /** Unix seconds. */
+  last_checked?: number;
+  platform_identity?: PlatformIdentity | null;
+}
+
+const STORES: Kind<Store> = { name: 'stores' };
+const LARGEST_TABLE = 64 * 1024 * 1024;
+
+export async function beginStores(sidecar: Sidecar): Promise<void> {
+  if (sidecar.records.readAll(STORES).length === 0) await readStoreTable(sidecar);
+}
+
+export function findStore(records: Records, recordId: string): Store {
+  const store = records.read(STORES, recordId);
+  if (!store) throw notFound();
+  return store;
+}
+
+export function keepStore(records: Records, store: Store): void {
+  records.write(STORES, store.record_id, store);
+}
+
+function listStores(_: object, { records }: Sidecar): StoreRecord[] {
+  requireConnection(records);
+  return records.readAll(STORES).map(storeRecord);
+}
+
+async function syncStores(_: object, sidecar: Sidecar): Promise<StoreRecord[]> {
+  requireConnection(sidecar.records);
+  await readStoreTable(sidecar);
+  return listStores(_, sidecar);
+}
+
+function groupStore(
+  { record_id, group_name }: { record_id: string; group_name: string },
+  { records }: Sidecar,
+) {
+  keepStore(records, { ...findStore(records, record_id), local_group: group_name.trim() });
+}
+
+/** Takes over the rows of the store table. What was found out or set here about a store stays. */
+async function readStoreTable(sidecar: Sidecar): Promise<void> {
+  const { root, records } = sidecar;
+  const table = await readJson(join(root, 'runtime/sidecar-fixtures/stores.json'), { limit: LARGEST_TABLE });
+  const rows = (table ?? sampleStores(now(sidecar))) as Store[];
+  records.change(() => {
+    for (const row of rows) {
+      const { local_group, login_status, last_checked, platform_identity } =
+        records.read(STORES, row.record_id) ?? row;
+      keepStore(records, { ...row, local_group, login_status, last_checked, platform_identity });
+    }
+    const listed = new Set(rows.map(row => row.record_id));
+    for (const { record_id } of records.readAll(STORES)) {
+      if (!listed.has(record_id)) records.remove(STORES, record_id);
+    }
+  });
+}
+
+function storeRecord({ logged_in: _, ...store }: Store): StoreRecord {
+  const binding_note = store.platform_identity ? '' : '尚未保存平台店铺身份，核验登录后可确认保存';
+  return {
+    local_group: '',
+    login_status: '',
+    platform_identity: null,
+    ...store.fields,
+    ...store,
+    binding_note,
+  };
+}

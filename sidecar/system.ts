@@ -1,0 +1,24 @@
+import type { MaintenanceRecord } from '../contract/updates.ts';
+import { now } from './clock.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const systemCommands = {
+  'system.ping': answerPing,
+  'system.selfcheck': checkItself,
+  'system.update_status': maintenance,
+  'system.finish_update': maintenance,
+} satisfies Answers;
+
+function answerPing(_: object, sidecar: Sidecar) {
+  return { ok_at: now(sidecar).toISOString() };
+}
+
+function checkItself(_: object, sidecar: Sidecar) {
+  sidecar.records.verify();
+  return { ok_at: now(sidecar).toISOString() };
+}
+
+/** An update changes nothing that would have to be put in order first. */
+function maintenance(): MaintenanceRecord {
+  return { maintenance: false };
+}

@@ -1,0 +1,87 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import type { CommandType, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
+import { readLines } from './protocol/lines.ts';
+import type { Script } from './protocol/script.ts';
+
+const PROGRAM = fileURLToPath(new URL('main.ts', import.meta.url));
+const CATEGORIES = fileURLToPath(new URL('../catalog/categories.json', import.meta.url));
+
+type Reply = { request_id?: string; ok?: boolean; result?: unknown; error?: string; code?: string };
+
+/** A project root of its own for one test. It goes with the last sidecar that was started in it. */
+export function testRoot(): string {
+  return mkdtempSync(join(tmpdir(), 'vendara-sidecar-'));
+}
+
+export function writeIn(root: string, name: string, content: unknown): void {
+  const file = join(root, name);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
+}
+
+export function writeScript(root: string, script: Partial<Script>): void {
+  writeIn(root, 'runtime/sidecar-script.json', script);
+}
+
+/** The real program, spoken to as the host does. */
+export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEnv = {}) {
+  const child = spawn(process.execPath, [PROGRAM], {
+    cwd: root,
+    env: { ...process.env, VENDARA_PROJECT_ROOT: root, VENDARA_CATEGORY_BUNDLE: CATEGORIES, ...env },
+  });
+
+  const open = new Map<string, (reply: Reply) => void>();
+  /** Lines that answer nothing. */
+  const unsolicited: string[] = [];
+  let errors = '';
+  let count = 0;
+  child.stderr.setEncoding('utf8').on('data', text => {
+    errors += text;
+  });
+  readLines(child.stdout, lines => {
+    for (const line of lines.filter(Boolean)) {
+      const reply: Reply = line.startsWith('{') ? JSON.parse(line) : {};
+      const settle = open.get(reply.request_id ?? '');
+      if (settle) settle(reply);
+      else unsolicited.push(line);
+    }
+  });
+  const exited = once(child, 'close').then(([code]) => code as number | null);
+  t.after(async () => {
+    child.kill();
+    await exited;
+    rmSync(root, { recursive: true, force: true });
+  });
+
+  async function invoke<T extends CommandType>(
+    type: T,
+    ...[payload]: PayloadArguments<T>
+  ): Promise<ResultOf<T>> {
+    const { promise, resolve } = Promise.withResolvers<Reply>();
+    const request_id = `t${++count}`;
+    open.set(request_id, resolve);
+    child.stdin.write(`${JSON.stringify({ request_id, type, payload })}\n`);
+    const { ok, result, error, code } = await promise;
+    if (!ok) throw Object.assign(new Error(error), { code });
+    return result as ResultOf<T>;
+  }
+
+  return {
+    invoke,
+    write: (text: string) => child.stdin.write(text),
+    unsolicited,
+    errors: () => errors,
+    exited,
+    /** Ends its input and tells how it exits. */
+    end: () => {
+      child.stdin.end();
+      return exited;
+    },
+  };
+}
