@@ -61,12 +61,20 @@ export interface SharedSkuRound {
 /** Answers for the subsystems that the program doesn't have yet. A subsystem takes its line's place. */
 export const unopened = {
   updates: { invoke: () => unavailable('软件更新') },
+  updateInstalling: () => false,
   workbench: async () => undefined,
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   sourcing: { dataCommands: [], create: () => ({ dispatch: () => unavailable('1688采购') }) },
   createImageGenerator: () => ({ generate: () => unavailable('AI生图') }),
   createSharedSku: () => () => unavailable('多链接规格文案'),
 } satisfies Partial<Collaborators>;
+
+/** The same for the sidecar's messages that the host answers itself. */
+export const unopenedMessages = {
+  'multi_link.image_request': () => unavailable('多链接图片'),
+  'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
+  'commander.desktop_action': () => unavailable('任务指令'),
+};
 
 async function unavailable(feature: string): Promise<never> {
   throw new Error(`${feature}功能尚未开放`);

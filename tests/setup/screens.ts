@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
 import { fileURLToPath } from 'node:url';
-import { JSDOM } from 'jsdom';
+import { JSDOM, VirtualConsole } from 'jsdom';
 import { transformSync } from 'rolldown/utils';
 
 // Lets a test import the screens as they are: JSX is compiled on the way in, style sheets count as empty.
@@ -21,6 +21,7 @@ registerHooks({
 const dom = new JSDOM('<!doctype html><div id="root"></div>', {
   url: 'https://vendara.invalid/',
   pretendToBeVisual: true,
+  virtualConsole: new VirtualConsole(),
 });
 const { window } = dom;
 const replaced = ['Event', 'CustomEvent', 'EventTarget', 'navigator'];
@@ -46,8 +47,16 @@ Object.assign(window, {
     removeListener() {},
   }),
 });
+
+// The control kit's forms open a channel for every change and close none, which would keep Node waiting for ever.
+class BriefChannel {
+  port1 = { onmessage: () => {} };
+  port2 = { postMessage: () => void setTimeout(() => this.port1.onmessage()) };
+}
+
 Object.assign(globalThis, {
   ResizeObserver: NoResizes,
+  MessageChannel: BriefChannel,
   matchMedia: window.matchMedia,
   IS_REACT_ACT_ENVIRONMENT: true,
 });

@@ -4,7 +4,7 @@ import { classifyFeishuError, userErrorText } from '../error-text.ts';
 import { failureText } from '../ui-report.ts';
 
 /** Failures after which nobody knows whether the work was done. */
-const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|${SIDECAR_ENDED}`, 'i');
+const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|${SIDECAR_ENDED}`, 'i');
 
 export interface ActionOutcome extends ActionResultClass {
   rawError: string;

@@ -1,0 +1,4 @@
+import { findPaths } from './paths.ts';
+import { runProgram } from './program.ts';
+
+await runProgram(findPaths());

@@ -1,0 +1,50 @@
+import { join } from 'node:path';
+import { APP_TITLE } from '../contract/app.ts';
+import { showError } from '../platform/error-box.ts';
+import { takeInstance } from '../platform/instance.ts';
+import { ensureLocalPaths, type Paths } from './paths.ts';
+import { type Host, startHost } from './start.ts';
+import { createStartupLog, type Log } from './startup-log.ts';
+
+/** One run of the program, from the first line of its log until its window is closed. Ends the process. */
+export async function runProgram(paths: Paths): Promise<void> {
+  const log = createStartupLog(join(paths.root, 'runtime', 'logs'));
+  logFailures(log);
+  try {
+    log(`starting ${process.pid}`);
+    ensureLocalPaths(paths);
+    log('local folders ready');
+  } catch (error) {
+    await showError(`${APP_TITLE} 无法启动`, `不能准备本地文件夹：${paths.root}\n${messageOf(error)}`);
+    process.exit(1);
+  }
+
+  let host: Host | undefined;
+  const instance = await takeInstance(paths.root, () => void host?.window.focus());
+  if (!instance) process.exit(0);
+
+  try {
+    host = await startHost(paths, log);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
+    await host.ended;
+  } catch (error) {
+    log(`start failed ${error instanceof Error ? error.stack : error}`);
+    await showError(`${APP_TITLE} 无法启动`, messageOf(error));
+    process.exitCode = 1;
+  }
+  await instance.release();
+  process.exit();
+}
+
+/** Nothing that fails unseen ends the program: the seller's other work goes on. */
+function logFailures(log: Log): void {
+  process.on('uncaughtException', error => log(`uncaughtException ${error?.stack ?? error}`));
+  process.on('unhandledRejection', reason => {
+    const { stack, input, base, code } = (reason ?? {}) as Record<string, unknown>;
+    log(`unhandledRejection ${stack ?? reason} details=${JSON.stringify({ input, base, code })}`);
+  });
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

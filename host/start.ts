@@ -1,0 +1,117 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { APP_TITLE } from '../contract/app.ts';
+import { PAGE_COMMANDS } from '../contract/commands/index.ts';
+import type { SidecarEvent } from '../contract/events.ts';
+import { type MainWindow, openDesktop, PAGE_ORIGIN } from '../platform/desktop/index.ts';
+import { readMachineId } from '../platform/machine.ts';
+import { pageScript } from '../platform/page-script.ts';
+import packageRecord from '../package.json' with { type: 'json' };
+import { unopened, unopenedMessages } from './collaborators.ts';
+import { openFeishuHelp } from './feishu-help.ts';
+import { servePageFiles } from './page-files.ts';
+import type { Paths } from './paths.ts';
+import { createRouter, type Router } from './router/index.ts';
+import { createSidecar } from './sidecar/index.ts';
+import type { Log } from './startup-log.ts';
+import { formatUIError } from './ui-error-log.ts';
+import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
+import { apply, colors } from './window-theme.ts';
+
+export interface Host {
+  window: MainWindow;
+  router: Router;
+  /** Closes the window as the seller would. */
+  close(): void;
+  /** Settles when the window is closed and everything behind it has ended. */
+  ended: Promise<void>;
+}
+
+const IDENTITY_PATIENCE = 15_000;
+const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]'];
+
+/** Opens the window with everything that answers it. This is where the host's modules meet. */
+export async function startHost(paths: Paths, log: Log): Promise<Host> {
+  const { root, program } = paths;
+  const { background } = colors.business;
+  const profile = join(root, 'runtime', 'app-data', 'session');
+  const desktop = openDesktop({ profile, title: APP_TITLE, background });
+  // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
+  const machineId = readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
+  machineId.catch(() => {});
+
+  // The page may speak before the last thing about its window is settled.
+  const opened = Promise.withResolvers<{ window: MainWindow; display: WindowDisplay }>();
+  let window: MainWindow | undefined;
+  const postEvent = (message: SidecarEvent): boolean => {
+    window?.post('sidecar:event', message);
+    return window?.closed === false;
+  };
+
+  const sidecar = createSidecar({
+    ...paths,
+    machineId: () => machineId,
+    recoveryFaults: process.argv.includes('--recovery-faults'),
+    log,
+    post: postEvent,
+    handlers: unopenedMessages,
+  });
+  const router = createRouter({
+    ...unopened,
+    root,
+    appInfo: {
+      name: APP_TITLE,
+      version: packageRecord.version,
+      image_simulation: process.argv.includes('--image-simulation'),
+    },
+    invokeSidecar: sidecar.invoke,
+    postEvent,
+    startupLog: log,
+    formatUIError,
+    display: async command => (await opened.promise).display.command(command),
+    async theme(name) {
+      const { window, display } = await opened.promise;
+      const applied = await apply(window, name);
+      await display.announce();
+      return applied;
+    },
+    openHelp: () => openFeishuHelp(desktop, paths),
+    desktop,
+  });
+
+  window = await desktop.openMainWindow({
+    title: APP_TITLE,
+    fixedTitle: existsSync(join(root, 'marketing-test-mode.json')) ? `${APP_TITLE} · 单店营销测试版` : undefined,
+    width: 1360,
+    height: 860,
+    minWidth: 1080,
+    minHeight: 680,
+    background,
+    address: pageAddress(paths),
+    serve: servePageFiles(join(program, 'dist-web'), root),
+    bridge: await pageScript(new URL('./preload.page.ts', import.meta.url)),
+    bridgeSettings: { allowed: PAGE_COMMANDS },
+    onCommand: router.fromPage,
+  });
+  const display = attach(window, join(root, 'runtime', 'display-size.json'));
+  fitApprovedLayout(window, display.announce);
+  opened.resolve({ window, display });
+
+  const closed = Promise.withResolvers<void>();
+  window.on('closed', closed.resolve);
+  return {
+    window,
+    router,
+    close: () => void desktop.close(),
+    ended: closed.promise.then(async () => {
+      await Promise.all([sidecar.end({ force: true }), desktop.close()]);
+    }),
+  };
+}
+
+/** The built screens, or the server of a developer who works on them. A packaged program listens to no such wish. */
+function pageAddress({ packaged }: Paths): string {
+  const wished = process.env.VENDARA_PAGE_URL;
+  if (packaged || !wished || !URL.canParse(wished)) return `${PAGE_ORIGIN}/`;
+  return LOOPBACK.includes(new URL(wished).hostname) ? wished : `${PAGE_ORIGIN}/`;
+}

@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { CategorySyncCard } from './category-sync-card.tsx';
+
+interface Request {
+  type: string;
+  reply: PromiseWithResolvers<object>;
+}
+
+test('one status read at a time, and none from before a sync takes its result back', async () => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  const requests: Request[] = [];
+  const invoke = (type: string) => {
+    const reply = Promise.withResolvers<object>();
+    requests.push({ type, reply });
+    return reply.promise;
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  const tick = () => act(async () => mock.timers.tick(4000));
+  const answer = (index: number, status: object) => act(async () => requests[index]?.reply.resolve(status));
+  const shown = () => document.body.textContent ?? '';
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () => root.render(<CategorySyncCard />));
+
+  await tick();
+  await tick();
+  assert.equal(requests.length, 1);
+
+  const button = document.querySelector('button') as HTMLButtonElement;
+  await act(async () => button.click());
+  await answer(1, { phase: 'running', running: true, message: '正在同步', data: { version: 'B', count: 2 } });
+  await answer(0, { phase: 'idle', running: false, message: '', data: { version: 'A', count: 1 } });
+  assert.match(shown(), /类目版本：B · 2 条/);
+  assert.match(shown(), /正在同步/);
+
+  await tick();
+  await act(async () => requests[2]?.reply.reject(new Error('连接中断')));
+  assert.match(shown(), /B · 2 条.*连接中断/);
+  await tick();
+  assert.deepEqual(
+    requests.map(({ type }) => type),
+    ['category.status', 'category.sync', 'category.status', 'category.status'],
+  );
+  await act(async () => root.unmount());
+  mock.timers.reset();
+});

@@ -1,0 +1,135 @@
+import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
+import { Card, Input, message } from 'antd';
+import { useEffect, useRef, useState } from 'react';
+import type { Settings, SettingsChange } from '../../../contract/settings.ts';
+import { ActionButton, ActionForm } from '../actions/index.ts';
+import { cachedCommandResult, cachedInvoke } from '../cache.ts';
+import { invokeCommand } from '../command.ts';
+import { userErrorText } from '../error-text.ts';
+import { readPageState, writePageState } from '../page-state.ts';
+import { failureText } from '../ui-report.ts';
+import { fireWindowEvent } from '../window-events.ts';
+import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
+
+/** What of the connection is kept while it is unsaved. The secret never is. */
+type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
+
+const UNSAVED = 'settings.form';
+
+/** The connection to the seller's Feishu tables. */
+export function FeishuConnectionForm() {
+  const [form] = ActionForm.useForm<SettingsChange>();
+  const [initial] = useState(knownConnection);
+  // From the first edit on, the form belongs to the user, also after it was saved.
+  const edited = useRef(readPageState(UNSAVED) !== undefined);
+
+  useEffect(() => {
+    let shown = true;
+    cachedInvoke('settings.get').then(
+      ({ feishu_app_id, feishu_base_url }) => {
+        if (shown && !edited.current) form.setFieldsValue({ feishu_app_id, feishu_base_url });
+      },
+      error => {
+        if (shown) void message.error(userErrorText(failureText(error)));
+      },
+    );
+    return () => {
+      shown = false;
+    };
+  }, [form]);
+
+  const keepUnsaved = (_: unknown, { feishu_app_id, feishu_base_url }: SettingsChange) => {
+    edited.current = true;
+    writePageState(UNSAVED, { feishu_app_id, feishu_base_url } satisfies Connection);
+  };
+
+  async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
+    try {
+      await invokeCommand('settings.save', { feishu_app_id, feishu_base_url, feishu_app_secret });
+    } catch (error) {
+      void message.error(userErrorText(failureText(error)));
+      return;
+    }
+    edited.current = true;
+    writePageState(UNSAVED);
+    form.setFieldValue('feishu_app_secret', '');
+    void message.success('飞书连接已保存');
+    fireWindowEvent('feishu-settings-changed');
+    // The command answers nothing by which the tracked action could tell how it went.
+    return { ok: true };
+  }
+
+  return (
+    <Card title={<ConnectionTitle />} className="settings-card connection-card">
+      <ActionForm<SettingsChange>
+        form={form}
+        name="feishu-connection"
+        layout="vertical"
+        requiredMark={false}
+        autoComplete="off"
+        initialValues={initial}
+        onValuesChange={keepUnsaved}
+        onFinish={save}
+      >
+        <ActionForm.Item
+          name="feishu_app_id"
+          label="App ID"
+          rules={[{ required: true, message: '请填写飞书应用的 App ID' }]}
+        >
+          <Input placeholder="在飞书开放平台的应用凭证中查看，以 cli_ 开头" spellCheck={false} />
+        </ActionForm.Item>
+        <ActionForm.Item
+          name="feishu_base_url"
+          label="飞书多维表格完整链接"
+          rules={[{ required: true, message: '请粘贴飞书多维表格完整链接' }]}
+        >
+          <Input placeholder="https://你的公司.feishu.cn/base/多维表格标识" spellCheck={false} />
+        </ActionForm.Item>
+        <ActionForm.Item
+          name="feishu_app_secret"
+          label="App Secret"
+          extra="已保存的 App Secret 不会显示；留空则继续使用。"
+        >
+          {/* Browsers fill in a saved password despite "off", but never a new one. */}
+          <Input.Password placeholder="需要更换时填写" autoComplete="new-password" />
+        </ActionForm.Item>
+        <ActionButton
+          uiRole="primary"
+          type="primary"
+          htmlType="submit"
+          icon={<SaveOutlined />}
+          aria-label="保存设置"
+        >
+          保存设置
+        </ActionButton>
+      </ActionForm>
+    </Card>
+  );
+}
+
+function ConnectionTitle() {
+  return (
+    <>
+      <div className="connection-title">
+        飞书连接
+        <ActionButton uiRole="normal" size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual()}>
+          查看飞书配置说明
+        </ActionButton>
+      </div>
+      <p className="connection-hints">
+        <strong>{MANUAL_NOTICE}</strong>
+        <span>{MANUAL_HINT}</span>
+      </p>
+    </>
+  );
+}
+
+/** What the form can show at once: the unsaved entry before what a screen has read. */
+function knownConnection(): Connection {
+  const stored = cachedCommandResult('settings.get');
+  const unsaved = readPageState(UNSAVED) as Connection | undefined;
+  return {
+    feishu_app_id: unsaved?.feishu_app_id ?? stored?.feishu_app_id,
+    feishu_base_url: unsaved?.feishu_base_url ?? stored?.feishu_base_url,
+  };
+}

@@ -1,0 +1,17 @@
+import { ColorThemeCard, DisplaySizeCard } from '../appearance/index.ts';
+import { CategorySyncCard } from './category-sync-card.tsx';
+import { FeishuConnectionForm } from './feishu-connection-form.tsx';
+import './settings.css';
+
+/** What holds for this machine and all its stores. */
+export function SettingsPage() {
+  return (
+    <div className="settings-column">
+      <CategorySyncCard />
+      <ColorThemeCard>
+        <DisplaySizeCard />
+      </ColorThemeCard>
+      <FeishuConnectionForm />
+    </div>
+  );
+}

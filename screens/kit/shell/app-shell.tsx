@@ -1,0 +1,120 @@
+import { lazy, Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { AppInfo } from '../../../contract/app.ts';
+import type { SharedDataConflict } from '../../../contract/events.ts';
+import { setActionPage } from '../actions/index.ts';
+import { RegionErrorBoundary } from '../region-boundary.tsx';
+import { SELECTED_PLAN, writeStored } from '../storage.ts';
+import { onWindowEvent } from '../window-events.ts';
+import { isPlanPage, NAV_ENTRIES } from './navigation.tsx';
+import { NavigationBar } from './navigation-bar.tsx';
+import { idle } from './on-demand.ts';
+import { PageHeader } from './page-header.tsx';
+import { PageRouter } from './page-router.tsx';
+import { IDLE_STATUS, nextStatus } from './status.ts';
+import { TopBar } from './top-bar.tsx';
+import { type Navigate, useNavigation } from './use-navigation.ts';
+
+// Most days it has nothing to say: the first page comes before it.
+const FeishuTemplatePanel = lazy(async () => {
+  await idle();
+  const { FeishuTemplatePanel } = await import('../settings/feishu-template-panel.tsx');
+  return { default: FeishuTemplatePanel };
+});
+
+/** The frame around every page. */
+export function AppShell({ appInfo }: { appInfo: AppInfo }) {
+  const { page, planMenuOpen, setPlanMenuOpen, planHandoff, leaveGuard, navigate } = useNavigation();
+  const status = useStatus();
+  useConflictDialogs();
+  useFeedbackTargets(navigate);
+
+  // The menu follows a click at once; the page before stays until the next one is ready.
+  const shownPage = useDeferredValue(page);
+  const content = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    setActionPage(shownPage);
+    content.current?.scrollTo(0, 0);
+  }, [shownPage]);
+
+  return (
+    <div className="app-shell">
+      <TopBar page={page} appInfo={appInfo} status={status} navigate={navigate} />
+      <NavigationBar
+        page={page}
+        navigate={navigate}
+        planMenuOpen={planMenuOpen}
+        setPlanMenuOpen={setPlanMenuOpen}
+      />
+      <progress
+        className="progress status-progress"
+        aria-label="当前任务进度"
+        max={100}
+        value={status.progress ?? 0}
+      />
+      <main
+        ref={content}
+        className={`content page-${shownPage}${isPlanPage(shownPage) ? ' page-new-product' : ''}`}
+        data-action-page={shownPage}
+        aria-busy={shownPage !== page}
+      >
+        <PageHeader page={shownPage} />
+        {/* What stays mounted on every page stands here, in this order: the product plan dialog, the task
+            commander, the template panel, the stores page from its first visit on. */}
+        {shownPage !== 'agent' && (
+          <RegionErrorBoundary region="飞书模板">
+            <Suspense>
+              <FeishuTemplatePanel expanded={shownPage === 'settings'} navigate={navigate} />
+            </Suspense>
+          </RegionErrorBoundary>
+        )}
+        <Suspense fallback={<div className="page-loading" role="status" aria-label="正在打开页面" />}>
+          <RegionErrorBoundary region={shownPage} resetKey={shownPage}>
+            <PageRouter
+              key={shownPage}
+              name={shownPage}
+              event={status}
+              navigate={navigate}
+              leaveGuard={leaveGuard}
+              appInfo={appInfo}
+              listingPlan={planHandoff}
+            />
+          </RegionErrorBoundary>
+        </Suspense>
+      </main>
+    </div>
+  );
+}
+
+/** The step that runs now, as the last event told it. */
+function useStatus() {
+  const [status, setStatus] = useState(IDLE_STATUS);
+  useEffect(() => window.listingApp.onEvent(event => setStatus(current => nextStatus(current, event))), []);
+  return status;
+}
+
+function useConflictDialogs() {
+  useEffect(
+    () =>
+      window.listingApp.onEvent(async event => {
+        if (event.type !== 'shared_data.conflict') return;
+        const { openConflictDialog } = await import('./shared-data-conflicts.tsx');
+        openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
+      }),
+    [],
+  );
+}
+
+/** Opens the page that the outcome of an action concerns. */
+function useFeedbackTargets(navigate: Navigate) {
+  useEffect(
+    () =>
+      onWindowEvent('action-feedback-open', ({ page, id }) => {
+        const wanted = page === 'sop' ? 'new-product' : page;
+        const entry = NAV_ENTRIES.find(({ key }) => key === wanted);
+        if (!entry) return;
+        if (entry.key === 'new-product' && id) writeStored(SELECTED_PLAN, id);
+        void navigate(entry.key);
+      }),
+    [navigate],
+  );
+}

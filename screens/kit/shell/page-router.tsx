@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import type { AppInfo } from '../../../contract/app.ts';
+import type { ProgressEvent } from '../../../contract/events.ts';
+import type { PageKey } from '../../../contract/pages.ts';
+import { HomePage } from '../home-page.tsx';
+import { onDemand } from './on-demand.ts';
+import { UpcomingPage } from './upcoming-page.tsx';
+import type { LeaveGuardSlot, Navigate, PlanHandoff } from './use-navigation.ts';
+
+const SettingsPage = onDemand(async () => (await import('../settings/settings-page.tsx')).SettingsPage);
+
+/** What the shell hands to the page on show. */
+export interface ShellProps {
+  event: ProgressEvent;
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+  appInfo: AppInfo;
+  listingPlan: PlanHandoff | null;
+}
+
+const PLAN = upcoming(
+  'new-product',
+  '在这里把一个商品从资料、文案、图片到核对整理成完整方案，采用后直接进入商品填写。',
+);
+const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会列出步骤，经你确认后逐步执行。');
+
+const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
+  home: ({ event }) => <HomePage event={event} />,
+  stores: upcoming('stores', '查看全部店铺、整理分组，并逐店核对登录状态。'),
+  'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
+  'new-product': PLAN,
+  'plan-basic': PLAN,
+  'plan-copy': PLAN,
+  'plan-images': PLAN,
+  'plan-check': PLAN,
+  builder: upcoming('builder', '填写标题、规格、价格与属性，按店铺检查后创建上架任务。'),
+  tasks: upcoming('tasks', '按日期查看待上架商品，预检后批量发布，也可以定时上架。'),
+  materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
+  runs: upcoming('runs', '按店铺、日期和结果查询每次上架，失败的会说明原因。'),
+  marketing: upcoming('marketing', '为多家店铺配置优惠与活动方案，检查通过后一次派发。'),
+  agent: ASSISTANT,
+  commander: ASSISTANT,
+  'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),
+  settings: () => <SettingsPage />,
+  version: upcoming('version', '查看当前版本与更新说明，下载并安装新版本。'),
+};
+
+/** The page that belongs to a key. One that nobody knows shows the settings. */
+export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
+  return (PAGES[name] ?? PAGES.settings)(shell);
+}
+
+function upcoming(page: PageKey, purpose: string) {
+  return () => <UpcomingPage page={page} purpose={purpose} />;
+}

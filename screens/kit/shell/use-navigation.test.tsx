@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { afterEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { type Destination, type PlanHandoff, useNavigation } from './use-navigation.ts';
+
+Object.assign(window, { listingApp: { invoke: async () => null } });
+
+let shell: ReturnType<typeof useNavigation>;
+function Shell() {
+  shell = useNavigation();
+  return null;
+}
+
+let root: Root;
+async function start(storedPlanPage: string | null) {
+  localStorage.clear();
+  if (storedPlanPage) localStorage.setItem('sop.plan.page', storedPlanPage);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Shell />));
+}
+afterEach(() => act(async () => root.unmount()));
+
+const go = (to: Destination, handoff?: PlanHandoff) => act(() => shell.navigate(to, handoff));
+const state = () => [shell.page, shell.planMenuOpen, localStorage.getItem('sop.plan.page')];
+
+test('the window starts where the plan was left, else at home', async () => {
+  for (const [stored, expected] of [
+    [null, ['home', false, null]],
+    ['plan-images', ['plan-images', true, 'plan-images']],
+    ['plan', ['plan-basic', true, 'plan-basic']],
+    ['plan-typo', ['home', false, 'plan-typo']],
+  ] as const) {
+    await start(stored);
+    assert.deepEqual(state(), expected);
+  }
+});
+
+test('other names of a page lead to it, and only a plan section is remembered', async () => {
+  await start(null);
+  for (const alias of ['new-product', 'sop', 'plan'] as const) {
+    await go('home');
+    assert.deepEqual(state(), ['home', false, null]);
+    await go(alias);
+    assert.deepEqual(state(), ['plan-basic', true, 'plan-basic']);
+  }
+  await go('commander');
+  assert.deepEqual(state(), ['agent', false, null]);
+});
+
+test('a page that does not let go stays, and its guard ends with it', async () => {
+  const toast = mock.method(message, 'error', () => {});
+  await start('plan-copy');
+  let calls = 0;
+  const refusals = [
+    () => false,
+    async () => {
+      throw new Error('方案还没有保存');
+    },
+  ];
+  for (const refuse of refusals) {
+    shell.leaveGuard.current = refuse;
+    assert.equal(await go('home'), false);
+    assert.deepEqual(state(), ['plan-copy', true, 'plan-copy']);
+  }
+  assert.deepEqual(
+    toast.mock.calls.map(call => call.arguments),
+    [['方案还没有保存']],
+  );
+  shell.leaveGuard.current = () => {
+    calls += 1;
+  };
+  assert.equal(await go('plan-copy'), true);
+  assert.equal(calls, 0);
+  assert.equal(await go('marketing'), true);
+  assert.equal(await go('home'), true);
+  assert.equal(calls, 1);
+});
+
+test('a plan reaches the builder once', async () => {
+  await start(null);
+  const plan = { product_plan_id: 'p', frozen_version_id: 'v', target_platform: '拼多多' };
+  await go('builder', plan);
+  await go('home');
+  assert.equal(shell.planHandoff, plan);
+  await go('builder');
+  assert.equal(shell.planHandoff, null);
+});

@@ -1,0 +1,20 @@
+import { message } from 'antd';
+import { createRoot } from 'react-dom/client';
+import { ThemeProvider } from './kit/appearance/theme-provider.tsx';
+import { AppRoot } from './kit/shell/app-root.tsx';
+import { loadWhenIdle } from './kit/shell/on-demand.ts';
+import './kit/styles/palette.css';
+import './kit/styles/controls.css';
+import './kit/styles/document.css';
+import './kit/styles/top-bar.css';
+import './kit/styles/navigation.css';
+import './kit/styles/page.css';
+
+message.config({ duration: 6, maxCount: 4 });
+
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <ThemeProvider>
+    <AppRoot />
+  </ThemeProvider>,
+);
+void loadWhenIdle();

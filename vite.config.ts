@@ -1,0 +1,40 @@
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import { defineConfig, type Plugin } from 'vite';
+import { DEFAULT_PALETTE, PALETTE_TABLE } from './screens/kit/appearance/palettes.ts';
+
+/** The page lies in the program and is served from one origin without a server: its addresses are relative. */
+export default defineConfig({
+  root: fileURLToPath(new URL('screens', import.meta.url)),
+  base: './',
+  plugins: [react(), frameColors()],
+  resolve: { alias: { 'antd/locale': 'antd/es/locale' } },
+  build: {
+    outDir: '../dist-web',
+    emptyOutDir: true,
+    target: 'chrome120',
+    modulePreload: { polyfill: false },
+    rolldownOptions: {
+      // Who needs one control of the kit does not bring the others along.
+      treeshake: {
+        moduleSideEffects: [{ test: /\/screens\/kit\/.+\.tsx?$|\/@rc-component\//, sideEffects: false }],
+      },
+    },
+  },
+});
+
+/** Writes the colours of the frame into the page itself, so that its first paint already has them. */
+function frameColors(): Plugin {
+  const rule = (selector: string, palette: keyof typeof PALETTE_TABLE) => {
+    const { sideBg, pageBg } = PALETTE_TABLE[palette].colors;
+    return `${selector}{background:linear-gradient(${sideBg} 80px,${pageBg} 80px)}`;
+  };
+  const palettes = Object.keys(PALETTE_TABLE) as (keyof typeof PALETTE_TABLE)[];
+  const rules = palettes.map(palette => rule(`html[data-appearance=${palette}]`, palette));
+  return {
+    name: 'frame-colors',
+    transformIndexHtml: () => [
+      { tag: 'style', children: [rule('html', DEFAULT_PALETTE), ...rules].join('\n'), injectTo: 'head' },
+    ],
+  };
+}
