@@ -35,7 +35,8 @@ export function servePageFiles(screens: string, root: string): (path: string) =>
 }
 
 async function screenFile(screens: string, path: string): Promise<Served> {
-  const file = path === '/' ? join(screens, 'index.html') : insideFolder(screens, decodeURIComponent(path.slice(1)));
+  const file =
+    path === '/' ? join(screens, 'index.html') : insideFolder(screens, decodeURIComponent(path.slice(1)));
   return serve(file, PAGE_TYPES);
 }
 

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { APP_TITLE } from '../contract/app.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
+import packageRecord from '../package.json' with { type: 'json' };
 import { type MainWindow, openDesktop, PAGE_ORIGIN } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
-import packageRecord from '../package.json' with { type: 'json' };
 import { unopened, unopenedMessages } from './collaborators.ts';
 import { openFeishuHelp } from './feishu-help.ts';
 import { servePageFiles } from './page-files.ts';
@@ -81,7 +81,9 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
 
   window = await desktop.openMainWindow({
     title: APP_TITLE,
-    fixedTitle: existsSync(join(root, 'marketing-test-mode.json')) ? `${APP_TITLE} · 单店营销测试版` : undefined,
+    fixedTitle: existsSync(join(root, 'marketing-test-mode.json'))
+      ? `${APP_TITLE} · 单店营销测试版`
+      : undefined,
     width: 1360,
     height: 860,
     minWidth: 1080,

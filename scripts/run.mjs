@@ -25,6 +25,9 @@ if (!existsSync(node) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== l
   writeFileSync(stamp, lock);
 }
 
+// What Node makes of the sources is kept from run to run, which spares every start a noticeable time.
+process.env.NODE_COMPILE_CACHE ??= `${root}node_modules/.cache/node`;
+
 const [script, ...options] = process.argv.slice(2);
 const child = spawn(node, [`${root}scripts/${script}.ts`, ...options], { cwd: root, stdio: 'inherit' });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));

@@ -37,7 +37,7 @@ const results: boolean[] =
     : await Promise.all([
         types('tsconfig.node.json'),
         types('tsconfig.page.json'),
-        types('tsconfig.page-tests.json'),
+        types('tsconfig.tests.json'),
         run('lint and format', [tool('@biomejs/biome/bin/biome'), 'ci']),
       ]);
 if (ofModules.length > 0) results.push(await run('modules', ['--test', ...ofModules]));

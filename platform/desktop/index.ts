@@ -1,4 +1,40 @@
 import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
+import { dialogsOf } from './dialogs.ts';
+import { openDocumentWindow, openWithSystem } from './documents.ts';
+import { draw } from './drawing.ts';
+import { openFirstWindow, showStart } from './first-window.ts';
+import { openMainWindow } from './main-window.ts';
+import type { Question } from './page-messages.ts';
+
+export { findBrowser } from './browser.ts';
+export { PAGE_ORIGIN } from './first-window.ts';
+export { pageOf } from './main-window.ts';
+export type { BridgeHost, Question } from './page-messages.ts';
+
+/** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
+export function openDesktop(options: DesktopOptions): Desktop {
+  const first = openFirstWindow(options.profile);
+  let pageIsReady = false;
+  const waiting = first.then(window => (pageIsReady ? undefined : showStart(window, options)));
+  // Whatever needs the window tells why there is none.
+  waiting.catch(() => {});
+
+  return {
+    async openMainWindow(options) {
+      pageIsReady = true;
+      await waiting;
+      return openMainWindow(await first, options);
+    },
+    openDocumentWindow: async document => openDocumentWindow(await first, document),
+    openWithSystem,
+    ...dialogsOf(first),
+    draw: async drawing => draw(await first, drawing),
+    async close() {
+      const window = await first.catch(() => undefined);
+      await window?.end();
+    },
+  };
+}
 
 /**
  * The desktop under the program. There is no framework beneath it: windows are those of the installed
@@ -7,7 +43,7 @@ import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
 export interface Desktop {
   openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
   /** A window of its own that shows one local file and goes nowhere else. */
-  openDocumentWindow(options: { title: string; path: string; width: number; height: number }): Promise<void>;
+  openDocumentWindow(document: DocumentWindow): Promise<void>;
   /** Hands a file to the program that the system opens it with. Rejects when there is none. */
   openWithSystem(path: string): Promise<void>;
   /** The chosen paths, or null when the dialog was cancelled. */
@@ -20,6 +56,22 @@ export interface Desktop {
   draw(drawing: Drawing): Promise<string>;
   /** Closes every window and ends the browser. */
   close(): Promise<void>;
+}
+
+export interface DesktopOptions {
+  /** The folder of the browser's own files. */
+  profile: string;
+  /** What the window shows until the program has a page for it. */
+  title: string;
+  background: string;
+}
+
+export interface DocumentWindow {
+  title: string;
+  /** Of a PDF file. */
+  path: string;
+  width: number;
+  height: number;
 }
 
 export interface FileFilter {
@@ -40,14 +92,8 @@ export interface SaveTargetOptions {
   filters?: readonly FileFilter[];
 }
 
-export interface Question {
-  title: string;
-  message: string;
-  detail?: string;
-  buttons: readonly [string, ...string[]];
-}
-
 export interface Drawing {
+  /** Of the picture, and of the page that it is drawn on. */
   width: number;
   height: number;
   /** Source text of a function of one JSON argument that answers with a PNG data URL, or a promise of one. */
@@ -83,13 +129,6 @@ export interface MainWindowOptions {
   bridgeSettings: unknown;
   /** Answers what the page's main frame sends. A rejection reaches the page as an error with the same message. */
   onCommand(message: unknown): Promise<unknown>;
-}
-
-/** The bridge function's argument: its way to the host, which the page itself never sees. */
-export interface BridgeHost<Settings> {
-  settings: Settings;
-  send(message: unknown): Promise<unknown>;
-  receive<C extends EventChannel>(listener: (channel: C, message: ChannelMessages[C]) => void): void;
 }
 
 export interface WindowEvents {

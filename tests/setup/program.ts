@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { findPaths, ensureLocalPaths } from '../../host/paths.ts';
+import { ensureLocalPaths, findPaths } from '../../host/paths.ts';
 import { type Host, startHost } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
 
@@ -32,8 +32,7 @@ export async function openProgram(root = projectFolder()): Promise<OpenProgram> 
     ...host,
     root,
     log: () => readFileSync(join(logs, 'startup.log'), 'utf8'),
-    script: switches =>
-      writeFileSync(join(root, 'runtime', 'sidecar-script.json'), JSON.stringify(switches)),
+    script: switches => writeFileSync(join(root, 'runtime', 'sidecar-script.json'), JSON.stringify(switches)),
     async end() {
       host.close();
       await host.ended;

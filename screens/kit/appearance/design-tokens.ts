@@ -53,6 +53,12 @@ export function designTokens(colors: ColorSet, { thinLine, raised }: Shades): Th
         rowHoverBg: colors.panel,
       },
       Card: { colorBgContainer: colors.panel },
+      // Plain news is no failure, even where the palette's main colour is red.
+      Alert: {
+        colorInfo: colors.statusRunFg,
+        colorInfoBg: colors.statusRunBg,
+        colorInfoBorder: 'transparent',
+      },
     },
   };
 }

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { startBrowser } from '../platform/desktop/browser.ts';
+import { projectFolder } from '../tests/setup/program.ts';
+import { medianRatio } from './median-ratio.ts';
+
+const HOME = fileURLToPath(new URL('./open-home.ts', import.meta.url));
+const STATIC_PAGE = 'data:text/html,<!doctype html><title>Static</title><h1>Static</h1>';
+
+/** From the program's start to a usable home page, against the same browser opening a static page. */
+export async function startFigure(): Promise<number> {
+  const root = projectFolder();
+  const profile = join(root, 'static-profile');
+  mkdirSync(profile);
+  try {
+    // The first start of a profile sets it up and is none that a seller sees twice.
+    await openHome(root);
+    await openStaticPage(profile);
+    return await medianRatio(
+      9,
+      () => openHome(root),
+      () => openStaticPage(profile),
+    );
+  } finally {
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function openHome(root: string): Promise<number> {
+  const began = performance.now();
+  const program = spawn(process.execPath, [HOME, root], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(program.stdout, 'data');
+  const took = performance.now() - began;
+  await once(program, 'exit');
+  return took;
+}
+
+async function openStaticPage(profile: string): Promise<number> {
+  const began = performance.now();
+  const { browser, end } = await startBrowser(profile, STATIC_PAGE);
+  const target = await browser.waitForTarget(target => target.type() === 'page');
+  const page = await target.page();
+  await page?.waitForSelector('h1');
+  const took = performance.now() - began;
+  await end();
+  return took;
+}

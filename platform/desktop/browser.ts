@@ -1,0 +1,118 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Browser } from 'puppeteer-core';
+import type { System } from '../system.ts';
+import { openPipe, type Pipe } from './pipe.ts';
+
+/** Below the program folders of Windows, in the order in which they are tried. */
+const WINDOWS_BROWSERS = [
+  'Microsoft/Edge/Application/msedge.exe',
+  'Google/Chrome/Application/chrome.exe',
+  'Chromium/Application/chrome.exe',
+];
+const WINDOWS_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'];
+
+const OTHER_BROWSERS = [
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'google-chrome',
+  'google-chrome-stable',
+  'chromium',
+  'chromium-browser',
+];
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--enable-unsafe-extension-debugging',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--password-store=basic',
+  // The windows live on what the program hands them. A proxy that nobody answers for keeps the rest away,
+  // and leaves loopback to a developer.
+  '--proxy-server=127.0.0.1:9',
+];
+
+/** Root can't have the sandbox; the second switch spares it the warning about that in every window. */
+const ROOT_SWITCHES = ['--no-sandbox', '--test-type'];
+
+/** How long the browser may take to end by itself. */
+const END_MS = 5000;
+
+export interface BrowserProcess {
+  pipe: Pipe;
+  /** The same browser in the hands of Puppeteer. */
+  puppeteer(): Promise<Browser>;
+  /** Ends the browser and waits until nothing of it is left. */
+  end(): Promise<void>;
+}
+
+/** The browser whose windows the program uses. One is never downloaded: the seller is told how to get it. */
+export function findBrowser({ platform, env }: System = process): string {
+  const chosen = env.VENDARA_BROWSER;
+  if (chosen) {
+    if (existsSync(chosen)) return chosen;
+    throw new Error(`VENDARA_BROWSER 指定的浏览器不存在：${chosen}`);
+  }
+  const windows = platform === 'win32';
+  const folders = windows ? WINDOWS_FOLDERS.map(name => env[name]) : env.PATH?.split(delimiter);
+  for (const browser of windows ? WINDOWS_BROWSERS : OTHER_BROWSERS) {
+    for (const folder of folders ?? []) {
+      const path = folder && join(folder, browser);
+      if (path && existsSync(path)) return path;
+    }
+  }
+  const command = windows ? 'winget install Microsoft.Edge' : 'sudo apt-get install chromium';
+  throw new Error(`没有找到 Edge、Chrome 或 Chromium 浏览器，请先运行“${command}”安装`);
+}
+
+/** Starts the browser with one window at the address. It ends when this process does: the pipe goes with it. */
+export function launchBrowser(profile: string, address: string): BrowserProcess {
+  if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+    throw new Error('没有可用的图形桌面，请在桌面环境中启动（需要设置 DISPLAY）');
+  }
+  const root = process.getuid?.() === 0;
+  const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : [])];
+  const child = spawn(findBrowser(), [...switches, `--app=${address}`], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const ended = new Promise<void>(resolve => {
+    child.on('exit', () => resolve());
+    child.on('error', () => resolve());
+  });
+  const pipe = openPipe(child);
+  let connected: Promise<Browser> | undefined;
+
+  return {
+    pipe,
+    puppeteer() {
+      connected ??= connect(pipe);
+      return connected;
+    },
+    async end() {
+      const late = setTimeout(() => child.kill('SIGKILL'), END_MS);
+      await pipe.browser.send('Browser.close').catch(() => {});
+      await ended;
+      clearTimeout(late);
+    },
+  };
+}
+
+async function connect(pipe: Pipe): Promise<Browser> {
+  const [{ default: puppeteer }, transport] = await Promise.all([import('puppeteer-core'), pipe.share()]);
+  return puppeteer.connect({ transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false });
+}
+
+/** A browser for Puppeteer alone. */
+export async function startBrowser(
+  profile: string,
+  address: string,
+): Promise<{ browser: Browser; end: BrowserProcess['end'] }> {
+  const { puppeteer, end } = launchBrowser(profile, address);
+  return { browser: await puppeteer(), end };
+}

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { pageOf } from './index.ts';
+import { testDesktop, testWindow } from './test-desktop.ts';
+
+const folder = mkdtempSync(join(tmpdir(), '素材-'));
+after(() => rmSync(folder, { recursive: true }));
+const images = ['主图 "1".png', '2.jpg'].map(name => join(folder, name));
+for (const image of images) writeFileSync(image, '');
+mkdirSync(join(folder, '空文件夹'));
+process.env.HOME = folder;
+
+const desktop = testDesktop();
+const page = await pageOf(await testWindow(desktop));
+const question = { title: '删除草稿', message: '要删除草稿吗？', buttons: ['取消', '删除'] } as const;
+
+/** The dialog that is open or about to open. */
+async function dialog(): Promise<Page> {
+  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
+  const opened = await target.page();
+  assert.ok(opened);
+  await opened.waitForSelector('button');
+  return opened;
+}
+
+async function press(dialog: Page, label: string): Promise<void> {
+  await dialog.locator(`::-p-xpath(//button[.="${label}"])`).click();
+}
+
+test('chosen files come with their real paths, a cancelled choice as null', async () => {
+  const filters = [{ name: '图片', extensions: ['png', 'jpg'] }];
+  for (const chosen of [images, null]) {
+    const opened = page.waitForFileChooser();
+    const answer = desktop.chooseFiles({ title: '选择图片', filters, multiple: true });
+    const chooser = await opened;
+    await (chosen ? chooser.accept(chosen) : chooser.cancel());
+    assert.deepEqual(await answer, chosen);
+  }
+});
+
+test('a question is answered by its buttons and keys; whoever avoids it gets the first button', async () => {
+  const ways: [string, (dialog: Page) => Promise<unknown>, number][] = [
+    ['second button', dialog => press(dialog, '删除'), 1],
+    ['Enter', dialog => dialog.keyboard.down('Enter'), 0],
+    ['Escape', dialog => dialog.keyboard.down('Escape'), 0],
+    ['closed', dialog => dialog.close(), 0],
+  ];
+  for (const [name, act, index] of ways) {
+    const answer = desktop.ask(question);
+    await act(await dialog());
+    assert.equal(await answer, index, name);
+  }
+});
+
+test('a second dialog waits for the first, and the page for both', async () => {
+  const answers = [desktop.ask(question), desktop.ask({ ...question, title: '第二个' })];
+  const first = await dialog();
+  assert.equal(await first.title(), '删除草稿');
+  assert.equal((await page.browser().pages()).length, 2);
+  assert.equal(await page.evaluate(`document.elementFromPoint(50, 50).localName`), 'dialog');
+  await press(first, '删除');
+  assert.equal(await answers[0], 1);
+  const second = await dialog();
+  assert.equal(await second.title(), '第二个');
+  await press(second, '取消');
+  assert.equal(await answers[1], 0);
+  assert.equal(await page.evaluate(`document.querySelector('dialog')`), null);
+});
+
+const places = { skip: process.platform === 'win32' && 'Windows has dialogs of its own' };
+
+test('an empty folder can be chosen, and a choice be cancelled', places, async () => {
+  const answer = desktop.chooseFolder({ title: '选择素材文件夹' });
+  await press(await dialog(), '空文件夹');
+  await press(await dialog(), '选择此文件夹');
+  assert.equal(await answer, join(folder, '空文件夹'));
+
+  const cancelled = desktop.chooseFolder({ title: '选择素材文件夹' });
+  await press(await dialog(), '取消');
+  assert.equal(await cancelled, null);
+});
+
+test(
+  'a file is saved under its extension, and replaced only when the seller says so again',
+  places,
+  async () => {
+    writeFileSync(join(folder, '记录.csv'), '');
+    const filters = [{ name: '表格', extensions: ['csv'] }];
+    const answer = desktop.chooseSaveTarget({ title: '导出', suggestedName: '记录', filters });
+    const window = await dialog();
+    await press(window, '保存');
+    await window.locator('::-p-text(已有同名文件)').wait();
+    await press(window, '保存');
+    assert.equal(await answer, join(folder, '记录.csv'));
+  },
+);

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import sharp from 'sharp';
+import { testDesktop } from './test-desktop.ts';
+
+const desktop = testDesktop();
+
+/** Fills the page with one colour. */
+const FILL = `async color => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: innerWidth, height: innerHeight });
+  const pen = canvas.getContext('2d');
+  pen.fillStyle = color;
+  pen.fillRect(0, 0, innerWidth, innerHeight);
+  return canvas.toDataURL();
+}`;
+
+test('drawings come out in their size, several at a time', async () => {
+  const wanted = [
+    { argument: '#ff0000', width: 1024, height: 1024, pixel: [255, 0, 0] },
+    { argument: '#00ff00', width: 750, height: 1000, pixel: [0, 255, 0] },
+    { argument: '#0000ff', width: 1, height: 1, pixel: [0, 0, 255] },
+  ];
+  const pictures = await Promise.all(wanted.map(drawing => desktop.draw({ ...drawing, script: FILL })));
+  for (const [index, picture] of pictures.entries()) {
+    const bytes = Buffer.from(picture.split(',')[1] ?? '', 'base64');
+    const { data, info } = await sharp(bytes).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+    const { width, height, pixel } = wanted[index] ?? assert.fail();
+    assert.deepEqual([info.width, info.height, ...data.subarray(-3)], [width, height, ...pixel]);
+  }
+});
+
+test('a drawing that fails says why', async () => {
+  const size = { width: 10, height: 10, argument: null };
+  const failures: [string, RegExp][] = [
+    [`() => { throw new Error('缺少图片'); }`, /^图片绘制失败：缺少图片$/],
+    ['() => {', /图片绘制失败：SyntaxError/],
+    [`() => 'data:text/plain,'`, /没有得到PNG图片/],
+    [`() => document.createElement('canvas').toDataURL()`, /尺寸应为 10×10，得到 300×150/],
+    [`() => fetch('http://127.0.0.1/')`, /Failed to fetch/],
+  ];
+  for (const [script, message] of failures)
+    await assert.rejects(desktop.draw({ ...size, script }), { message });
+  for (const script of ['() => { for (;;); }', '() => new Promise(() => {})']) {
+    await assert.rejects(desktop.draw({ ...size, script, timeout: 200 }), { message: '图片绘制超时' });
+  }
+});

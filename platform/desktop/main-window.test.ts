@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type MainWindow, pageOf } from './index.ts';
+import { testDesktop, testWindow } from './test-desktop.ts';
+
+const commands: Record<string, () => Promise<unknown>> = {
+  nothing: async () => undefined,
+  none: async () => null,
+  text: async () => '夏季"连衣裙"\u2028</script>',
+  // The odd start puts a pair of surrogates across every border between two pieces.
+  large: async () => ({ __proto__: null, text: `x${'👗'.repeat(1_000_000)}` }),
+  broken: () => Promise.reject(new Error('店铺不存在')),
+  circular: async () => {
+    const record: Record<string, unknown> = {};
+    record.self = record;
+    return record;
+  },
+};
+
+const desktop = testDesktop();
+const window: MainWindow = await testWindow(desktop, {
+  fixedTitle: 'Vendara · 测试',
+  onCommand: async message => {
+    const { type, payload } = message as { type: string; payload: unknown };
+    return type === 'echo' ? payload : commands[type]?.();
+  },
+});
+const page: Page = await pageOf(window);
+const session = await page.createCDPSession();
+const { windowId } = await session.send('Browser.getWindowForTarget');
+
+async function bounds() {
+  const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+  return [bounds.windowState, bounds.width, bounds.height];
+}
+
+async function until(condition: () => Promise<boolean> | boolean): Promise<void> {
+  for (let tries = 0; tries < 100; tries++) {
+    if (await condition()) return;
+    await sleep(50);
+  }
+  assert.fail('It never came to pass');
+}
+
+test('a command is answered with what the host said, whatever its size', async () => {
+  assert.deepEqual(
+    await page.evaluate(`Promise.all([
+      host.send({ type: 'nothing' }).then(result => result === undefined),
+      host.send({ type: 'none' }),
+      host.send({ type: 'text' }),
+      host.send({ type: 'broken' }).catch(error => error.message),
+      host.send({ type: 'circular' }).catch(error => error instanceof Error),
+      host.send({ type: 'large' }).then(({ text }) => text === 'x' + '👗'.repeat(1_000_000)),
+    ])`),
+    [true, null, '夏季"连衣裙"\u2028</script>', '店铺不存在', true, true],
+  );
+  const sent = `'x' + '👗'.repeat(1_000_000)`;
+  assert.equal(
+    await page.evaluate(`host.send({ type: 'echo', payload: ${sent} }).then(text => text === ${sent})`),
+    true,
+  );
+});
+
+test('messages arrive in their order, also after a reload', async () => {
+  await page.reload();
+  await page.evaluate('window.got = []; host.receive((channel, { percent }) => got.push(channel, percent))');
+  for (const percent of [80, 85, 90]) window.post('window:display', { percent, zoomFactor: 1 });
+  await until(() => page.evaluate('got.length === 6') as Promise<boolean>);
+  assert.equal(await page.evaluate('got.join()'), 'window:display,80,window:display,85,window:display,90');
+});
+
+test('nothing of the way to the host lies about, neither in the page nor in its frames', async () => {
+  const leftovers = await page.evaluate(`{
+    const frame = document.createElement('iframe');
+    document.body.append(frame);
+    const names = [window, frames[0], frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
+    names.filter(name => name.startsWith('vendara') || name === 'reportResized');
+  }`);
+  assert.deepEqual(leftovers, []);
+});
+
+test('the window stays at its page and opens no other', async () => {
+  const attempts = [
+    `location.href = 'https://example.com/'`,
+    `location.href = 'about:blank'`,
+    `location.href = '/other'`,
+    `location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`,
+    `Object.assign(document.createElement('a'), { href: 'data:,x', download: 'x.txt' }).click()`,
+    `document.body.append(Object.assign(document.createElement('form'), { action: 'https://example.com/' }));
+     document.querySelector('form').submit()`,
+  ];
+  await page.evaluate('window.kept = true');
+  for (const attempt of attempts) {
+    await page.evaluate(`${attempt}; 0`);
+    await sleep(100);
+    assert.equal(await page.evaluate('kept && location.href'), 'https://vendara/', attempt);
+  }
+  await session.send('Runtime.evaluate', {
+    expression: `window.other = open('about:blank'); 0`,
+    userGesture: true,
+  });
+  await until(() => page.evaluate('other.closed') as Promise<boolean>);
+});
+
+test('the page reaches no server, unless it comes from a developer on this machine', async () => {
+  const asked: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    response
+      .setHeader('Access-Control-Allow-Origin', '*')
+      .setHeader('Content-Type', 'text/html')
+      .end('<p>dev');
+  });
+  server.on('upgrade', ({ url = '' }, socket) => {
+    asked.push(url);
+    socket.destroy();
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const reach = `Promise.allSettled([
+    fetch('http://127.0.0.1:${port}/data'),
+    new Promise(resolve => { new WebSocket('ws://127.0.0.1:${port}/socket').onerror = resolve; }),
+  ]).then(([{ status }]) => status)`;
+
+  assert.equal(await page.evaluate(reach), 'rejected');
+  assert.equal(asked.length, 0);
+
+  const developing = await pageOf(await testWindow(testDesktop(), { address: `http://127.0.0.1:${port}/` }));
+  assert.equal(await developing.evaluate(reach), 'fulfilled');
+  assert.equal(await developing.evaluate(`fetch('https://example.com/').catch(() => 'refused')`), 'refused');
+  assert.equal(await developing.evaluate(`host.send('from there')`), 'from there');
+  assert.ok(asked.includes('/data') && asked.includes('/socket'));
+});
+
+test('a fixed title stays, whatever the page sets', async () => {
+  await page.evaluate(`document.title = 'other'`);
+  await page.evaluate(`document.querySelector('title').textContent = 'another'`);
+  assert.equal(await page.title(), 'Vendara · 测试');
+});
+
+test('the window starts out maximised, has its size when restored, and never stays too small', async () => {
+  let resized = 0;
+  window.on('resized', () => resized++);
+  assert.equal((await bounds())[0], 'maximized');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  await until(async () => `${await bounds()}` === 'normal,1000,700');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 600, height: 600 } });
+  await until(async () => `${await bounds()}` === 'normal,800,600');
+  assert.ok(resized >= 2);
+});
+
+test('a minimised window comes back to the front', async () => {
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  await until(() => page.evaluate('document.hidden') as Promise<boolean>);
+  await window.focus();
+  await until(() => page.evaluate('!document.hidden && document.hasFocus()') as Promise<boolean>);
+});
+
+test('the page keeps its display size from load to load', async () => {
+  await window.setZoomFactor(0.85);
+  assert.equal(await window.zoomFactor(), 0.85);
+  await page.reload();
+  assert.equal(await window.zoomFactor(), 0.85);
+  await window.setZoomFactor(1);
+  assert.equal(await window.zoomFactor(), 1);
+});
+
+test('the colours of the frame outlive a reload', async () => {
+  await window.setFrameColors({ background: '#031416', symbols: '#e8f5ff' });
+  await page.reload();
+  await until(
+    async () =>
+      (await page.evaluate(`document.querySelector('meta[name=theme-color]')?.content`)) === '#031416',
+  );
+});
+
+test('the seller closes the window: the host hears it once, and what it still sends is dropped', async () => {
+  let closed = 0;
+  window.on('closed', () => closed++);
+  await session.send('Page.close').catch(() => {});
+  await until(() => window.closed);
+  window.post('window:display', { percent: 80, zoomFactor: 1 });
+  await desktop.close();
+  assert.equal(closed, 1);
+});

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import type { Pipe, Session } from './pipe.ts';
+
+/** The browser's pages. Only the program opens any: every other one is closed as soon as it appears. */
+export interface Pages {
+  /** The one that the browser started with. */
+  first: OpenPage;
+  /** Runs what opens a page at the address that it is given. */
+  open(opener: (address: string) => Promise<unknown>): Promise<OpenPage>;
+  /** Opens a page that nobody sees. */
+  openHidden(): Promise<OpenPage>;
+}
+
+export interface OpenPage {
+  session: Session;
+  /** The main frame keeps its name from document to document. */
+  frame: string;
+  /** Closes the page even while its script hangs. */
+  close(): Promise<void>;
+  /** Whoever closed it. */
+  onClosed(listener: () => void): void;
+}
+
+export async function watchPages({ browser, session, closed }: Pipe): Promise<Pages> {
+  const first = Promise.withResolvers<OpenPage>();
+  const expected = new Map<string, (page: OpenPage) => void>();
+  const unknown = new Map<string, OpenPage>();
+  let started = false;
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
+    if (type !== 'page') return;
+    const page = openPage(targetId, sessionId);
+    if (!started) first.resolve(page);
+    else if (expected.size === 0) page.close().catch(() => {});
+    else unknown.set(targetId, page);
+    started = true;
+  });
+  // A page has its address only a moment after it has been opened.
+  browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
+    const page = unknown.get(targetId);
+    if (!page || url === '') return;
+    unknown.delete(targetId);
+    const take = expected.get(url);
+    if (take) take(page);
+    else page.close().catch(() => {});
+  });
+
+  function openPage(frame: string, sessionId: string): OpenPage {
+    return {
+      session: session(sessionId),
+      frame,
+      async close() {
+        await browser.send('Target.closeTarget', { targetId: frame });
+      },
+      onClosed(listener) {
+        void closed.then(listener);
+        browser.on('Target.targetDestroyed', ({ targetId }) => {
+          if (targetId === frame) listener();
+        });
+      },
+    };
+  }
+
+  const filter = [{ type: 'page' }];
+  await Promise.all([
+    browser.send('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [...filter, { type: 'service_worker' }],
+    }),
+    browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter,
+    }),
+  ]);
+  return {
+    first: await first.promise,
+    async open(opener) {
+      const address = `about:blank#${randomUUID()}`;
+      const opened = Promise.withResolvers<OpenPage>();
+      expected.set(address, opened.resolve);
+      try {
+        await opener(address);
+        return await opened.promise;
+      } finally {
+        expected.delete(address);
+      }
+    },
+    async openHidden() {
+      const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true });
+      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+      return openPage(targetId, sessionId);
+    },
+  };
+}

@@ -1,0 +1,132 @@
+import type { ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import type { CDPEvents, CDPSession, ConnectionTransport } from 'puppeteer-core';
+
+/** The browser's debugging pipe. It is spoken to directly: Puppeteer takes its time, and the seller waits. */
+export interface Pipe {
+  /** The browser itself. It answers as soon as it has come up. */
+  browser: Session;
+  /** One of its pages, by the name that attaching to it has given. */
+  session(id: string): Session;
+  /** Settles when the browser has ended. */
+  closed: Promise<void>;
+  /** The same pipe for Puppeteer, which has sessions of its own. */
+  share(): Promise<ConnectionTransport>;
+}
+
+export interface Session {
+  send: CDPSession['send'];
+  on<E extends keyof CDPEvents>(event: E, listener: (details: CDPEvents[E]) => void): void;
+}
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method: string;
+  params: { sessionId: string };
+  result?: unknown;
+  error?: { message: string };
+}
+
+interface Command {
+  sessionId: string | undefined;
+  answer: PromiseWithResolvers<unknown>;
+}
+
+/** Puppeteer counts its commands from one. */
+const FIRST_COMMAND = 1_000_000_000;
+
+const GONE = '软件窗口已关闭';
+
+export function openPipe(child: ChildProcess): Pipe {
+  const [, , , input, output] = child.stdio as [null, null, null, Writable, Readable];
+  const commands = new Map<number, Command>();
+  const sessions = new Map<string | undefined, EventEmitter>();
+  const closed = Promise.withResolvers<void>();
+  let guest: { sessionId: string; transport: ConnectionTransport } | undefined;
+  let last = FIRST_COMMAND;
+
+  function write(message: object): void {
+    input.write(`${JSON.stringify(message)}\0`);
+  }
+
+  function session(sessionId?: string): Session {
+    const events = new EventEmitter();
+    sessions.set(sessionId, events);
+    async function send(method: string, params?: unknown): Promise<unknown> {
+      if (!sessions.has(sessionId)) throw new Error(GONE);
+      const id = ++last;
+      const answer = Promise.withResolvers<unknown>();
+      commands.set(id, { sessionId, answer });
+      write({ id, method, params, sessionId });
+      return answer.promise;
+    }
+    return { send: send as Session['send'], on: (event, listener) => void events.on(event, listener) };
+  }
+
+  function receive(text: string): void {
+    const message: Message = JSON.parse(text);
+    const { id = 0, sessionId, method, params, result, error } = message;
+    const command = commands.get(id);
+    const events = sessions.get(sessionId);
+    if (command) {
+      commands.delete(id);
+      if (error) command.answer.reject(new Error(error.message));
+      else command.answer.resolve(result);
+    } else if (events) {
+      if (method === 'Target.detachedFromTarget') leave(params.sessionId);
+      events.emit(method, params);
+    } else if (guest) {
+      const own = sessionId === guest.sessionId;
+      guest.transport.onmessage?.(own ? JSON.stringify({ ...message, sessionId: undefined }) : text);
+    }
+  }
+
+  /** Nobody answers any more in a session that has ended. */
+  function leave(sessionId?: string): void {
+    if (sessionId === undefined) sessions.clear();
+    else sessions.delete(sessionId);
+    for (const [id, command] of commands) {
+      if (sessionId !== undefined && command.sessionId !== sessionId) continue;
+      commands.delete(id);
+      command.answer.reject(new Error(GONE));
+    }
+  }
+
+  let parts: Buffer[] = [];
+  output.on('data', (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      parts.push(chunk.subarray(start, end));
+      const text = Buffer.concat(parts).toString();
+      parts = [];
+      start = end + 1;
+      receive(text);
+    }
+    parts.push(chunk.subarray(start));
+  });
+  output.on('close', () => {
+    leave();
+    closed.resolve();
+    guest?.transport.onclose?.();
+  });
+  // What is sent while the browser ends has no reader any more.
+  input.on('error', () => {});
+
+  const browser = session();
+  return {
+    browser,
+    session,
+    closed: closed.promise,
+    async share() {
+      const { sessionId } = await browser.send('Target.attachToBrowserTarget');
+      const transport: ConnectionTransport = {
+        send: text => write({ sessionId, ...JSON.parse(text) }),
+        close: () => {},
+      };
+      guest = { sessionId, transport };
+      return transport;
+    },
+  };
+}

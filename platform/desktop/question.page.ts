@@ -1,0 +1,32 @@
+import type { Question } from './page-messages.ts';
+
+/** Shows the question and answers with the index of the chosen button. */
+export default function ask({ title, message, detail, buttons }: Question): Promise<number> {
+  document.title = title;
+  const { promise, resolve } = Promise.withResolvers<number>();
+
+  const heading = document.createElement('h1');
+  heading.textContent = message;
+  document.body.append(heading);
+  if (detail) {
+    const paragraph = document.createElement('p');
+    paragraph.textContent = detail;
+    document.body.append(paragraph);
+  }
+
+  const footer = document.createElement('footer');
+  for (const [index, text] of buttons.entries()) {
+    const button = document.createElement('button');
+    button.textContent = text;
+    button.className = index === 0 ? 'primary' : '';
+    button.addEventListener('click', () => resolve(index));
+    footer.append(button);
+  }
+  document.body.append(footer);
+  footer.querySelector('button')?.focus();
+
+  window.addEventListener('keydown', event => {
+    if (event.key === 'Escape') resolve(0);
+  });
+  return promise;
+}

@@ -1,0 +1,47 @@
+import type { Served } from './index.ts';
+import type { Session } from './pipe.ts';
+
+/** An answer of the program's own, or whether the request may go its way. */
+export type Reply = Served | boolean;
+type ReplyTo = (url: URL) => Reply | Promise<Reply>;
+
+/**
+ * Sockets can't be intercepted, so the page is told to open none: it reaches the program over its bridge alone.
+ */
+const POLICY = "connect-src 'self' data: blob:";
+
+const current = new WeakMap<Session, ReplyTo>();
+
+/** Puts the program between a page and the network. A later reply takes the place of the former. */
+export async function answerRequests(session: Session, reply: ReplyTo): Promise<void> {
+  const known = current.has(session);
+  current.set(session, reply);
+  if (known) return;
+  session.on('Fetch.requestPaused', async ({ requestId, request }) => {
+    const answer = await replyTo(session, request.url).catch(() => false);
+    // The page may have gone meanwhile.
+    await settle(session, requestId, answer).catch(() => {});
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+}
+
+async function replyTo(session: Session, url: string): Promise<Reply> {
+  return current.get(session)?.(new URL(url)) ?? false;
+}
+
+async function settle(session: Session, requestId: string, answer: Reply): Promise<void> {
+  if (answer === true) return session.send('Fetch.continueRequest', { requestId });
+  // A navigation that ends like this leaves the page as it is.
+  if (answer === false) return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  return session.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: answer.status,
+    responseHeaders: [
+      { name: 'Content-Type', value: answer.contentType },
+      { name: 'Content-Security-Policy', value: POLICY },
+      // An image file may be replaced under the same name.
+      { name: 'Cache-Control', value: 'no-store' },
+    ],
+    body: Buffer.from(answer.body).toString('base64'),
+  });
+}

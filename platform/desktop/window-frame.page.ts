@@ -1,0 +1,43 @@
+import type { FrameSettings } from './page-messages.ts';
+
+/** Keeps the main window what it is: one page, under its title. Runs beside the page's own scripts. */
+export default function keepFrame(
+  { address, title, titleStays }: FrameSettings,
+  reportResized: () => void,
+): void {
+  if (window !== window.top) return;
+
+  const place = (url: string) => {
+    const { origin, pathname } = new URL(url);
+    return origin + pathname;
+  };
+  navigation.addEventListener('navigate', event => {
+    if (place(event.destination.url) !== place(address)) event.preventDefault();
+  });
+
+  // A file that misses its place on the page would otherwise be opened instead of the page.
+  for (const type of ['dragover', 'drop'] as const) {
+    window.addEventListener(type, event => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'none';
+    });
+  }
+
+  const setTitle = () => {
+    if (titleStays ? document.title !== title : !document.title) document.title = title;
+  };
+  document.addEventListener('DOMContentLoaded', setTitle);
+  if (titleStays) {
+    new MutationObserver(setTitle).observe(document, { childList: true, subtree: true, characterData: true });
+  }
+
+  // In the screen's own points, which the page's zoom leaves alone but for rounding.
+  const measure = () => [innerWidth, innerHeight].map(length => length * devicePixelRatio);
+  let size = measure();
+  window.addEventListener('resize', () => {
+    const former = size;
+    size = measure();
+    if (size.some((length, side) => Math.abs(length - (former[side] ?? 0)) > 2)) reportResized();
+  });
+}

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { runWindowsScript } from './windows-script.ts';
+
+/** Stands in for Windows PowerShell: answers with the title that it is sent, and fails when it stands in a command. */
+const STAND_IN = `#!${process.execPath}
+const { text } = require('node:stream/consumers');
+text(process.stdin).then(sent => {
+  const { title } = JSON.parse(Buffer.from(sent, 'base64'));
+  if (process.argv.at(-1).includes(title)) process.exit(1);
+  process.stdout.write(Buffer.from(title).toString('base64'));
+});
+`;
+
+const folder = mkdtempSync(join(tmpdir(), 'windows-'));
+after(() => rmSync(folder, { recursive: true }));
+const tools = join(folder, 'System32', 'WindowsPowerShell', 'v1.0');
+mkdirSync(tools, { recursive: true });
+writeFileSync(join(tools, 'powershell.exe'), STAND_IN, { mode: 0o755 });
+
+test('data reaches a script beside its text, and its failure is no answer', async () => {
+  const system = { platform: 'win32' as const, env: { SystemRoot: folder } };
+  const title = `导出 '$(calc)' "`;
+  assert.equal(await runWindowsScript('Answer $data.title', { title }, system), title);
+  assert.equal(
+    await runWindowsScript('', { title: '' }, system).catch(error => error.message),
+    '系统操作失败',
+  );
+});

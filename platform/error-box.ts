@@ -1,0 +1,12 @@
+import { runWindowsScript } from './desktop/windows-script.ts';
+
+const BOX = `
+Add-Type -AssemblyName PresentationFramework
+[void][Windows.MessageBox]::Show($data.text, $data.title, 'OK', 'Error')
+`;
+
+/** Tells the user why the program can't start, when there is no window yet that could. */
+export async function showError(title: string, text: string): Promise<void> {
+  console.error(`${title}\n${text}`);
+  if (process.platform === 'win32') await runWindowsScript(BOX, { title, text }).catch(() => {});
+}

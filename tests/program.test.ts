@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { projectFolder } from './setup/program.ts';
+
+const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
+
+function start(root: string, env: NodeJS.ProcessEnv = {}): ChildProcess {
+  return spawn(process.execPath, [RUN, root], {
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+}
+
+function folder(t: TestContext): string {
+  const root = projectFolder();
+  t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  return root;
+}
+
+/** The home page has asked for its figures. */
+async function opened(root: string): Promise<void> {
+  const log = join(root, 'runtime/logs/sidecar-requests.jsonl');
+  for (;;) {
+    try {
+      if (readFileSync(log, 'utf8').includes('"runs.list"')) return;
+    } catch {}
+    await pause(50);
+  }
+}
+
+test('a second start leaves the window to the first, which ends when it is told to', async t => {
+  const root = folder(t);
+  const first = start(root);
+  await opened(root);
+  assert.deepEqual(await once(start(root), 'exit'), [0, null]);
+  assert.equal(first.exitCode, null);
+  first.kill('SIGTERM');
+  assert.deepEqual(await once(first, 'exit'), [0, null]);
+});
+
+test('without a browser the program says what to do', async t => {
+  const program = start(folder(t), { PATH: '/nowhere', VENDARA_BROWSER: '' });
+  let said = '';
+  program.stderr?.on('data', text => {
+    said += text;
+  });
+  assert.deepEqual(await once(program, 'exit'), [1, null]);
+  assert.match(said, /没有找到.*apt-get install chromium/);
+});

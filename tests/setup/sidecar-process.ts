@@ -1,0 +1,21 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** The process id of the sidecar that this process has started. */
+export function sidecarProcess(): number {
+  for (const name of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+    const facts = describe(name);
+    if (facts?.parent === process.pid && facts.command.includes('sidecar/main.ts')) return Number(name);
+  }
+  throw new Error('No sidecar is running');
+}
+
+function describe(pid: string): { parent: number; command: string } | undefined {
+  try {
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    const parent = /^PPid:\s*(\d+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
+    return { parent: Number(parent), command };
+  } catch {
+    // It ended while we looked.
+    return undefined;
+  }
+}

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { copyFileSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'puppeteer-core';
+import { pageOf } from '../platform/desktop/index.ts';
+import { localImageUrl } from '../screens/kit/local-image.ts';
+import { type OpenProgram, openProgram } from './setup/program.ts';
+import { sidecarProcess } from './setup/sidecar-process.ts';
+
+let program: OpenProgram;
+let page: Page;
+
+before(async () => {
+  program = await openProgram();
+  page = await pageOf(program.window);
+  page.setDefaultTimeout(20_000);
+  await page.waitForSelector('main[data-action-page=home]');
+});
+after(() => program.end());
+
+async function openPage(key: string): Promise<void> {
+  await page.click(`.nav-menu button[data-page=${key}]`);
+  const shown = key === 'new-product' ? 'plan-basic' : key;
+  await page.waitForSelector(`main[data-action-page=${shown}]:not([aria-busy=true])`);
+}
+
+/** Waits until a part of the page says something. */
+async function says(selector: string, text: string): Promise<void> {
+  await page.waitForFunction(
+    (selector, text) => document.querySelector(selector)?.textContent?.includes(text),
+    { polling: 50 },
+    selector,
+    text,
+  );
+}
+
+/** Puts a text in the place of what a field holds, as a person does. */
+async function enter(field: string, text: string): Promise<void> {
+  await page.click(field, { count: 3 });
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type(text);
+}
+
+test('the home page counts the past runs, and the menu leads to every page', async () => {
+  await says('.run-counter', '20');
+  const keys = await page.$$eval('.nav-menu button[data-page]', buttons =>
+    buttons.map(button => button.dataset.page),
+  );
+  assert.equal(keys.length, 12);
+  for (const key of keys) {
+    await openPage(String(key));
+    assert.equal(await page.$('.region-error'), null, `${key} failed`);
+    assert.ok(await page.$('main .panel, main .ant-card'), `${key} is empty`);
+  }
+  assert.doesNotMatch(program.log(), /ui-error/);
+});
+
+test('colours and display size change at once and are kept', async () => {
+  await openPage('settings');
+  for (const [index, palette] of ['blue', 'teal', 'gold', 'business'].entries()) {
+    await page.click(`.appearance-option:nth-child(${index + 1})`);
+    await page.waitForSelector(`html[data-appearance=${palette}]`);
+  }
+
+  const width = await page.evaluate(() => innerWidth);
+  await page.click('[data-action-label="较大（110%）"]');
+  await page.waitForFunction(before => innerWidth < before, { polling: 50 }, width);
+  assert.equal(readFileSync(join(program.root, 'runtime/display-size.json'), 'utf8'), '{"percent":110}\n');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('0');
+  await page.keyboard.up('Control');
+  await page.waitForFunction(before => innerWidth === before, { polling: 50 }, width);
+});
+
+test('the Feishu connection is saved, and the template is upgraded after a question', async () => {
+  await openPage('home');
+  await openPage('settings');
+  const link = '#feishu-connection_feishu_base_url';
+  await page.waitForFunction(field => document.querySelector<HTMLInputElement>(field)?.value, {}, link);
+
+  await enter(link, '');
+  await page.click('[data-action-label=保存设置]');
+  await says('.connection-card', '请粘贴飞书多维表格完整链接');
+  await enter(link, 'https://example.feishu.cn/base/new');
+  await enter('#feishu-connection_feishu_app_secret', 's3cret-value');
+  await page.click('[data-action-label=保存设置]');
+  await says('.ant-message', '飞书连接已保存');
+  const stored = await program.router.invoke('settings.get');
+  assert.equal(stored.feishu_base_url, 'https://example.feishu.cn/base/new');
+
+  await page.waitForSelector('[data-action-label=升级模板]:not([disabled])');
+  await page.click('[data-action-label=升级模板]');
+  await page.locator('.ant-modal-confirm [data-ui-role=primary]').click();
+  await page.waitForFunction(() => document.querySelector('main')?.textContent?.includes('备份与执行记录'));
+  for (const file of ['startup.log', 'sidecar-requests.jsonl']) {
+    assert.doesNotMatch(readFileSync(join(program.root, 'runtime/logs', file), 'utf8'), /s3cret-value/);
+  }
+});
+
+test('a sidecar that dies takes its open request along, and the next one is answered', async () => {
+  program.script({ rules: [{ type: 'category.sync', do: 'hang' }] });
+  const synced = page.evaluate(() =>
+    window.listingApp.invoke('category.sync').then(
+      () => 'answered',
+      (error: Error) => error.message,
+    ),
+  );
+  await page.evaluate(() => {});
+  await program.router.invoke('settings.get');
+  process.kill(sidecarProcess(), 'SIGKILL');
+  assert.match(await synced, /服务退出/);
+
+  await openPage('home');
+  await says('.run-counter', '20');
+});
+
+test('the page sees images of the project, and nothing else beyond its own files', async () => {
+  const image = join(program.root, 'runtime/task-builder/主图 #1.png');
+  copyFileSync(new URL('../docs/images/home.png', import.meta.url), image);
+  const outside = fileURLToPath(new URL('../docs/images/home.png', import.meta.url));
+  const cases: [address: string, seen: boolean][] = [
+    [localImageUrl(image), true],
+    [localImageUrl(outside), false],
+    [localImageUrl(join(program.root, 'runtime/app.db')), false],
+    [localImageUrl('/etc/hostname'), false],
+    ['/..%2f..%2fpackage.json', false],
+    ['https://example.com/', false],
+  ];
+  for (const [address, seen] of cases) {
+    const fetched = await page.evaluate(
+      address =>
+        fetch(address).then(
+          answer => answer.ok,
+          () => false,
+        ),
+      address,
+    );
+    assert.equal(fetched, seen, address);
+  }
+});
