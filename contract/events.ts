@@ -1,9 +1,6 @@
 import type { DisplayState } from './appearance.ts';
 import type { UpdateState } from './updates.ts';
 
-/** The one channel from the page to the host. */
-export const INVOKE_CHANNEL = 'sidecar:invoke';
-
 /** What the host sends the page on each channel. */
 export interface ChannelMessages {
   'sidecar:event': SidecarEvent;

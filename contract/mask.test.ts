@@ -17,6 +17,14 @@ test('secrets are hidden wherever a text carries them, and the text around them 
     ['{"password":"cut off in the mid', '{"password":"[已隐藏]"'],
     [JSON.stringify({ text: 'token: "a b" end' }), JSON.stringify({ text: 'token: "[已隐藏]" end' })],
     ["{'token': 'cut off in the mid", "{'token': '[已隐藏]'"],
+    ["{'Cookie': 'a=1; b=2'}", "{'Cookie': [已隐藏]"],
+    ["password=b'a b' end", "password='[已隐藏]' end"],
+    ["SecretStr: token=SecretStr('a b')", "SecretStr: token='[已隐藏]')"],
+    ['{"token":["abc","def"],"n":1}', '{"token":[已隐藏],"n":1}'],
+    ['{"api_key":{"value":"abc"},"n":1}', '{"api_key":[已隐藏],"n":1}'],
+    ['App Secret：abc 密码：def', 'App Secret：[已隐藏] 密码：[已隐藏]'],
+    ['Authorization: Token abc, next', 'Authorization: [已隐藏], next'],
+    ['https://user:abc@proxy:8080/x', 'https://user:[已隐藏]@proxy:8080/x'],
     ['飞书多维表格没有权限 91403', '飞书多维表格没有权限 91403'],
   ];
   for (const [text, masked] of cases) {

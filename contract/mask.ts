@@ -3,26 +3,32 @@ export const HIDDEN = '[已隐藏]';
 /** Names whose value is a secret, whatever stands before them and however their words are joined. */
 const NAME = [
   'secret(?:[\\s_-]?(?:access[\\s_-]?)?key)?',
-  'api[\\s_-]?key',
+  '(?:api|private)[\\s_-]?key',
   'access[\\s_-]?key(?:[\\s_-]?id)?',
   'token',
   'passw(?:or)?d',
+  'pwd',
+  'authorization',
+  '密码|密钥|口令',
 ].join('|');
 
 // A value in a JSON text, also when that text stands inside another one with its quotes escaped.
 const JSON_VALUE = new RegExp(
-  `((\\\\*)"[^"\\\\]*(?:${NAME}|authorization|cookie)\\2"\\s*:\\s*\\2")[\\s\\S]*?(?:(?<!\\\\)\\2"|$)`,
+  `((?<!\\\\)(\\\\*)"[^"\\\\]*(?:${NAME}|cookie)\\2"\\s*:\\s*\\2")[\\s\\S]*?(?:(?<!\\\\)\\2"|$)`,
   'gi',
 );
-// Quoted, quoted inside a JSON text, or bare. What is hidden already stays as it is: many a text comes here twice.
+// Quoted (perhaps as the argument of a function), quoted inside a JSON text, in brackets, or bare. What is hidden
+// already stays as it is: many a text comes here twice.
 const VALUE = [
-  `(["'])(?:\\\\.|(?!\\2)[^\\\\])*(?:\\2|$)`,
+  `[\\w.]*\\(?(["'])(?:\\\\.|(?!\\2)[^\\\\])*(?:\\2|$)`,
   `(\\\\+["'])[\\s\\S]*?(?:\\3|$)`,
-  `(?!\\[已隐藏\\])(?:(?:bearer|basic)\\s+)?[^\\s,;}"']+`,
+  `(?!\\[已隐藏\\])[[{][^\\]}]*[\\]}]?`,
+  `(?!\\[已隐藏\\])(?:(?:bearer|basic|digest|token)\\s+)?[^\\s,;}"']+`,
 ].join('|');
-const NAMED_VALUE = new RegExp(`((?:${NAME}|authorization)["']?\\s*[:=]\\s*)(?:${VALUE})`, 'gi');
-const COOKIE = /(cookie\s*[:=]\s*)(?!\s*\[已隐藏\])[^\r\n]+/gi;
+const NAMED_VALUE = new RegExp(`((?:${NAME})["']?\\s*[:=：]\\s*)(?:${VALUE})`, 'gi');
+const COOKIE = /(cookie["']?\s*[:=：]\s*)(?!\s*["']?\[已隐藏\])[^\r\n]+/gi;
 const BEARER = /(bearer\s+)[\w.~+/=-]+/gi;
+const ADDRESS = /(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g;
 
 /** Hides every secret that a text carries. Whatever reaches a log, or a screen as a raw failure, goes through here. */
 export function maskSecrets(text: string): string {
@@ -30,5 +36,6 @@ export function maskSecrets(text: string): string {
     .replace(JSON_VALUE, `$1${HIDDEN}$2"`)
     .replace(COOKIE, `$1${HIDDEN}`)
     .replace(NAMED_VALUE, `$1$2$3${HIDDEN}$3$2`)
-    .replace(BEARER, `$1${HIDDEN}`);
+    .replace(BEARER, `$1${HIDDEN}`)
+    .replace(ADDRESS, `$1${HIDDEN}`);
 }

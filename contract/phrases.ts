@@ -9,3 +9,10 @@ export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任�
 
 /** In every message of a sidecar that ended: whether the request took effect is unknown. */
 export const SIDECAR_ENDED = '服务退出';
+
+const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');
+
+/** Whether a failure leaves open if the work was done. Such work is never repeated without a look at it. */
+export function leavesDoubt(failure: string): boolean {
+  return IN_DOUBT.test(failure);
+}

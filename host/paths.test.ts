@@ -11,11 +11,14 @@ test('a packaged program gets its shipped settings once, and a settings folder i
   const resources = join(root, 'resources');
   mkdirSync(join(resources, 'config'), { recursive: true });
   writeFileSync(join(resources, 'config', 'settings.json'), '{"shipped":true}');
-  writeFileSync(join(resources, 'config', 'model-settings.json'), '{}');
   const paths = { root, program: join(resources, 'app'), resources, packaged: true };
 
-  ensureLocalPaths(paths);
   const settings = join(root, 'config', 'settings.json');
+  assert.throws(() => ensureLocalPaths(paths), /model-settings/);
+  assert.equal(existsSync(settings), false);
+
+  writeFileSync(join(resources, 'config', 'model-settings.json'), '{}');
+  ensureLocalPaths(paths);
   assert.equal(readFileSync(settings, 'utf8'), '{"shipped":true}');
   assert.ok(existsSync(join(root, 'runtime', 'app-data', 'session')));
 

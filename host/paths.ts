@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -40,6 +40,10 @@ export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
   const settings = join(root, 'config');
   const shipped = join(resources, 'config');
   if (!packaged || existsSync(settings) || !existsSync(shipped)) return;
-  mkdirSync(settings);
-  for (const name of SEEDED_SETTINGS) copyFileSync(join(shipped, name), join(settings, name));
+  // Under another name until it is whole: a start that broke off in the middle is made good by the next one.
+  const unfinished = `${settings}.new`;
+  rmSync(unfinished, { recursive: true, force: true });
+  mkdirSync(unfinished);
+  for (const name of SEEDED_SETTINGS) copyFileSync(join(shipped, name), join(unfinished, name));
+  renameSync(unfinished, settings);
 }

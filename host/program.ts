@@ -19,21 +19,21 @@ export async function runProgram(paths: Paths): Promise<void> {
     process.exit(1);
   }
 
-  let host: Host | undefined;
-  const instance = await takeInstance(paths.root, () => void host?.window.focus());
-  if (!instance) process.exit(0);
-
   try {
+    let host: Host | undefined;
+    const instance = await takeInstance(paths.root, () => void host?.window.focus());
+    if (!instance) process.exit(0);
     host = await startHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
+    host.window.on('closed', () => void instance.leave());
     await host.ended;
+    await instance.release();
+    process.exit(0);
   } catch (error) {
     log(`start failed ${error instanceof Error ? error.stack : error}`);
     await showError(`${APP_TITLE} 无法启动`, messageOf(error));
-    process.exitCode = 1;
+    process.exit(1);
   }
-  await instance.release();
-  process.exit();
 }
 
 /** Nothing that fails unseen ends the program: the seller's other work goes on. */

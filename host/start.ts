@@ -37,7 +37,8 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
   const profile = join(root, 'runtime', 'app-data', 'session');
   const desktop = openDesktop({ profile, title: APP_TITLE, background });
   // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
-  const machineId = readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
+  const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
+  let machineId = readIdentity();
   machineId.catch(() => {});
 
   // The page may speak before the last thing about its window is settled.
@@ -50,7 +51,10 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
 
   const sidecar = createSidecar({
     ...paths,
-    machineId: () => machineId,
+    machineId() {
+      machineId = machineId.catch(readIdentity);
+      return machineId;
+    },
     recoveryFaults: process.argv.includes('--recovery-faults'),
     log,
     post: postEvent,

@@ -11,7 +11,7 @@ export function createStartupLog(folder: string): Log {
   return message => {
     const entry = maskSecrets(message)
       .trimEnd()
-      .replace(/\s*[\r\n]+\s*/g, ' | ');
+      .replace(/[\r\n]+\s*/g, ' | ');
     try {
       mkdirSync(folder, { recursive: true });
       // At once, since the process may end right after its last entry.

@@ -10,6 +10,8 @@ import { privateFolder } from './private-folder.ts';
 
 /** The right to be the only program that works in a project folder. It ends with the process at the latest. */
 export interface Instance {
+  /** The window is gone: another start waits for the release from now on, and no longer calls this one. */
+  leave(): Promise<void>;
   release(): Promise<void>;
 }
 
@@ -21,7 +23,7 @@ const SQLITE_BUSY = 5;
 
 /**
  * Takes a project folder for this process. When another one has it, that one's `onSecond` is called and the
- * answer is null.
+ * answer is null. Fails when another one has it and doesn't answer.
  */
 export async function takeInstance(root: string, onSecond: () => void): Promise<Instance | null> {
   const address = await callAddress(root);
@@ -33,7 +35,7 @@ export async function takeInstance(root: string, onSecond: () => void): Promise<
     // The other one is just starting or ending. Uneven pauses keep two starts from blocking each other again.
     await pause(50 + Math.random() * 100);
   } while (Date.now() < giveUp);
-  return null;
+  throw new Error('上一次打开的程序还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它');
 }
 
 /** SQLite's file lock is the one lock in Node that the system takes back however a process ends. */
@@ -65,9 +67,15 @@ async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => 
     lock.close();
     throw error;
   }
-  // In this order: a caller that finds nobody listening any more gets the lock at its next try.
-  server.once('close', () => lock.close());
-  return { release: () => server[Symbol.asyncDispose]() };
+  const leave = () => server[Symbol.asyncDispose]();
+  return {
+    leave,
+    // In this order: a caller that finds nobody listening any more gets the lock at its next try.
+    async release() {
+      await leave();
+      lock.close();
+    },
+  };
 }
 
 /** Whether the other process has answered; the answer is all that passes between the two. */

@@ -22,6 +22,12 @@ if (!existsSync(node) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== l
     shell: !npm && process.platform === 'win32',
   });
   if (status !== 0) process.exit(status ?? 1);
+  if (!existsSync(node)) {
+    console.error(
+      'npm was told to skip install scripts, so there is no Node here. Allow that of the package "node".',
+    );
+    process.exit(1);
+  }
   writeFileSync(stamp, lock);
 }
 
@@ -29,6 +35,6 @@ if (!existsSync(node) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== l
 process.env.NODE_COMPILE_CACHE ??= `${root}node_modules/.cache/node`;
 
 const [script, ...options] = process.argv.slice(2);
-const child = spawn(node, [`${root}scripts/${script}.ts`, ...options], { cwd: root, stdio: 'inherit' });
+const child = spawn(node, [`${root}${script}`, ...options], { cwd: root, stdio: 'inherit' });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
 child.on('exit', code => process.exit(code ?? 1));

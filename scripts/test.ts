@@ -5,7 +5,9 @@ import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const only = process.argv.slice(2);
+
+/** Parts of file names: only the tests whose names hold one of them are run, and nothing else is checked. */
+const wanted = process.argv.slice(2);
 
 /** Runs one of the project's own tools and answers whether it was content. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
@@ -17,34 +19,39 @@ async function run(name: string, parameters: string[]): Promise<boolean> {
   return passed;
 }
 
-const tool = (path: string) => `node_modules/${path}`;
-const types = (project: string) => run(`types: ${project}`, [tool('typescript/bin/tsc'), '-p', project]);
+function check(): Promise<boolean[]> {
+  const types = (project: string) => run(project, ['node_modules/typescript/bin/tsc', '-p', project]);
+  return Promise.all([
+    types('tsconfig.node.json'),
+    types('tsconfig.page.json'),
+    types('tsconfig.tests.json'),
+    run('lint and format', ['node_modules/@biomejs/biome/bin/biome', 'ci']),
+  ]);
+}
 
-const tests = globSync('{contract,platform,host,sidecar,screens,tests,scripts}/**/*.test.{ts,tsx}', {
-  cwd: root,
-})
-  .filter(file => only.length === 0 || only.some(part => file.includes(part)))
+async function runTests(name: string, files: string[], ...options: string[]): Promise<boolean[]> {
+  return files.length === 0
+    ? []
+    : [await run(name, [...options, '--test', '--test-timeout=120000', ...files])];
+}
+
+const exclude = ['node_modules', 'dist-web', 'runtime'];
+const tests = globSync('**/*.test.{ts,tsx}', { cwd: root, exclude })
+  .filter(file => wanted.length === 0 || wanted.some(part => file.includes(part)))
   .toSorted();
-const ofScreens = tests.filter(file => file.endsWith('.tsx'));
-const ofModules = tests.filter(file => file.endsWith('.ts') && !file.startsWith('tests/'));
-const ofRoads = tests.filter(file => file.endsWith('.ts') && file.startsWith('tests/'));
+if (tests.length === 0) throw new Error(`No test has a name with ${wanted.join(' or ')}`);
 
 const display = await openDisplay();
 await buildScreens();
-const results: boolean[] =
-  only.length > 0
-    ? []
-    : await Promise.all([
-        types('tsconfig.node.json'),
-        types('tsconfig.page.json'),
-        types('tsconfig.tests.json'),
-        run('lint and format', [tool('@biomejs/biome/bin/biome'), 'ci']),
-      ]);
-if (ofModules.length > 0) results.push(await run('modules', ['--test', ...ofModules]));
-if (ofScreens.length > 0) {
-  results.push(await run('screens', ['--import', './tests/setup/screens.ts', '--test', ...ofScreens]));
-}
-// One after another: they look at real windows, and only one window can have the focus.
-if (ofRoads.length > 0) results.push(await run('roads', ['--test', '--test-concurrency=1', ...ofRoads]));
+const roads = tests.filter(file => file.startsWith('tests/'));
+const screens = tests.filter(file => file.endsWith('.tsx'));
+const modules = tests.filter(file => !roads.includes(file) && !screens.includes(file));
+const passed = [
+  ...(wanted.length === 0 ? await check() : []),
+  ...(await runTests('modules', modules)),
+  ...(await runTests('screens', screens, '--import', './tests/setup/screens.ts')),
+  // One after another: they work in real windows, and only one window can have the focus.
+  ...(await runTests('roads', roads, '--test-concurrency=1')),
+];
 display.stop();
-process.exitCode = results.every(Boolean) ? 0 : 1;
+process.exitCode = passed.every(Boolean) ? 0 : 1;

@@ -1,3 +1,4 @@
+import { requiredText } from '../contract/payload.ts';
 import type { LoginReceipt, LoginRequest, LoginState } from '../contract/stores.ts';
 import { now, stepsSince, unixSeconds } from './clock.ts';
 import type { Kind } from './records.ts';
@@ -43,17 +44,18 @@ function loginHint() {
   return { hint: '当前使用本地助手，登录核验为模拟结果，不会打开真实店铺' };
 }
 
-function openLogin({ record_id }: { record_id: string }, { records }: Sidecar) {
-  const { name } = findStore(records, record_id);
+function openLogin(request: { record_id: string }, { records }: Sidecar) {
+  const { name } = findStore(records, requiredText(request, 'record_id'));
   return { note: `本地助手不打开真实店铺，“${name}”可直接核验` };
 }
 
 function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
-  const store = findStore(sidecar.records, request.record_id);
-  if (request.action === 'start') return enter('checking', request.attempt_id, store, sidecar);
+  const store = findStore(sidecar.records, requiredText(request, 'record_id'));
+  const attemptId = requiredText(request, 'attempt_id');
+  if (request.action === 'start') return enter('checking', attemptId, store, sidecar);
 
   const attempt = sidecar.records.read(ATTEMPTS, store.record_id);
-  if (attempt?.id !== request.attempt_id) throw notFound();
+  if (attempt?.id !== attemptId) throw notFound();
   const underWay = UNDER_WAY.indexOf(attempt.status);
   switch (request.action) {
     case 'check': {

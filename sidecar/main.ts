@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { lineReader } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { BEGINNINGS } from './commands.ts';
 import { watchHost } from './protocol/host.ts';
-import { readLines } from './protocol/lines.ts';
 import { requestLog } from './protocol/request-log.ts';
 import { requestDesk } from './protocol/requests.ts';
 import { scriptFile } from './protocol/script.ts';
@@ -10,6 +10,8 @@ import { openRecords } from './records.ts';
 import type { Sidecar } from './sidecar.ts';
 
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
+
+const LONGEST_REQUEST = 256 * 1024 * 1024;
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
 const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
@@ -27,16 +29,22 @@ let ended = false;
 script.refresh();
 for (const begin of BEGINNINGS) await begin(sidecar);
 
-readLines(process.stdin, lines => {
-  script.refresh();
+const input = lineReader(LONGEST_REQUEST);
+process.stdin.on('data', (piece: Buffer) => serve(input.read(piece)));
+process.stdin.on('end', () => {
+  serve([input.rest()]);
+  end(0);
+});
+process.stdout.on('error', () => end(0));
+if (VENDARA_HOST_PID) watchHost(Number(VENDARA_HOST_PID), () => end(0));
+
+function serve(lines: string[]): void {
+  if (lines.length > 0) script.refresh();
   for (const line of lines) {
     if (ended) return;
     if (line) desk.receive(line);
   }
-});
-process.stdin.on('end', () => end(0));
-process.stdout.on('error', () => end(0));
-if (VENDARA_HOST_PID) watchHost(Number(VENDARA_HOST_PID), () => end(0));
+}
 
 /** Whatever one turn has to say leaves in one piece, so that a thousand replies don't cost a thousand writes. */
 function send(line: string): void {

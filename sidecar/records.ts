@@ -107,6 +107,8 @@ function recordsOf(database: DatabaseSync): Records {
       drop.run(kind.name, id);
     },
     nextId: prefix => {
+      // Before the read: another process on the same database must wait for its turn.
+      begin();
       const number = (records.read(COUNTERS, prefix) ?? 0) + 1;
       records.write(COUNTERS, prefix, number);
       return `${prefix}${String(number).padStart(4, '0')}`;

@@ -1,3 +1,4 @@
+import { count, requiredText } from '../contract/payload.ts';
 import type { RunFilter, RunRecord } from '../contract/runs.ts';
 import { localDay, now } from './clock.ts';
 import type { Kind } from './records.ts';
@@ -6,7 +7,7 @@ import type { Answers, Sidecar } from './sidecar.ts';
 
 export const runsCommands = {
   'runs.list': listRuns,
-  'runs.get': ({ id }, { records }) => records.read(RUNS, id) ?? null,
+  'runs.get': (request, { records }) => records.read(RUNS, requiredText(request, 'id')) ?? null,
 } satisfies Answers;
 
 const RUNS: Kind<RunRecord> = { name: 'runs' };
@@ -24,7 +25,9 @@ export function beginRuns(sidecar: Sidecar): void {
 }
 
 /** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
-function listRuns({ limit = 50, offset = 0, ...filter }: RunFilter, { records }: Sidecar): RunRecord[] {
+function listRuns(filter: RunFilter, { records }: Sidecar): RunRecord[] {
+  const offset = count(filter, 'offset', 0);
+  const limit = count(filter, 'limit', 50);
   const { store, product_code, status, date_from, date_to } = filter;
   return records
     .readAll(RUNS)

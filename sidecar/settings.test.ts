@@ -29,7 +29,7 @@ test('the settings begin with the shipped ones; a damaged file stays and the def
 
       await sidecar.end();
       const damaged = typeof shipped === 'string';
-      assert.equal(sidecar.errors().includes('settings.json is damaged'), damaged);
+      assert.equal(sidecar.errors().includes('settings.json stays as it is'), damaged);
       if (damaged) assert.equal(readFileSync(join(root, 'config/settings.json'), 'utf8'), shipped);
     }),
   );

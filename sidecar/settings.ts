@@ -1,7 +1,8 @@
 import { join } from 'node:path';
+import { text } from '../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
-import { DamagedFileError, readJson } from '../platform/files.ts';
+import { readJson } from '../platform/files.ts';
 import type { Kind, Records } from './records.ts';
 import { Refusal } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -48,10 +49,13 @@ function readSettings(_: object, { records }: Sidecar): Settings {
 }
 
 function saveSettings(change: SettingsChange, { records }: Sidecar): void {
-  const { feishu_app_secret, ...sent } = change;
   const stored = connection(records);
-  const has_secret = stored.has_secret || Boolean(feishu_app_secret);
-  records.write(CONNECTIONS, FEISHU, { ...stored, ...sent, has_secret });
+  records.write(CONNECTIONS, FEISHU, {
+    ...stored,
+    feishu_app_id: text(change, 'feishu_app_id'),
+    feishu_base_url: text(change, 'feishu_base_url'),
+    has_secret: text(change, 'feishu_app_secret') !== '' || stored.has_secret,
+  });
 }
 
 function connection(records: Records): Connection {
@@ -65,8 +69,7 @@ async function shippedConnection(file: string): Promise<Connection | undefined> 
     const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
     return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
   } catch (error) {
-    if (!(error instanceof DamagedFileError)) throw error;
-    console.error(`${file} is damaged. It stays as it is; the settings begin with their defaults.`);
+    console.error(`${file} stays as it is and is not used; the settings begin with their defaults.`, error);
     return undefined;
   }
 }

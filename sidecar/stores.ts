@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { requiredText, text } from '../contract/payload.ts';
 import type { PlatformIdentity, StoreRecord } from '../contract/stores.ts';
 import { readJson } from '../platform/files.ts';
 import { now } from './clock.ts';
@@ -56,11 +57,9 @@ async function syncStores(_: object, sidecar: Sidecar): Promise<StoreRecord[]> {
   return listStores(_, sidecar);
 }
 
-function groupStore(
-  { record_id, group_name }: { record_id: string; group_name: string },
-  { records }: Sidecar,
-) {
-  keepStore(records, { ...findStore(records, record_id), local_group: group_name.trim() });
+function groupStore(change: { record_id: string; group_name: string }, { records }: Sidecar) {
+  const store = findStore(records, requiredText(change, 'record_id'));
+  keepStore(records, { ...store, local_group: text(change, 'group_name').trim() });
 }
 
 /** Takes over the rows of the store table. What was found out or set here about a store stays. */

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import type { CommandType, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
-import { readLines } from './protocol/lines.ts';
+import { lineReader } from '../platform/lines.ts';
 import type { Script } from './protocol/script.ts';
 
 const PROGRAM = fileURLToPath(new URL('main.ts', import.meta.url));
@@ -44,8 +44,9 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
   child.stderr.setEncoding('utf8').on('data', text => {
     errors += text;
   });
-  readLines(child.stdout, lines => {
-    for (const line of lines.filter(Boolean)) {
+  const output = lineReader(Number.POSITIVE_INFINITY);
+  child.stdout.on('data', piece => {
+    for (const line of output.read(piece)) {
       const reply: Reply = line.startsWith('{') ? JSON.parse(line) : {};
       const settle = open.get(reply.request_id ?? '');
       if (settle) settle(reply);

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import { requiredText } from '../../contract/payload.ts';
 import type { Collaborators } from '../collaborators.ts';
 import type { Router } from './index.ts';
-import { requiredText } from './request.ts';
 import { startedWorkbench } from './workbench.ts';
 
 const IMAGES = [{ name: '图片', extensions: ['jpg', 'jpeg', 'png', 'webp', 'bmp'] }];

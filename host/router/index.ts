@@ -8,10 +8,10 @@ import {
   ROUTER_COMMANDS,
 } from '../../contract/commands/index.ts';
 import type { CommanderUiRequest } from '../../contract/events.ts';
+import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Collaborators } from '../collaborators.ts';
 import { pickFolder, pickImages, publish, readLink } from './drafts.ts';
 import { replaceMainImage } from './manual-main-image.ts';
-import { isRecord, requiredText } from './request.ts';
 import {
   bindRound,
   changeText,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import type { Collaborators } from '../collaborators.ts';
@@ -44,8 +44,8 @@ export async function replaceMainImage(host: Host, payload: Payload): Promise<un
       asset: { path, sha256: bytesDigest(image), mime },
     });
   } catch (error) {
-    // A sidecar that ended may have taken the image before it did.
-    if (!String(error).includes(SIDECAR_ENDED)) await rm(path, { force: true }).catch(() => {});
+    // The sidecar may have taken the image before its answer was lost.
+    if (!leavesDoubt(String(error))) await rm(path, { force: true }).catch(() => {});
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Collaborators } from '../collaborators.ts';
-import { isRecord, requiredText } from './request.ts';
 import { startedWorkbench } from './workbench.ts';
 
 type Host = Pick<Collaborators, 'invokeSidecar' | 'workbench'>;

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import { requiredText } from '../../contract/payload.ts';
 import type { Collaborators, SharedSkuRound } from '../collaborators.ts';
 import { chooseConfirmationRecord } from './confirmation-record.ts';
-import { requiredText } from './request.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
 const PUBLIC_OPERATIONS: readonly unknown[] = [

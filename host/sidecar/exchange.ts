@@ -1,5 +1,8 @@
 import type { SidecarEvent } from '../../contract/events.ts';
 
+/** An answer that was given but came damaged: the work behind it may be done. */
+const UNREADABLE = '助手服务的答复无法读取，结果未知，请核对后再继续';
+
 /** The requests to one child, matched with its answers by their ids alone. */
 export interface Exchange {
   request(type: string, payload: object): Promise<unknown>;
@@ -44,6 +47,8 @@ export function createExchange(channel: {
       try {
         message = JSON.parse(line);
       } catch {
+        const request_id = /"request_id"\s*:\s*"(\d+)"/.exec(line)?.[1];
+        if (request_id) settle({ request_id, ok: false, error: UNREADABLE });
         return false;
       }
       if (typeof message !== 'object' || message === null || Array.isArray(message)) return true;

@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { lineReader } from '../../platform/lines.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
 import type { SidecarCommand } from './command.ts';
 import { createExchange, type Exchange } from './exchange.ts';
-import { lineReader } from './lines.ts';
 
 /** One run of the sidecar, from its start until its streams are closed. */
 export interface Run {
@@ -72,9 +72,14 @@ export async function startRun(options: RunOptions): Promise<Run> {
   }
   child.on('error', error => log(`sidecar-error ${error.message}`));
 
-  // A child that can't be heard or reached any more is of no use, even if it has not ended yet.
-  stdin.once('close', retired.resolve);
-  stdout.once('close', () => stdin.end());
+  // A child that can't be heard or reached any more is of no use, even if it goes on.
+  const giveUp = () => {
+    retired.resolve();
+    stdin.end();
+    setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS).unref();
+  };
+  stdin.once('error', giveUp);
+  stdout.once('close', giveUp);
   child.once('exit', () => {
     retired.resolve();
     const release = setTimeout(() => [stdout, stderr].map(stream => stream.destroy()), LAST_WORDS_MS);
@@ -105,6 +110,7 @@ export async function startRun(options: RunOptions): Promise<Run> {
   return {
     request: exchange.request,
     async end({ force }) {
+      retired.resolve();
       stdin.end();
       const kill = force ? setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS) : undefined;
       await over.promise;

@@ -67,7 +67,11 @@ test('a command is answered with what the host said, whatever its size', async (
 
 test('messages arrive in their order, also after a reload', async () => {
   await page.reload();
-  await page.evaluate('window.got = []; host.receive((channel, { percent }) => got.push(channel, percent))');
+  await page.evaluate(`{
+    window.got = [];
+    host.receive(() => { throw new Error('a fault of the page'); });
+    host.receive((channel, { percent }) => got.push(channel, percent));
+  }`);
   for (const percent of [80, 85, 90]) window.post('window:display', { percent, zoomFactor: 1 });
   await until(() => page.evaluate('got.length === 6') as Promise<boolean>);
   assert.equal(await page.evaluate('got.join()'), 'window:display,80,window:display,85,window:display,90');

@@ -3,44 +3,63 @@ import type { BridgeHost, HostMessage, LinkSettings } from './page-messages.ts';
 
 type Listener = <C extends EventChannel>(channel: C, message: ChannelMessages[C]) => void;
 
-/** The page's end of the link. It answers with what takes the host's messages, which stays with the host. */
+/**
+ * The page's end of the link: two streams of lines. It answers with the function that the host alone can call, to
+ * tell the page something and to ask for what the page has to say.
+ */
 export default function linkPage<Settings>(
-  { binding, origin, pieceLength, bridgeSettings }: LinkSettings<Settings>,
+  { origin, pieceLength, bridgeSettings }: LinkSettings<Settings>,
   bridge: (host: BridgeHost<Settings>) => void,
 ) {
-  const scope = window as unknown as Record<string, (piece: string) => void>;
-  const post = scope[binding];
-  delete scope[binding];
-  if (!post || window !== window.top || location.origin !== origin) return;
+  if (window !== window.top || location.origin !== origin) return;
 
   const open = new Map<number, PromiseWithResolvers<unknown>>();
   const listeners: Listener[] = [];
   let last = 0;
+  let sent = '';
   let received = '';
+  let hand: ((piece: string) => void) | undefined;
 
   bridge({
     settings: bridgeSettings,
     async send(message) {
       const id = ++last;
-      const text = JSON.stringify([id, message]);
+      sent += `${JSON.stringify([id, message])}\n`;
       const answer = Promise.withResolvers<unknown>();
       open.set(id, answer);
-      for (let start = 0; start < text.length; start += pieceLength) {
-        const more = start + pieceLength < text.length;
-        post((more ? '+' : '.') + text.slice(start, start + pieceLength));
-      }
+      hand?.(nextPiece());
+      hand = undefined;
       return answer.promise;
     },
     receive: listener => listeners.push(listener as Listener),
   });
 
-  return (piece: string, more: boolean) => {
+  return (piece: string, ask: boolean): Promise<string> | string | undefined => {
     received += piece;
-    if (more) return;
-    const message: HostMessage = JSON.parse(received);
-    received = '';
+    if (piece.includes('\n')) {
+      const lines = received.split('\n');
+      received = lines.pop() ?? '';
+      for (const line of lines) hear(JSON.parse(line));
+    }
+    if (!ask) return undefined;
+    return sent === '' ? new Promise(resolve => (hand = resolve)) : nextPiece();
+  };
+
+  function nextPiece(): string {
+    const piece = sent.slice(0, pieceLength);
+    sent = sent.slice(pieceLength);
+    return piece;
+  }
+
+  function hear(message: HostMessage): void {
     if (message[0] === 'event') {
-      for (const listener of listeners) listener(message[1], message[2]);
+      for (const listener of listeners) {
+        try {
+          listener(message[1], message[2]);
+        } catch (error) {
+          reportError(error);
+        }
+      }
       return;
     }
     const [outcome, id, value] = message;
@@ -48,5 +67,5 @@ export default function linkPage<Settings>(
     open.delete(id);
     if (outcome === 'failed') answer?.reject(new Error(value));
     else answer?.resolve(value);
-  };
+  }
 }

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as quickAnswers } from 'node:timers/promises';
 import { pageScript } from '../page-script.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import type { HostMessage, LinkSettings } from './page-messages.ts';
 import type { Session } from './pipe.ts';
 
+type Tell = (message: HostMessage) => void;
 type LinkOptions = Pick<MainWindowOptions, 'address' | 'bridge' | 'bridgeSettings' | 'onCommand'>;
 
 /** The browser takes far longer over one long text than over the same in pieces. */
@@ -11,61 +13,83 @@ const PIECE_LENGTH = 200_000;
 
 const script = await pageScript(new URL('./page-link.page.ts', import.meta.url));
 
-/** Joins every page that the window loads at its address to the host, with one message each way for a command. */
+/** Joins every page that the window loads at its address to the host. No other page or frame has a way to it. */
 export async function linkPage(
   session: Session,
   mainFrame: string,
   { address, bridge, bridgeSettings, onCommand }: LinkOptions,
 ): Promise<MainWindow['post']> {
   const { origin } = new URL(address);
-  const binding = randomName();
   // A constant of the page's own scope, out of reach of every script that doesn't know its name.
-  const receiver = randomName();
-  let page: number | undefined;
-  let received = '';
+  const link = `vendara_${randomUUID().replaceAll('-', '')}`;
+  let tell: Tell | undefined;
 
   session.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData.frameId !== mainFrame || !context.auxData.isDefault) return;
-    page = context.origin === origin ? context.id : undefined;
-    received = '';
+    tell = context.origin === origin ? talk(session, context.id, link, onCommand) : undefined;
   });
-  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name !== binding || executionContextId !== page) return;
-    received += payload.slice(1);
-    if (payload[0] === '+') return;
-    const [command, message] = JSON.parse(received);
-    received = '';
-    onCommand(message)
-      .then(result =>
-        tell(executionContextId, result === undefined ? ['done', command] : ['done', command, result]),
-      )
-      .catch(error =>
-        tell(executionContextId, ['failed', command, error instanceof Error ? error.message : `${error}`]),
-      );
-  });
+  const settings: LinkSettings<unknown> = { origin, pieceLength: PIECE_LENGTH, bridgeSettings };
+  const source = `const ${link} = (${script})(${JSON.stringify(settings)}, ${bridge});`;
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+  ]);
+  return (channel, message) => tell?.(['event', channel, message]);
+}
 
-  function tell(contextId: number, message: HostMessage): void {
-    const text = JSON.stringify(message);
-    for (let start = 0; start < text.length; start += PIECE_LENGTH) {
-      const more = start + PIECE_LENGTH < text.length;
-      const expression = `${receiver}(${JSON.stringify(text.slice(start, start + PIECE_LENGTH))},${more})`;
-      // Whoever asked may have been closed or reloaded since.
-      session.send('Runtime.evaluate', { expression, contextId }).catch(() => {});
+/**
+ * Always has a question open to the page, whose answer is the page's next command. What the host has to say travels
+ * with the next question: a command that is answered quickly costs one way there and back.
+ */
+function talk(session: Session, contextId: number, link: string, onCommand: LinkOptions['onCommand']): Tell {
+  let unsaid = '';
+  let asking = false;
+
+  async function say(ask: boolean): Promise<string> {
+    const piece = unsaid.slice(0, PIECE_LENGTH);
+    unsaid = unsaid.slice(PIECE_LENGTH);
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: `${link}(${JSON.stringify(piece)},${ask})`,
+      contextId,
+      awaitPromise: ask,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error('The page has no link');
+    return result.value;
+  }
+
+  function sayAllBut(length: number): void {
+    while (unsaid.length > length) say(false).catch(() => {});
+  }
+
+  async function listen(): Promise<never> {
+    let heard = '';
+    for (;;) {
+      sayAllBut(PIECE_LENGTH);
+      asking = true;
+      const piece = await say(true);
+      asking = false;
+      heard += piece;
+      if (!piece.includes('\n')) continue;
+      const lines = heard.split('\n');
+      heard = lines.pop() ?? '';
+      for (const line of lines) serve(JSON.parse(line));
+      await quickAnswers();
     }
   }
 
-  const settings: LinkSettings<unknown> = { binding, origin, pieceLength: PIECE_LENGTH, bridgeSettings };
-  const source = `const ${receiver} = (${script})(${JSON.stringify(settings)}, ${bridge});`;
-  await Promise.all([
-    session.send('Runtime.enable'),
-    session.send('Runtime.addBinding', { name: binding }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-  ]);
-  return (channel, message) => {
-    if (page !== undefined) tell(page, ['event', channel, message]);
-  };
-}
+  function serve([id, message]: [number, unknown]): void {
+    onCommand(message)
+      .then(result => tell(result === undefined ? ['done', id] : ['done', id, result]))
+      .catch(error => tell(['failed', id, error instanceof Error ? error.message : String(error)]));
+  }
 
-function randomName(): string {
-  return `vendara_${randomUUID().replaceAll('-', '')}`;
+  function tell(message: HostMessage): void {
+    unsaid += `${JSON.stringify(message)}\n`;
+    if (asking) sayAllBut(0);
+  }
+
+  // It ends with the page.
+  listen().catch(() => {});
+  return tell;
 }

@@ -11,7 +11,6 @@ export interface BridgeHost<Settings> {
 }
 
 export interface LinkSettings<Settings> {
-  binding: string;
   origin: string;
   pieceLength: number;
   bridgeSettings: Settings;

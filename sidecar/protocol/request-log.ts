@@ -40,8 +40,8 @@ export function requestLog(file: string): RequestLog {
 
 /** A value as the log may hold it: without secrets, and with long texts cut. */
 function shown(value: unknown, key = ''): unknown {
+  if (value && namesSecret(key)) return HIDDEN;
   if (typeof value === 'string') {
-    if (namesSecret(key)) return HIDDEN;
     return maskSecrets(value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value);
   }
   if (Array.isArray(value)) return value.map(item => shown(item, key));

@@ -1,4 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import { isRecord, PayloadError } from '../../contract/payload.ts';
 import { COMMANDS } from '../commands.ts';
 import { Refusal, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -74,6 +75,7 @@ function carryOut({ type, payload }: Request, sidecar: Sidecar): Answer | Promis
   try {
     const command = Object.hasOwn(COMMANDS, type) && COMMANDS[type as keyof typeof COMMANDS];
     if (!command) throw unknownCommand(type);
+    if (!isRecord(payload)) throw new PayloadError('请求格式有误，请刷新后重试');
     // Whatever a command writes at once is one transaction; one that writes later makes changes of its own.
     const result: unknown = sidecar.records.change(() => command(payload as never, sidecar));
     return result instanceof Promise ? result.then(answered, refused) : answered(result);
@@ -87,6 +89,7 @@ function answered(result: unknown): Answer {
 }
 
 function refused(error: unknown): Answer {
+  if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
   if (error instanceof Refusal) return { ok: false, error: error.message, code: error.code };
   console.error(error);
   return { ok: false, error: '助手服务处理失败，请重试', code: 'internal' };

@@ -1,3 +1,4 @@
+import { isRecord } from '../../contract/payload.ts';
 import type { Rule } from './script.ts';
 
 export interface Answer {
@@ -53,8 +54,4 @@ function laidOver(below: unknown, above: unknown): unknown {
     else result[key] = laidOver(result[key], value);
   }
   return result;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

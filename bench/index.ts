@@ -1,8 +1,8 @@
-import { commandFigure } from '../bench/command.ts';
-import { sidecarFigure } from '../bench/sidecar.ts';
-import { startFigure } from '../bench/start.ts';
-import { openDisplay } from './display.ts';
-import { buildScreens } from './screens.ts';
+import { openDisplay } from '../scripts/display.ts';
+import { buildScreens } from '../scripts/screens.ts';
+import { commandFigure } from './command.ts';
+import { sidecarFigure } from './sidecar.ts';
+import { startFigure } from './start.ts';
 
 const FIGURES = { start: startFigure, command: commandFigure, sidecar: sidecarFigure };
 

@@ -1,0 +1,29 @@
+import type { Payload } from './commands/index.ts';
+
+/** What was sent doesn't have the form that its command needs. */
+export class PayloadError extends Error {}
+
+export function isRecord(value: unknown): value is Payload {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** A text that the command can't do without, such as an id. */
+export function requiredText(payload: object, key: string): string {
+  return text(payload, key) || refuse(key);
+}
+
+/** A text that may be empty. */
+export function text(payload: object, key: string): string {
+  const value = (payload as Payload)[key];
+  return typeof value === 'string' ? value : refuse(key);
+}
+
+/** A whole number from 0, or the given one when none was sent. */
+export function count(payload: object, key: string, otherwise: number): number {
+  const value = (payload as Payload)[key] ?? otherwise;
+  return Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : refuse(key);
+}
+
+function refuse(key: string): never {
+  throw new PayloadError(`请求内容有误，请刷新后重试（${key}）`);
+}
