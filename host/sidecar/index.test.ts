@@ -80,6 +80,16 @@ test('each caller gets its own answer, whatever the order and the size', async t
   assert.equal(sidecar.openRequests(), 0);
 });
 
+test('an answer that came damaged leaves its outcome open, and nobody waits for it', async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `onRequest(({ request_id }) => {
+      console.log('{"request_id": "' + request_id + '", "ok": true, "result": {"price": NaN}}');
+    });`,
+  );
+  await assert.rejects(sidecar.invoke('builder.commit'), /结果未知/);
+});
+
 test('the end of a child fails its own requests and not those of the next one', async t => {
   const { sidecar, records } = startSidecar(
     t,
