@@ -25,6 +25,7 @@ test('secrets are hidden wherever a text carries them, and the text around them 
     ['App Secret：abc 密码：def', 'App Secret：[已隐藏] 密码：[已隐藏]'],
     ['Authorization: Token abc, next', 'Authorization: [已隐藏], next'],
     ['https://user:abc@proxy:8080/x', 'https://user:[已隐藏]@proxy:8080/x'],
+    ['App Secret：不能为空，请填写', 'App Secret：不能为空，请填写'],
     ['飞书多维表格没有权限 91403', '飞书多维表格没有权限 91403'],
   ];
   for (const [text, masked] of cases) {

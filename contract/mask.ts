@@ -18,12 +18,12 @@ const JSON_VALUE = new RegExp(
   'gi',
 );
 // Quoted (perhaps as the argument of a function), quoted inside a JSON text, in brackets, or bare. What is hidden
-// already stays as it is: many a text comes here twice.
+// already stays as it is: many a text comes here twice. Chinese words behind a name explain what is wrong with it.
 const VALUE = [
   `[\\w.]*\\(?(["'])(?:\\\\.|(?!\\2)[^\\\\])*(?:\\2|$)`,
   `(\\\\+["'])[\\s\\S]*?(?:\\3|$)`,
   `(?!\\[已隐藏\\])[[{][^\\]}]*[\\]}]?`,
-  `(?!\\[已隐藏\\])(?:(?:bearer|basic|digest|token)\\s+)?[^\\s,;}"']+`,
+  `(?!\\[已隐藏\\]|[\\u3400-\\u9fff])(?:(?:bearer|basic|digest|token)\\s+)?[^\\s,;}"'，；。]+`,
 ].join('|');
 const NAMED_VALUE = new RegExp(`((?:${NAME})["']?\\s*[:=：]\\s*)(?:${VALUE})`, 'gi');
 const COOKIE = /(cookie["']?\s*[:=：]\s*)(?!\s*["']?\[已隐藏\])[^\r\n]+/gi;
