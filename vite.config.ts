@@ -8,7 +8,15 @@ export default defineConfig({
   root: fileURLToPath(new URL('screens', import.meta.url)),
   base: './',
   plugins: [react(), frameColors()],
-  resolve: { alias: { 'antd/locale': 'antd/es/locale' } },
+  resolve: {
+    alias: [
+      { find: 'antd/locale', replacement: 'antd/es/locale' },
+      {
+        find: /^dayjs$/,
+        replacement: fileURLToPath(new URL('screens/kit/chinese-dates.ts', import.meta.url)),
+      },
+    ],
+  },
   build: {
     outDir: '../dist-web',
     emptyOutDir: true,

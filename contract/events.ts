@@ -52,5 +52,6 @@ const NOT_PROGRESS = ['agent.delta', 'shared_data.conflict', 'commander.ui_reque
 export function isProgress(event: SidecarEvent): event is ProgressEvent {
   const type = event.type ?? '';
   if (NOT_PROGRESS.includes(type) || type.startsWith('sourcing1688.')) return false;
-  return ['stage', 'state', 'message'].some(field => event[field] !== undefined);
+  const told = [event.stage, event.state, event.message].filter(text => text !== undefined && text !== null);
+  return told.length > 0 && told.every(text => typeof text === 'string');
 }

@@ -1,17 +1,22 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const SOURCES = ['screens', 'contract', 'vite.config.ts', 'package-lock.json'];
 
 /** Builds the pages when one of their sources is newer than what was built last. */
-export async function buildScreens(): Promise<void> {
+export function buildScreens(): void {
   const built = join(root, 'dist-web', 'index.html');
   const newest = Math.max(...SOURCES.map(source => newestChange(join(root, source))));
   if (existsSync(built) && statSync(built).mtimeMs > newest) return;
-  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+  const vite = join(root, 'node_modules/vite/bin/vite.js');
+  const { status } = spawnSync(process.execPath, [vite, 'build', '--logLevel', 'warn'], {
+    cwd: root,
+    stdio: 'inherit',
+  });
+  if (status !== 0) throw new Error('The pages could not be built');
 }
 
 function newestChange(path: string): number {

@@ -4,7 +4,7 @@ import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
 
 const display = await openDisplay();
-await buildScreens();
+buildScreens();
 if (display.virtual) {
   console.log(`No display here: the window opens on a virtual one, DISPLAY=${process.env.DISPLAY}`);
 }

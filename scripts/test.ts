@@ -42,9 +42,9 @@ const tests = globSync('**/*.test.{ts,tsx}', { cwd: root, exclude })
 if (tests.length === 0) throw new Error(`No test has a name with ${wanted.join(' or ')}`);
 
 const display = await openDisplay();
-await buildScreens();
+buildScreens();
 const roads = tests.filter(file => file.startsWith('tests/'));
-const screens = tests.filter(file => file.endsWith('.tsx'));
+const screens = tests.filter(file => file.startsWith('screens/'));
 const modules = tests.filter(file => !roads.includes(file) && !screens.includes(file));
 const passed = [
   ...(wanted.length === 0 ? await check() : []),

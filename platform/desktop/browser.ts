@@ -33,9 +33,6 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--password-store=basic',
-  // The windows live on what the program hands them. A proxy that nobody answers for keeps the rest away,
-  // and leaves loopback to a developer.
-  '--proxy-server=127.0.0.1:9',
 ];
 
 /** Root can't have the sandbox; the second switch spares it the warning about that in every window. */
@@ -72,12 +69,12 @@ export function findBrowser({ platform, env }: System = process): string {
 }
 
 /** Starts the browser with one window at the address. It ends when this process does: the pipe goes with it. */
-export function launchBrowser(profile: string, address: string): BrowserProcess {
+export function launchBrowser(profile: string, address: string, ...more: string[]): BrowserProcess {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new Error('没有可用的图形桌面，请在桌面环境中启动（需要设置 DISPLAY）');
   }
   const root = process.getuid?.() === 0;
-  const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : [])];
+  const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : []), ...more];
   const child = spawn(findBrowser(), [...switches, `--app=${address}`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });

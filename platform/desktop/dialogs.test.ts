@@ -51,7 +51,8 @@ test('a question is answered by its buttons and keys; whoever avoids it gets the
   ];
   for (const [name, act, index] of ways) {
     const answer = desktop.ask(question);
-    await act(await dialog());
+    // The window may be gone before it has confirmed the key.
+    await act(await dialog()).catch(() => {});
     assert.equal(await answer, index, name);
   }
 });

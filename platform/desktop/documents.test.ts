@@ -17,8 +17,10 @@ writeFileSync(
 const desktop = testDesktop();
 
 test('a document window shows its file under its title and leads nowhere else', async () => {
-  const main = await pageOf(await testWindow(desktop));
+  const window = await testWindow(desktop);
+  // Before Puppeteer comes in, which keeps windows going by itself.
   await desktop.openDocumentWindow({ title: '连接说明', path, width: 1000, height: 800 });
+  const main = await pageOf(window);
   const viewer = await main.browser().waitForTarget(target => target.url().includes('vendara-document'));
   const page = await viewer.page();
   assert.ok(page);

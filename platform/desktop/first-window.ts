@@ -15,9 +15,15 @@ export interface FirstWindow extends BrowserProcess, OpenPage {
 /** A world of its own in a page's document: the same elements, but nothing that the page's scripts can reach. */
 export const OWN_WORLD = 'vendara';
 
+/**
+ * The program's windows live on what it hands them. A proxy that nobody answers for keeps them from the network, and
+ * leaves loopback to a developer.
+ */
+const OFFLINE = '--proxy-server=127.0.0.1:9';
+
 /** Starts the browser at the page's own address: the process that it prepares can then show the page. */
 export async function openFirstWindow(profile: string): Promise<FirstWindow> {
-  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`);
+  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE);
   const pages = await watchPages(process.pipe).catch(cause => {
     throw new Error('浏览器没有启动成功，请关闭其他 Vendara 窗口后重试', { cause });
   });

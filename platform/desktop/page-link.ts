@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { setImmediate as quickAnswers } from 'node:timers/promises';
+import { setImmediate as restOfTurn } from 'node:timers/promises';
 import { pageScript } from '../page-script.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import type { HostMessage, LinkSettings } from './page-messages.ts';
@@ -74,7 +74,8 @@ function talk(session: Session, contextId: number, link: string, onCommand: Link
       const lines = heard.split('\n');
       heard = lines.pop() ?? '';
       for (const line of lines) serve(JSON.parse(line));
-      await quickAnswers();
+      // What is answered by then travels with the next question.
+      await restOfTurn();
     }
   }
 

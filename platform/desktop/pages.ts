@@ -30,6 +30,8 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
     if (type !== 'page') return;
     const page = openPage(targetId, sessionId);
+    // Until then a page that opens another stands still.
+    page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     if (!started) first.resolve(page);
     else if (expected.size === 0) page.close().catch(() => {});
     else unknown.set(targetId, page);

@@ -26,7 +26,8 @@ export default function ask({ title, message, detail, buttons }: Question): Prom
   footer.querySelector('button')?.focus();
 
   window.addEventListener('keydown', event => {
-    if (event.key === 'Escape') resolve(0);
+    const onNoButton = event.key === 'Enter' && document.activeElement === document.body;
+    if (event.key === 'Escape' || onNoButton) resolve(0);
   });
   return promise;
 }

@@ -15,10 +15,11 @@ export default function keepFrame(
     if (place(event.destination.url) !== place(address)) event.preventDefault();
   });
 
-  // A file that misses its place on the page would otherwise be opened instead of the page.
+  // A file that is dropped beside its place on the page would otherwise be opened instead of the page.
   for (const type of ['dragover', 'drop'] as const) {
     window.addEventListener(type, event => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+      if (event.defaultPrevented || event.target instanceof HTMLInputElement) return;
+      if (!event.dataTransfer?.types.includes('Files')) return;
       event.preventDefault();
       event.dataTransfer.dropEffect = 'none';
     });

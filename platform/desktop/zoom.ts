@@ -24,22 +24,27 @@ export function zoomOf(pipe: Pipe, page: Session, address: string): Zoom {
   async function set(wanted: number): Promise<void> {
     if ((await factor()) === wanted) return;
     extension ??= install(pipe);
-    const worker = await extension.catch(cause => {
+    try {
+      await apply(await extension, origin, wanted);
+    } catch (cause) {
       extension = undefined;
-      throw new Error('浏览器不允许调整显示大小，请检查是否禁用了扩展', { cause });
-    });
-    const { exceptionDetails } = await worker.send('Runtime.evaluate', {
-      expression: `(async () => {
-        const tabs = await chrome.tabs.query({});
-        const { id } = tabs.find(({ url }) => url.startsWith(${JSON.stringify(origin)}));
-        await chrome.tabs.setZoom(id, ${wanted});
-      })()`,
-      awaitPromise: true,
-    });
-    if (exceptionDetails) throw new Error('显示大小没有改变，请重试');
+      throw new Error('显示大小没有改变，请检查浏览器是否禁用了扩展', { cause });
+    }
   }
 
   return { factor, set };
+}
+
+async function apply(worker: Session, origin: string, factor: number): Promise<void> {
+  const { exceptionDetails } = await worker.send('Runtime.evaluate', {
+    expression: `(async () => {
+      const tabs = await chrome.tabs.query({});
+      const { id } = tabs.find(({ url }) => url.startsWith(${JSON.stringify(origin)}));
+      await chrome.tabs.setZoom(id, ${factor});
+    })()`,
+    awaitPromise: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
 }
 
 async function install({ browser, session }: Pipe): Promise<Session> {

@@ -12,14 +12,15 @@ export type CacheableType =
   | 'template.check';
 
 const kept = new Map<string, unknown>();
-const open = new Map<string, Promise<unknown>>();
+/** The newest read under each key. */
+const newest = new Map<string, Promise<unknown>>();
 
 onWindowEvent('app-data-changed', clearCommandCache);
 onWindowEvent('feishu-settings-changed', clearCommandCache);
 
 export function clearCommandCache(): void {
   kept.clear();
-  open.clear();
+  newest.clear();
 }
 
 export function commandCacheKey(type: string, payload: object = {}): string {
@@ -34,25 +35,13 @@ export function cachedCommandResult<T extends CacheableType>(
   return kept.get(commandCacheKey(type, payload)) as ResultOf<T> | undefined;
 }
 
-/** Reads anew and keeps the answer. It joins such a read that is under way, unless a refresh is asked for. */
-export function cachedInvoke<T extends CacheableType>(
-  type: T,
-  payload?: PayloadOf<T>,
-  refresh = false,
-): Promise<ResultOf<T>> {
+/** Reads anew and keeps the answer, unless data has changed or was asked for again before it came. */
+export function cachedInvoke<T extends CacheableType>(type: T, payload?: PayloadOf<T>): Promise<ResultOf<T>> {
   const key = commandCacheKey(type, payload);
-  const running = open.get(key);
-  if (running && !refresh) return running as Promise<ResultOf<T>>;
-
-  // An answer counts only while its read is the latest one: not after a clear, nor after a refresh.
-  const read = invokeCommand(type, ...([payload ?? {}] as PayloadArguments<T>))
-    .then(result => {
-      if (open.get(key) === read) kept.set(key, result);
-      return result;
-    })
-    .finally(() => {
-      if (open.get(key) === read) open.delete(key);
-    });
-  open.set(key, read);
+  const read = invokeCommand(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {
+    if (newest.get(key) === read) kept.set(key, result);
+    return result;
+  });
+  newest.set(key, read);
   return read;
 }

@@ -48,19 +48,19 @@ test('a command gives its action the product it works on, and an answer of null 
   assert.equal(getActionRecord('sample')?.status, 'cancelled');
 });
 
-test('an answer that arrives after the data changed is not kept', async () => {
-  const answers = [Promise.withResolvers(), Promise.withResolvers()];
+test('a read waits for no earlier one, and an answer that arrives after the data changed is not kept', async () => {
+  const answers = [1, 2, 3].map(() => Promise.withResolvers());
   let sent = 0;
   answer = () => answers[sent++]?.promise;
 
+  void cachedInvoke('settings.get');
   const early = cachedInvoke('settings.get');
-  assert.equal(cachedInvoke('settings.get', {}), early);
   fireWindowEvent('feishu-settings-changed');
   const late = cachedInvoke('settings.get');
-  answers[1]?.resolve({ feishu_name: '新' });
+  answers[2]?.resolve({ feishu_name: '新' });
   assert.deepEqual(await late, { feishu_name: '新' });
-  answers[0]?.resolve({ feishu_name: '旧' });
+  answers[1]?.resolve({ feishu_name: '旧' });
   assert.deepEqual(await early, { feishu_name: '旧' });
   assert.deepEqual(cachedCommandResult('settings.get', {}), { feishu_name: '新' });
-  assert.equal(sent, 2);
+  assert.equal(sent, 3);
 });

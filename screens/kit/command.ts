@@ -3,8 +3,6 @@ import { activeAction, attachCommand } from './actions/store.ts';
 import { invokeBridge } from './bridge.ts';
 import { fireWindowEvent } from './window-events.ts';
 
-export { invokeBridge } from './bridge.ts';
-
 const CHANGING =
   /[._](?:save|create|update|delete|remove|clear|rename|commit|import|upgrade|apply|restore|chat)(?:[._]|$)/;
 

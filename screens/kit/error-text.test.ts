@@ -23,6 +23,8 @@ test('a failure text becomes what the user can act on', () => {
     ['Something broke, token=abc', /^操作没有完成/],
     ['服务拒绝了 token=abc', '服务拒绝了 token=[已隐藏]'],
     [undefined, ''],
+    ['助手服务退出(代码 3)', /中途退出.*未知/],
+    ['助手服务退出，无法启动', '助手服务退出，无法启动'],
     ['code 21001', /没有访问权限/],
     ['单号 1210015 不存在', '单号 1210015 不存在'],
     ['Feishu: Access Denied', /没有访问权限/],

@@ -1,4 +1,5 @@
 import { maskSecrets } from '../../contract/mask.ts';
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { reportUiError } from './ui-report.ts';
 
@@ -21,6 +22,8 @@ const PROXY_HINT =
   '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
 const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
+const ENDED_HINT =
+  '助手服务中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试；下一次操作会重新启动助手服务。';
 const GENERAL_HINT = '操作没有完成，请稍后重试；多次失败请查看运行记录。';
 
 const FEISHU_NO_ACCESS =
@@ -56,6 +59,8 @@ export function userErrorText(failure: unknown): string {
     reportUiError('网络提示', text);
     return PROXY_HINT;
   }
+  // A service that could not even start says so itself.
+  if (text.includes(`${SIDECAR_ENDED}(`)) return ENDED_HINT;
   const shown = text
     .replace(BRIDGE_PREFIX, '')
     .replace(/^Error: /, '')

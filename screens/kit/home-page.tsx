@@ -1,10 +1,10 @@
 import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from '@ant-design/icons';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ProgressEvent } from '../../contract/events.ts';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
 import { RobotIcon } from './appearance/robot-icon.tsx';
 import { invokeCommand } from './command.ts';
 import { RUNS_ICON } from './shell/navigation.tsx';
+import type { Status } from './shell/status.ts';
 import './styles/home.css';
 
 interface Counter {
@@ -37,27 +37,29 @@ const COUNTERS: readonly Counter[] = [
 ];
 
 /** How the last runs ended, and what is being done now. */
-export function HomePage({ event }: { event: ProgressEvent }) {
-  const progress = event.progress ?? 0;
-  const [runs, setRuns] = useState<RunRecord[]>([]);
+export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
+  /** Null until the first answer. */
+  const [runs, setRuns] = useState<RunRecord[] | null>(null);
   useEffect(() => {
-    // Without an answer the counters stay at nothing.
-    invokeCommand('runs.list', { limit: 20 }).then(setRuns, () => {});
+    invokeCommand('runs.list', { limit: 20 }).then(
+      answer => setRuns(answer ?? []),
+      () => setRuns([]),
+    );
   }, []);
 
   return (
     <div className="home-page">
       <div className="run-counters">
         {COUNTERS.map(({ tone, label, icon, counts }) => {
-          const count = runs.filter(counts).length;
+          const count = runs?.filter(counts).length;
           return (
             <section key={tone} className={`panel run-counter run-counter-${tone}`}>
               <small>
                 {icon}
                 {label}
               </small>
-              <strong>{count}</strong>
-              <progress className="progress" aria-hidden="true" max={runs.length || 1} value={count} />
+              <strong>{count ?? '—'}</strong>
+              <progress className="progress" aria-hidden="true" max={runs?.length || 1} value={count ?? 0} />
             </section>
           );
         })}
@@ -70,8 +72,8 @@ export function HomePage({ event }: { event: ProgressEvent }) {
           </span>
           <div className="current-step-facts">
             <small>当前步骤</small>
-            <h4>{event.stage}</h4>
-            <p>{event.message}</p>
+            <h4>{stage}</h4>
+            <p>{message}</p>
             <small>完成度</small>
             <div className="step-progress">
               <progress className="progress" aria-label="完成度" max={100} value={progress} />

@@ -16,7 +16,7 @@ const button = () => document.querySelector('button') as HTMLButtonElement;
 
 afterEach(() => show(null));
 
-test('a button is busy for as long as the promise of its handler is open, and starts nothing twice', async () => {
+test('a button is busy while the promise of its handler is open, and keeps the keyboard focus', async () => {
   const work = Promise.withResolvers<void>();
   let started = 0;
   const save = () => {
@@ -24,6 +24,7 @@ test('a button is busy for as long as the promise of its handler is open, and st
     return work.promise;
   };
   await show(<ActionButton onClick={save}>保存</ActionButton>);
+  button().focus();
   await act(async () => button().click());
   assert.ok(button().disabled);
   assert.equal(button().textContent, '保存 · 处理中');
@@ -32,6 +33,7 @@ test('a button is busy for as long as the promise of its handler is open, and st
   await act(async () => work.resolve());
   await settle();
   assert.ok(!button().disabled);
+  assert.equal(document.activeElement, button());
 });
 
 test('the banner tells a failure from an outcome that nobody knows, and leaves with the page', async () => {

@@ -1,6 +1,15 @@
 import { Button, Tooltip } from 'antd';
-import { type ComponentProps, createContext, type MouseEvent, useContext, useState } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type MouseEvent,
+  useContext,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
 import { childrenText } from './children-text.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { actionButtonKey } from './keys.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, ROLE_ICONS, type UiRole } from './roles.tsx';
 import { runTrackedAction, useActionRunning } from './store.ts';
@@ -24,22 +33,30 @@ export function ActionButton({
   disabled,
   disabledReason,
   uiRole,
+  ref,
   ...button
 }: ActionButtonProps) {
+  const control = useRef<HTMLButtonElement>(null);
+  useImperativeHandle(ref, () => control.current as HTMLButtonElement);
+
   const [lastKey, setLastKey] = useState('');
   const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';
   const busy = useActionRunning(lastKey) || submitting;
+  const focused = useFocusReturn(busy);
 
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
     const key = actionButtonKey(event.currentTarget, label);
     setLastKey(key);
+    // The reason that a busy button has around it makes a new element of it.
+    focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     return runTrackedAction(key, label, () => onClick?.(event)).catch(() => {});
   };
 
-  const control = (
+  const shown = (
     <Button
+      ref={control}
       autoInsertSpace={false}
       {...button}
       icon={ariaHiddenIcon('icon' in button ? button.icon : ROLE_ICONS[role])}
@@ -62,11 +79,11 @@ export function ActionButton({
     </Button>
   );
 
-  if (!busy && !disabled) return control;
+  if (!busy && !disabled) return shown;
   const reason = disabledReason || (busy ? '正在处理，请稍候' : '当前条件尚未满足，请先补齐所需内容');
   return (
     <Tooltip title={reason}>
-      <span className={button.block ? 'action-reason action-reason-block' : 'action-reason'}>{control}</span>
+      <span className={button.block ? 'action-reason action-reason-block' : 'action-reason'}>{shown}</span>
     </Tooltip>
   );
 }

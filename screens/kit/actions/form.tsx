@@ -1,6 +1,7 @@
 import { Form } from 'antd';
 import type { ComponentProps } from 'react';
 import { FormPendingContext } from './button.tsx';
+import { useFocusReturn } from './focus-return.ts';
 import { runTrackedAction, useActionRunning } from './store.ts';
 
 export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form<Values>>, 'onFinish'> {
@@ -12,13 +13,15 @@ export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form
 function TrackedForm<Values = any>({ onFinish, disabled, ...form }: ActionFormProps<Values>) {
   const key = `form|${form.name || form.id || 'form'}`;
   const running = useActionRunning(key);
+  const focused = useFocusReturn(running);
+  const submit = (values: Values) => {
+    const field = document.activeElement as HTMLElement | null;
+    focused.current = () => field;
+    runTrackedAction(key, '保存', () => onFinish?.(values)).catch(() => {});
+  };
   return (
     <FormPendingContext value={running}>
-      <Form<Values>
-        {...form}
-        disabled={disabled || running}
-        onFinish={values => void runTrackedAction(key, '保存', () => onFinish?.(values)).catch(() => {})}
-      />
+      <Form<Values> {...form} disabled={disabled || running} onFinish={submit} />
     </FormPendingContext>
   );
 }

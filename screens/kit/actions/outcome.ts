@@ -1,9 +1,10 @@
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { type ActionResultClass, classifyActionResult } from '../action-result.ts';
-import { classifyFeishuError, userErrorText } from '../error-text.ts';
+import { redactSecrets, userErrorText } from '../error-text.ts';
 import { failureText } from '../ui-report.ts';
 
 export interface ActionOutcome extends ActionResultClass {
+  /** The failure's own words, when the text says it in others. */
   rawError: string;
 }
 
@@ -16,9 +17,11 @@ export function actionOutcome(ended: {
   if (!ended.failure)
     return { ...classifyActionResult(ended.cancelled ? { cancelled: true } : ended.result), rawError: '' };
   const message = failureText(ended.failure.error);
+  const text = userErrorText(message);
+  const raw = redactSecrets(message);
   return {
     status: leavesDoubt(message) ? 'uncertain' : 'failed',
-    text: userErrorText(message),
-    rawError: classifyFeishuError(message).raw,
+    text,
+    rawError: raw === text ? '' : raw,
   };
 }

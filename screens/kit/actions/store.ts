@@ -22,7 +22,7 @@ export interface ActionRecord {
   failure?: { error: unknown };
   status?: ActionStatus;
   text: string;
-  /** The failure's own words without secrets. */
+  /** The failure's own words without secrets, when the text says it in others. */
   rawError: string;
   target?: ActionTarget;
   dismissed: boolean;

@@ -1,18 +1,16 @@
 import type { ThemeConfig } from 'antd';
 import type { ColorSet } from './palettes.ts';
 
-export const FONT_FAMILY = '"Microsoft YaHei UI", "PingFang SC", "Noto Sans CJK SC", system-ui, sans-serif';
-
-/** Shades that the control kit needs between those of a palette. */
-interface Shades {
-  /** The many lines within a panel. */
-  thinLine: string;
-  /** What floats above a panel: lists, menus, dialogs. */
-  raised: string;
-}
+/** What the user fills in. Its colours, like all that a palette doesn't hold itself, stand in the style sheet. */
+const FIELD = {
+  colorBorder: 'var(--business-input-border)',
+  colorBgContainer: 'var(--business-input-bg)',
+  hoverBg: 'var(--business-input-bg)',
+  activeBg: 'var(--business-input-bg)',
+};
 
 /** A palette as the control kit takes it. */
-export function designTokens(colors: ColorSet, { thinLine, raised }: Shades): ThemeConfig {
+export function designTokens(colors: ColorSet): ThemeConfig {
   return {
     token: {
       colorPrimary: colors.primary,
@@ -22,16 +20,20 @@ export function designTokens(colors: ColorSet, { thinLine, raised }: Shades): Th
       colorBgLayout: colors.pageBg,
       colorBgBase: colors.pageBg,
       colorBgContainer: colors.panel,
-      colorBgElevated: raised,
+      colorBgElevated: 'var(--ui-raised)',
       colorBorder: colors.line2,
-      colorBorderSecondary: thinLine,
+      colorBorderSecondary: 'var(--ui-line)',
+      colorSplit: 'var(--ui-line)',
       colorText: colors.text,
       colorTextSecondary: colors.text2,
       colorTextTertiary: colors.muted,
+      colorTextPlaceholder: colors.muted,
+      colorError: colors.statusFailFg,
+      colorErrorBg: colors.statusFailBg,
       fontSize: 13,
       controlHeight: 32,
       borderRadius: 6,
-      fontFamily: FONT_FAMILY,
+      fontFamily: 'var(--ui-font)',
     },
     components: {
       Layout: { bodyBg: colors.pageBg, siderBg: colors.sideBg, headerBg: colors.panel },
@@ -53,6 +55,21 @@ export function designTokens(colors: ColorSet, { thinLine, raised }: Shades): Th
         rowHoverBg: colors.panel,
       },
       Card: { colorBgContainer: colors.panel },
+      Input: FIELD,
+      InputNumber: FIELD,
+      Select: { ...FIELD, selectorBg: FIELD.colorBgContainer },
+      DatePicker: FIELD,
+      Checkbox: FIELD,
+      Radio: FIELD,
+      Slider: {
+        railBg: FIELD.colorBorder,
+        railHoverBg: FIELD.colorBorder,
+        trackBg: colors.primary,
+        trackHoverBg: colors.primary,
+        handleColor: colors.primary,
+        dotBorderColor: FIELD.colorBorder,
+        dotActiveBorderColor: colors.primary,
+      },
       // Plain news is no failure, even where the palette's main colour is red.
       Alert: {
         colorInfo: colors.statusRunFg,

@@ -9,6 +9,8 @@ import {
 } from '../../../contract/appearance.ts';
 import { ActionButton } from '../actions/index.ts';
 import { invokeBridge } from '../bridge.ts';
+import { redactSecrets } from '../error-text.ts';
+import { failureText } from '../ui-report.ts';
 import '../styles/appearance.css';
 
 const TITLE = '显示大小';
@@ -23,16 +25,18 @@ const MARKS = Object.fromEntries([80, 90, 100, 110, 120].map(percent => [percent
 
 /** How large the whole window is drawn. The host keeps the value; the keys and the wheel change it too. */
 export function DisplaySizeCard() {
-  const [percent, setPercent] = useState(100);
+  const [applied, setApplied] = useState(100);
+  /** Where the user has dragged the slider, until the window follows: it must not grow under the pointer. */
+  const [dragged, setDragged] = useState<number | null>(null);
   const [error, setError] = useState('');
 
   useEffect(() => {
     let shown = true;
     const follow = (state: DisplayState) => {
-      if (shown && typeof state.percent === 'number') setPercent(state.percent);
+      if (shown && typeof state.percent === 'number') setApplied(state.percent);
     };
-    invokeBridge('window.display', { action: 'get' }).then(follow, (failure: Error) => {
-      if (shown) setError(failure.message);
+    invokeBridge('window.display', { action: 'get' }).then(follow, failure => {
+      if (shown) setError(failureText(failure));
     });
     const unsubscribe = window.listingApp.onDisplay(follow);
     return () => {
@@ -45,12 +49,15 @@ export function DisplaySizeCard() {
     const command: DisplayCommand = { action: 'set', percent: wanted };
     try {
       const state = await invokeBridge('window.display', command);
-      setPercent(state.percent);
+      setApplied(state.percent);
       setError('');
     } catch (failure) {
-      setError((failure as Error).message);
+      setError(failureText(failure));
     }
+    setDragged(null);
   }
+
+  const percent = dragged ?? applied;
 
   return (
     <Card title={TITLE} className="display-card">
@@ -76,12 +83,13 @@ export function DisplaySizeCard() {
         marks={MARKS}
         value={percent}
         tooltip={{ formatter: value => `${value}%` }}
-        onChange={value => void choose(value)}
+        onChange={setDragged}
+        onChangeComplete={value => void choose(value)}
       />
       <p className="appearance-note">
         整个窗口一起缩放。也可以按住 Ctrl 滚动滚轮，或按 Ctrl +、Ctrl - 调整，Ctrl 0 恢复标准大小。
       </p>
-      {error && <Alert type="error" showIcon title={error} />}
+      {error && <Alert type="error" showIcon title={redactSecrets(error)} />}
     </Card>
   );
 }

@@ -115,10 +115,7 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
     panel: BUSINESS_COLORS.panel,
     border: BUSINESS_COLORS.line,
     colors: BUSINESS_COLORS,
-    design: designTokens(BUSINESS_COLORS, {
-      thinLine: BUSINESS_COLORS.line,
-      raised: BUSINESS_COLORS.panel,
-    }),
+    design: designTokens(BUSINESS_COLORS),
   },
 };
 
@@ -153,18 +150,5 @@ function dark(name: string, own: OwnColors): PaletteRecord {
     statusCancelBg: own.panel,
     statusCancelFg: quiet,
   };
-  const design = designTokens(colors, {
-    thinLine: blend(colors.line, 0.38, colors.panel),
-    raised: blend(colors.text, 0.07, colors.panel),
-  });
-  return { name, ...own, colors, design };
-}
-
-/** So much of one colour over another one. */
-function blend(color: string, share: number, ground: string): string {
-  const channels = [1, 3, 5].map(at => {
-    const [above, below] = [color, ground].map(hex => Number.parseInt(hex.slice(at, at + 2), 16));
-    return Math.round((above ?? 0) * share + (below ?? 0) * (1 - share));
-  });
-  return `#${channels.map(channel => channel.toString(16).padStart(2, '0')).join('')}`;
+  return { name, ...own, colors, design: designTokens(colors) };
 }

@@ -9,7 +9,7 @@ interface Request {
   reply: PromiseWithResolvers<object>;
 }
 
-test('one status read at a time, and none from before a sync takes its result back', async () => {
+test('one status read at a time, unless it is lost, and none from before a sync takes its result back', async () => {
   mock.timers.enable({ apis: ['setInterval'] });
   const requests: Request[] = [];
   const invoke = (type: string) => {
@@ -36,13 +36,17 @@ test('one status read at a time, and none from before a sync takes its result ba
   assert.match(shown(), /正在同步/);
 
   await tick();
-  await act(async () => requests[2]?.reply.reject(new Error('连接中断')));
-  assert.match(shown(), /B · 2 条.*连接中断/);
+  await act(async () => requests[2]?.reply.reject(new Error('连接中断 token=abc')));
+  assert.match(shown(), /B · 2 条.*连接中断 token=\[已隐藏\]/);
   await tick();
   assert.deepEqual(
     requests.map(({ type }) => type),
     ['category.status', 'category.sync', 'category.status', 'category.status'],
   );
+
+  for (let waited = 0; waited < 6; waited += 1) await tick();
+  await answer(4, { phase: 'idle', running: false, message: '', data: { version: 'C', count: 3 } });
+  assert.match(shown(), /C · 3 条/);
   await act(async () => root.unmount());
   mock.timers.reset();
 });

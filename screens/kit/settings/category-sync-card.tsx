@@ -1,27 +1,32 @@
 import { SyncOutlined } from '@ant-design/icons';
 import { Alert, Card, Typography } from 'antd';
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CategoryStatus } from '../../../contract/settings.ts';
 import { ActionButton } from '../actions/index.ts';
 import { invokeCommand } from '../command.ts';
+import { redactSecrets } from '../error-text.ts';
 import { statusTone } from '../tones.tsx';
+import { failureText } from '../ui-report.ts';
 
 const POLL_MS = 4000;
+/** For so many polls an open one is waited for. */
+const PATIENCE = 5;
 
 /** The marketplace's categories as this machine has them, and their renewal. */
 export function CategorySyncCard() {
-  const { status, syncing, sync } = useCategoryStatus();
-  const { phase, message, running, data } = status;
-  const tone = statusTone(phase);
+  const { status, failure, sync } = useCategoryStatus();
+  const { phase, message, running, data } = status ?? {};
+  const tone = failure ? 'error' : statusTone(phase);
+  const notice = redactSecrets(failure || message || '');
   const names = data?.names ?? [];
 
   return (
     <Card title="商品类目" className="settings-card">
       <p className="settings-fact">
-        类目版本：{data?.version || '尚未同步'} · {data?.count ?? 0} 条
+        类目版本：{status ? `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条` : '—'}
       </p>
       <p className="settings-note">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
-      {message && <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={message} />}
+      {notice && <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={notice} />}
       {names.length > 0 && (
         <Alert
           type="warning"
@@ -37,7 +42,7 @@ export function CategorySyncCard() {
           }
         />
       )}
-      <ActionButton uiRole="functional" icon={<SyncOutlined />} loading={syncing || running} onClick={sync}>
+      <ActionButton uiRole="functional" icon={<SyncOutlined />} loading={running} onClick={sync}>
         同步类目
       </ActionButton>
     </Card>
@@ -45,42 +50,49 @@ export function CategorySyncCard() {
 }
 
 function useCategoryStatus() {
-  const [status, setStatus] = useState<Partial<CategoryStatus>>({});
-  const [syncing, setSyncing] = useState(false);
-  // Grows with every answer to a sync: a status that was asked for before it is out of date.
-  const syncs = useRef(0);
+  /** The last answer; null before the first one. */
+  const [status, setStatus] = useState<Partial<CategoryStatus> | null>(null);
+  /** Why there is no newer one. */
+  const [failure, setFailure] = useState('');
+  // Grows with every read and with every end of a sync: what was asked for before is out of date.
+  const newest = useRef(0);
+
+  const show = useCallback((answer: CategoryStatus | null) => {
+    setStatus(answer ?? {});
+    setFailure('');
+  }, []);
 
   useEffect(() => {
-    let reading = false;
+    let patience = 0;
     async function read() {
-      if (reading) return;
-      reading = true;
-      const asked = syncs.current;
+      if (patience > 0) {
+        patience -= 1;
+        return;
+      }
+      patience = PATIENCE;
+      newest.current += 1;
+      const question = newest.current;
       try {
         const answer = await invokeCommand('category.status');
-        if (asked === syncs.current) setStatus(answer ?? {});
+        if (question === newest.current) show(answer);
       } catch (error) {
-        const message = (error as Error).message || '类目状态读取失败';
-        if (asked === syncs.current) setStatus(kept => ({ ...kept, phase: 'error', message }));
+        if (question === newest.current) setFailure(failureText(error) || '类目状态读取失败');
       }
-      reading = false;
+      patience = 0;
     }
     void read();
     const timer = setInterval(read, POLL_MS);
     return () => clearInterval(timer);
-  }, []);
+  }, [show]);
 
   async function sync() {
-    setSyncing(true);
     try {
-      const answer = await invokeCommand('category.sync');
-      setStatus(answer ?? {});
+      show(await invokeCommand('category.sync'));
     } catch (error) {
-      setStatus(kept => ({ ...kept, phase: 'error', message: (error as Error).message }));
+      setFailure(failureText(error));
     }
-    syncs.current += 1;
-    setSyncing(false);
+    newest.current += 1;
   }
 
-  return { status, syncing, sync };
+  return { status, failure, sync };
 }

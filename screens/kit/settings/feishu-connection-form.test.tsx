@@ -65,6 +65,13 @@ test('what was typed outlives the page and a late answer, until it is saved', as
   assert.deepEqual(values(), [STORED.feishu_app_id, STORED.feishu_base_url, '']);
 });
 
+test('a secret typed first does not keep the stored connection away', async () => {
+  await enter();
+  await type(2, 'secret');
+  await act(async () => read.resolve(STORED));
+  assert.deepEqual(values(), [STORED.feishu_app_id, STORED.feishu_base_url, 'secret']);
+});
+
 test('an untouched secret is sent empty; a refusal keeps the form, and nobody hears of a change', async () => {
   const sent: unknown[] = [];
   let changes = 0;

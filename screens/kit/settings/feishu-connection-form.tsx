@@ -19,15 +19,15 @@ const UNSAVED = 'settings.form';
 /** The connection to the seller's Feishu tables. */
 export function FeishuConnectionForm() {
   const [form] = ActionForm.useForm<SettingsChange>();
-  const [initial] = useState(knownConnection);
+  const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
   // From the first edit on, the form belongs to the user, also after it was saved.
   const edited = useRef(readPageState(UNSAVED) !== undefined);
 
   useEffect(() => {
     let shown = true;
     cachedInvoke('settings.get').then(
-      ({ feishu_app_id, feishu_base_url }) => {
-        if (shown && !edited.current) form.setFieldsValue({ feishu_app_id, feishu_base_url });
+      stored => {
+        if (shown && !edited.current) form.setFieldsValue(knownConnection(stored));
       },
       error => {
         if (shown) void message.error(userErrorText(failureText(error)));
@@ -38,7 +38,11 @@ export function FeishuConnectionForm() {
     };
   }, [form]);
 
-  const keepUnsaved = (_: unknown, { feishu_app_id, feishu_base_url }: SettingsChange) => {
+  const keepUnsaved = (
+    changed: Partial<SettingsChange>,
+    { feishu_app_id, feishu_base_url }: SettingsChange,
+  ) => {
+    if ('feishu_app_secret' in changed) return;
     edited.current = true;
     writePageState(UNSAVED, { feishu_app_id, feishu_base_url } satisfies Connection);
   };
@@ -124,9 +128,8 @@ function ConnectionTitle() {
   );
 }
 
-/** What the form can show at once: the unsaved entry before what a screen has read. */
-function knownConnection(): Connection {
-  const stored = cachedCommandResult('settings.get');
+/** What the form can show: the unsaved entry before what is stored. */
+function knownConnection(stored: Settings | null | undefined): Connection {
   const unsaved = readPageState(UNSAVED) as Connection | undefined;
   return {
     feishu_app_id: unsaved?.feishu_app_id ?? stored?.feishu_app_id,

@@ -83,6 +83,15 @@ test('a read of the connection before never replaces what was read from the new 
   assert.match(shown(), /已是最新（版本 3）/);
 });
 
+test('a check that is never answered keeps nobody from the next one, nor from the upgrade', async () => {
+  const answers = [new Promise(() => {}), status({})];
+  Object.assign(window, { listingApp: { invoke: async () => answers.shift() } });
+  await show(true);
+  assert.ok(button('升级模板')?.disabled);
+  await click('重新检查');
+  assert.ok(!button('升级模板')?.disabled);
+});
+
 test('one item that the upgrade can’t settle keeps it disabled', async () => {
   const blocking = [{ table: '任务', field: '价格', explanation: '请改为数字' }];
   Object.assign(window, { listingApp: { invoke: async () => status({ blocking, compatible: false }) } });

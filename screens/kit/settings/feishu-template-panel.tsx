@@ -56,7 +56,12 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
           />
         )}
         <div className="settings-actions">
-          <ActionButton icon={<ReloadOutlined />} loading={busy} aria-label="重新检查" onClick={read}>
+          {/* Read apart from the click: one that is never answered must not keep the button from the next. */}
+          <ActionButton
+            icon={<ReloadOutlined spin={busy} />}
+            aria-label="重新检查"
+            onClick={() => void setTimeout(read)}
+          >
             重新检查
           </ActionButton>
           <ActionButton
@@ -87,7 +92,7 @@ function upgradeObstacle(status: TemplateStatus | null, busy: boolean): string {
   return '';
 }
 
-function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) => Promise<void>): void {
+function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) => unknown): void {
   const dialog = ActionModal.confirm({
     title: '同步升级飞书模板',
     content: `将对飞书数据表做 ${status.actions?.length} 项改动，开始前会先备份表格结构。`,

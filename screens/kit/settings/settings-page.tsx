@@ -1,4 +1,5 @@
-import { ColorThemeCard, DisplaySizeCard } from '../appearance/index.ts';
+import { ColorThemeCard } from '../appearance/color-theme-card.tsx';
+import { DisplaySizeCard } from '../appearance/display-size-card.tsx';
 import { CategorySyncCard } from './category-sync-card.tsx';
 import { FeishuConnectionForm } from './feishu-connection-form.tsx';
 import './settings.css';

@@ -1,5 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { TemplateItem, TemplateRun, TemplateStatus } from '../../../contract/settings.ts';
+import { redactSecrets } from '../error-text.ts';
 import { ToneTag } from '../tones.tsx';
 
 interface ItemRow extends TemplateItem {
@@ -16,7 +17,7 @@ const ITEM_COLUMNS: TableProps<ItemRow>['columns'] = [
 const APPLIED_COLUMNS: TableProps<TemplateRun['applied'][number]>['columns'] = [
   { title: '数据表', dataIndex: 'table', width: '40%' },
   { title: '字段', dataIndex: 'field', width: '40%' },
-  { title: '结果', dataIndex: 'status', render: result => <ToneTag>{result}</ToneTag> },
+  { title: '结果', dataIndex: 'status', render: result => <ToneTag color="green">{result}</ToneTag> },
 ];
 
 /** What the sidecar found in the seller's Feishu tables, and what the last upgrade did to them. */
@@ -28,7 +29,7 @@ export function TemplateReport({ status }: { status: TemplateStatus }) {
   ];
   return (
     <>
-      {note && <p className="settings-note">{note}</p>}
+      {note && <p className="settings-note">{redactSecrets(note)}</p>}
       <Alert
         type={compatible ? 'success' : 'warning'}
         showIcon
@@ -52,13 +53,14 @@ export function TemplateReport({ status }: { status: TemplateStatus }) {
 
 function LastRun({ run }: { run: TemplateRun }) {
   const applied = run.applied ?? [];
+  const succeeded = run.result === '成功';
   return (
     <>
       <Alert
-        type={run.result === '成功' ? 'success' : 'warning'}
+        type={succeeded ? 'success' : 'warning'}
         showIcon
         title={`上次升级：${run.status}，处理了 ${applied.length} 项`}
-        description={run.error || '没有错误信息'}
+        description={redactSecrets(run.error || (succeeded ? '' : '没有错误信息'))}
       />
       <Rows
         rows={applied}

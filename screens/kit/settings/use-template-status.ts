@@ -1,15 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
-import { actionOutcome } from '../actions/outcome.ts';
 import { invokeCommand } from '../command.ts';
+import { redactSecrets, userErrorText } from '../error-text.ts';
+import { failureText } from '../ui-report.ts';
 import { onWindowEvent } from '../window-events.ts';
 
 export interface TemplateFailure {
   text: string;
   /** The failure's own words, without secrets. */
   detail: string;
-  /** Nobody knows whether the work was done. */
-  inDoubt: boolean;
 }
 
 const UPGRADE_IN_DOUBT =
@@ -19,44 +19,45 @@ const UPGRADE_IN_DOUBT =
 export function useTemplateStatus() {
   const [status, setStatus] = useState<TemplateStatus | null>(null);
   const [failure, setFailure] = useState<TemplateFailure | null>(null);
-  const [open, setOpen] = useState(0);
-  /** The number of the newest question. The answer to an earlier one no longer counts. */
+  /** The newest question is unanswered. Those before it no longer count: their answers may never come. */
+  const [busy, setBusy] = useState(false);
   const newest = useRef(0);
 
-  const read = useCallback(async () => {
+  /** Reads anew. An upgrade that has failed before stays in sight, unless nothing is left to upgrade. */
+  const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
     const question = ++newest.current;
-    setOpen(count => count + 1);
-    setFailure(null);
+    setBusy(true);
     setStatus(null);
+    setFailure(failedUpgrade);
     try {
       const answer = await invokeCommand('template.check');
-      if (question === newest.current) setStatus(answer);
+      if (question !== newest.current) return;
+      setStatus(answer);
+      if (answer?.current) setFailure(null);
     } catch (error) {
-      if (question === newest.current) setFailure(describe(error));
+      if (question !== newest.current) return;
+      setFailure(failedUpgrade ?? describe(error));
     }
-    setOpen(count => count - 1);
+    setBusy(false);
   }, []);
 
   /** Carries out the changes that the user saw under this fingerprint. It is sent once, whatever comes of it. */
   const upgrade = useCallback(
     async (fingerprint: string) => {
       const question = ++newest.current;
-      setOpen(count => count + 1);
+      setBusy(true);
       setFailure(null);
       try {
         const answer = await invokeCommand('template.upgrade', { fingerprint });
-        if (question === newest.current) setStatus(answer);
-        else await read();
+        if (question === newest.current) {
+          setStatus(answer);
+          setBusy(false);
+        } else void read();
+        return { ok: true };
       } catch (error) {
         const failed = describe(error);
-        setFailure(failed.inDoubt ? { ...failed, text: UPGRADE_IN_DOUBT } : failed);
-        // What was shown may have been changed already; without a new status there is no next upgrade.
-        if (failed.inDoubt) setStatus(null);
-        const second = ++newest.current;
-        const answer = await invokeCommand('template.check').catch(() => null);
-        if (answer && second === newest.current) setStatus(answer);
+        void read(leavesDoubt(failed.detail) ? { ...failed, text: UPGRADE_IN_DOUBT } : failed);
       }
-      setOpen(count => count - 1);
     },
     [read],
   );
@@ -66,10 +67,10 @@ export function useTemplateStatus() {
     return onWindowEvent('feishu-settings-changed', () => void read());
   }, [read]);
 
-  return { status, failure, setFailure, busy: open > 0, read, upgrade };
+  return { status, failure, setFailure, busy, read, upgrade };
 }
 
 function describe(error: unknown): TemplateFailure {
-  const { status, text, rawError } = actionOutcome({ cancelled: false, failure: { error } });
-  return { text, detail: rawError, inDoubt: status === 'uncertain' };
+  const message = failureText(error);
+  return { text: userErrorText(message), detail: redactSecrets(message) };
 }

@@ -5,7 +5,9 @@ import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
 import { ActionFeedbackBanner } from '../actions/index.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
 import { invokeCommand } from '../command.ts';
+import { redactSecrets } from '../error-text.ts';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
+import { failureText } from '../ui-report.ts';
 import { AppShell } from './app-shell.tsx';
 
 /** Everything on screen: the shell once the program has said what it is, and what lies above every page. */
@@ -13,14 +15,27 @@ export function AppRoot() {
   const [appInfo, setAppInfo] = useState<AppInfo | null>(null);
   const [error, setError] = useState('');
   useEffect(() => {
-    invokeCommand('app.info').then(setAppInfo, (failure: Error) => setError(failure.message));
+    invokeCommand('app.info').then(setAppInfo, failure => setError(failureText(failure)));
   }, []);
 
   return (
     <KitConfiguration>
       <title>{APP_TITLE}</title>
-      {error && <Alert className="app-failure" type="error" showIcon title={error} />}
-      {appInfo && <AppShell appInfo={appInfo} />}
+      {error && (
+        <div className="app-failure">
+          <Alert
+            type="error"
+            showIcon
+            title={redactSecrets(error)}
+            description="程序没有启动成功。请关闭窗口，再重新打开程序。"
+          />
+        </div>
+      )}
+      {appInfo && (
+        <RegionErrorBoundary region="工作台">
+          <AppShell appInfo={appInfo} />
+        </RegionErrorBoundary>
+      )}
       {!error && !appInfo && <div className="app-loading" role="status" aria-label="正在启动" />}
       <RegionErrorBoundary region="操作提示">
         <ActionFeedbackBanner />

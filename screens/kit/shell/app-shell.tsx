@@ -23,7 +23,7 @@ const FeishuTemplatePanel = lazy(async () => {
 
 /** The frame around every page. */
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
-  const { page, planMenuOpen, setPlanMenuOpen, planHandoff, leaveGuard, navigate } = useNavigation();
+  const { page, planHandoff, leaveGuard, navigate } = useNavigation();
   const status = useStatus();
   useConflictDialogs();
   useFeedbackTargets(navigate);
@@ -39,17 +39,12 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   return (
     <div className="app-shell">
       <TopBar page={page} appInfo={appInfo} status={status} navigate={navigate} />
-      <NavigationBar
-        page={page}
-        navigate={navigate}
-        planMenuOpen={planMenuOpen}
-        setPlanMenuOpen={setPlanMenuOpen}
-      />
+      <NavigationBar page={page} navigate={navigate} />
       <progress
         className="progress status-progress"
         aria-label="当前任务进度"
         max={100}
-        value={status.progress ?? 0}
+        value={status.progress}
       />
       <main
         ref={content}

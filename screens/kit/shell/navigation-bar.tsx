@@ -7,22 +7,14 @@ const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');
 interface NavigationBarProps {
   page: PageKey;
   navigate: Navigate;
-  planMenuOpen: boolean;
-  setPlanMenuOpen(open: boolean): void;
 }
 
 /**
- * The menu of the pages, with the sections of the product plan in a row below as long as they are open. It is made of
- * plain elements: the control kit's menu takes as long to come up as the rest of the first page.
+ * The menu of the pages, with the sections of the product plan in a row below while one of them is on show. It is made
+ * of plain elements: the control kit's menu takes as long to come up as the rest of the first page.
  */
-export function NavigationBar({ page, navigate, planMenuOpen, setPlanMenuOpen }: NavigationBarProps) {
+export function NavigationBar({ page, navigate }: NavigationBarProps) {
   const onPlan = isPlanPage(page);
-
-  function togglePlanMenu() {
-    setPlanMenuOpen(!planMenuOpen);
-    if (!planMenuOpen && !onPlan) void navigate('plan-basic');
-  }
-
   return (
     <nav className="top-navigation" aria-label="主导航">
       <div className="business-nav-brand">
@@ -39,8 +31,8 @@ export function NavigationBar({ page, navigate, planMenuOpen, setPlanMenuOpen }:
                 type="button"
                 data-page={key}
                 aria-current={current && 'page'}
-                aria-expanded={isPlan ? planMenuOpen : undefined}
-                onClick={() => (isPlan ? togglePlanMenu() : void navigate(key))}
+                aria-expanded={isPlan ? onPlan : undefined}
+                onClick={() => void navigate(isPlan && onPlan ? page : key)}
               >
                 {icon}
                 {label}
@@ -50,7 +42,7 @@ export function NavigationBar({ page, navigate, planMenuOpen, setPlanMenuOpen }:
           );
         })}
       </ul>
-      {planMenuOpen && (
+      {onPlan && (
         <ul className="nav-menu plan-sections" aria-label="商品方案">
           {PLAN_SECTIONS.map(({ key, label }) => (
             <li key={key} className={key === page ? 'nav-item nav-item-current' : 'nav-item'}>

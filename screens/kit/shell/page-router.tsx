@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import type { AppInfo } from '../../../contract/app.ts';
-import type { ProgressEvent } from '../../../contract/events.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import { HomePage } from '../home-page.tsx';
 import { onDemand } from './on-demand.ts';
+import type { Status } from './status.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from './use-navigation.ts';
 
@@ -11,7 +11,7 @@ const SettingsPage = onDemand(async () => (await import('../settings/settings-pa
 
 /** What the shell hands to the page on show. */
 export interface ShellProps {
-  event: ProgressEvent;
+  event: Status;
   navigate: Navigate;
   leaveGuard: LeaveGuardSlot;
   appInfo: AppInfo;

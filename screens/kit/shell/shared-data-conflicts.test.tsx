@@ -1,6 +1,23 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import { formatConflictValue } from './shared-data-conflicts.tsx';
+import { after, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { SharedDataConflict } from '../../../contract/events.ts';
+import { formatConflictValue, SharedDataConflictList } from './shared-data-conflicts.tsx';
+
+const root = createRoot(document.getElementById('root') as HTMLElement, { onCaughtError: () => {} });
+after(() => act(async () => root.unmount()));
+
+test('a conflict that can’t be read takes no other one along', async () => {
+  Object.assign(window, { listingApp: { invoke: async () => ({}) } });
+  const conflicts = [
+    { kind: 'attributes', subject: '产地', reason: '没有列出内容' },
+    { kind: 'attributes', subject: '材质', values: [null] },
+    { kind: 'attributes', subject: '颜色', reason: '内容不同', values: [{ 颜色: '红' }] },
+  ] as unknown as SharedDataConflict[];
+  await act(async () => root.render(<SharedDataConflictList conflicts={conflicts} />));
+  assert.match(document.body.textContent ?? '', /产地没有列出内容.*重新加载.*颜色内容不同内容 1颜色：红/);
+});
 
 test('a value in conflict reads as text', () => {
   for (const [key, value, text] of [

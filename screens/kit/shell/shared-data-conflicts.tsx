@@ -1,5 +1,6 @@
 import type { SharedDataConflict } from '../../../contract/events.ts';
 import { ActionModal } from '../actions/index.ts';
+import { RegionErrorBoundary } from '../region-boundary.tsx';
 import '../styles/dialogs.css';
 
 const ATTACHMENTS = '附件';
@@ -20,14 +21,19 @@ export function SharedDataConflictList({ conflicts = [] }: { conflicts?: SharedD
     <div className="conflict-list">
       <p>以下资料在多处保存的内容不同，系统没有替你选择。请核对后在对应位置改成一致。</p>
       {conflicts.map(conflict => (
-        <Conflict key={`${conflict.kind}|${conflict.subject}|${conflict.places}`} conflict={conflict} />
+        <RegionErrorBoundary
+          key={`${conflict.kind}|${conflict.subject}|${conflict.places}`}
+          region="资料冲突"
+        >
+          <Conflict conflict={conflict} />
+        </RegionErrorBoundary>
       ))}
     </div>
   );
 }
 
 function Conflict({ conflict }: { conflict: SharedDataConflict }) {
-  const { places, kind, subject, reason, values, owners } = conflict;
+  const { places = [], kind, subject, reason, values = [], owners = [] } = conflict;
   return (
     <section>
       <strong>{`${places.join('、')} · ${kind === 'attributes' ? '商品属性' : '商品资质'}：${subject}`}</strong>

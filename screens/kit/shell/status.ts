@@ -1,7 +1,16 @@
 import { isProgress, type ProgressEvent, type SidecarEvent } from '../../../contract/events.ts';
+import { redactSecrets } from '../error-text.ts';
+import { stateLabel } from '../labels.ts';
+
+/** The work that is under way, as the screens show it. */
+export interface Status extends ProgressEvent {
+  stage: string;
+  message: string;
+  progress: number;
+}
 
 /** What the frame shows while nothing is under way. */
-export const IDLE_STATUS: ProgressEvent = { stage: '空闲', message: '等待任务', progress: 0 };
+export const IDLE_STATUS: Status = { stage: '空闲', message: '等待任务', progress: 0 };
 
 const FINISH_WORDS = [
   '成功',
@@ -22,9 +31,15 @@ const FINISH_WORDS = [
 ];
 
 /** The status after an event: the step that runs, or the idle one when the last step has ended. */
-export function nextStatus(status: ProgressEvent, event: SidecarEvent): ProgressEvent {
+export function nextStatus(status: Status, event: SidecarEvent): Status {
   if (!isProgress(event)) return status;
-  return isFinished(event) ? IDLE_STATUS : event;
+  if (isFinished(event)) return IDLE_STATUS;
+  return {
+    ...event,
+    stage: stateLabel(event.stage || event.state),
+    message: redactSecrets(event.message ?? ''),
+    progress: Math.round(Math.min(Math.max(Number(event.progress) || 0, 0), 100)),
+  };
 }
 
 function isFinished(event: ProgressEvent): boolean {

@@ -1,16 +1,16 @@
 import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
-import type { ProgressEvent } from '../../../contract/events.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import { RobotIcon } from '../appearance/robot-icon.tsx';
 import { StatusTag } from '../tones.tsx';
 import { pageLabel } from './navigation.tsx';
+import type { Status } from './status.ts';
 import { UpdateButton } from './update-button.tsx';
 import type { Navigate } from './use-navigation.ts';
 
 interface TopBarProps {
   page: PageKey;
   appInfo: AppInfo;
-  status: ProgressEvent;
+  status: Status;
   navigate: Navigate;
 }
 
@@ -36,8 +36,7 @@ export function TopBar({ page, appInfo, status, navigate }: TopBarProps) {
   );
 }
 
-function StatusPill({ status }: { status: ProgressEvent }) {
-  const { stage = '', message = '' } = status;
+function StatusPill({ status: { stage, message } }: { status: Status }) {
   return (
     <div className="status-pill">
       <span className="status-pill-label">

@@ -23,14 +23,14 @@ async function start(storedPlanPage: string | null) {
 afterEach(() => act(async () => root.unmount()));
 
 const go = (to: Destination, handoff?: PlanHandoff) => act(() => shell.navigate(to, handoff));
-const state = () => [shell.page, shell.planMenuOpen, localStorage.getItem('sop.plan.page')];
+const state = () => [shell.page, localStorage.getItem('sop.plan.page')];
 
 test('the window starts where the plan was left, else at home', async () => {
   for (const [stored, expected] of [
-    [null, ['home', false, null]],
-    ['plan-images', ['plan-images', true, 'plan-images']],
-    ['plan', ['plan-basic', true, 'plan-basic']],
-    ['plan-typo', ['home', false, 'plan-typo']],
+    [null, ['home', null]],
+    ['plan-images', ['plan-images', 'plan-images']],
+    ['plan', ['plan-basic', 'plan-basic']],
+    ['plan-typo', ['home', 'plan-typo']],
   ] as const) {
     await start(stored);
     assert.deepEqual(state(), expected);
@@ -41,12 +41,12 @@ test('other names of a page lead to it, and only a plan section is remembered', 
   await start(null);
   for (const alias of ['new-product', 'sop', 'plan'] as const) {
     await go('home');
-    assert.deepEqual(state(), ['home', false, null]);
+    assert.deepEqual(state(), ['home', null]);
     await go(alias);
-    assert.deepEqual(state(), ['plan-basic', true, 'plan-basic']);
+    assert.deepEqual(state(), ['plan-basic', 'plan-basic']);
   }
   await go('commander');
-  assert.deepEqual(state(), ['agent', false, null]);
+  assert.deepEqual(state(), ['agent', null]);
 });
 
 test('a page that does not let go stays, and its guard ends with it', async () => {
@@ -62,7 +62,7 @@ test('a page that does not let go stays, and its guard ends with it', async () =
   for (const refuse of refusals) {
     shell.leaveGuard.current = refuse;
     assert.equal(await go('home'), false);
-    assert.deepEqual(state(), ['plan-copy', true, 'plan-copy']);
+    assert.deepEqual(state(), ['plan-copy', 'plan-copy']);
   }
   assert.deepEqual(
     toast.mock.calls.map(call => call.arguments),

@@ -3,6 +3,7 @@ import { type RefObject, useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../../contract/pages.ts';
 import { userErrorText } from '../error-text.ts';
 import { LAST_PLAN_PAGE, readStored, writeStored } from '../storage.ts';
+import { failureText } from '../ui-report.ts';
 import { isPlanPage } from './navigation.tsx';
 
 /** An adopted product plan on its way to the listing builder. */
@@ -35,7 +36,6 @@ export type LeaveGuardSlot = RefObject<LeaveGuard | null>;
 /** The current page, and the only way to another one. */
 export function useNavigation() {
   const [page, setPage] = useState(startPage);
-  const [planMenuOpen, setPlanMenuOpen] = useState(() => isPlanPage(page));
   const [planHandoff, setPlanHandoff] = useState<PlanHandoff | null>(null);
   const current = useRef(page);
   const leaveGuard: LeaveGuardSlot = useRef(null);
@@ -47,15 +47,13 @@ export function useNavigation() {
       leaveGuard.current = null;
     }
     if (next === 'builder') setPlanHandoff(handoff ?? null);
-    const isPlan = isPlanPage(next);
-    writeStored(LAST_PLAN_PAGE, isPlan ? next : null);
-    setPlanMenuOpen(isPlan);
+    writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);
     current.current = next;
     setPage(next);
     return true;
   }, []);
 
-  return { page, planMenuOpen, setPlanMenuOpen, planHandoff, leaveGuard, navigate };
+  return { page, planHandoff, leaveGuard, navigate };
 }
 
 function startPage(): PageKey {
@@ -71,7 +69,7 @@ async function letsGo(guard: LeaveGuard): Promise<boolean> {
   try {
     return (await guard()) !== false;
   } catch (failure) {
-    void message.error(userErrorText((failure as Error).message));
+    void message.error(userErrorText(failureText(failure)));
     return false;
   }
 }
