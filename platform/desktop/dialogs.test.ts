@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { Page, Target } from 'puppeteer-core';
 import { pageOf } from './index.ts';
 import { testDesktop, testWindow } from './test-desktop.ts';
 
@@ -18,9 +18,13 @@ const desktop = testDesktop();
 const page = await pageOf(await testWindow(desktop));
 const question = { title: '删除草稿', message: '要删除草稿吗？', buttons: ['取消', '删除'] } as const;
 
-/** The dialog that is open or about to open. */
+const seen = new Set<Target>();
+
+/** The next dialog. */
 async function dialog(): Promise<Page> {
-  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
+  const isNew = (target: Target) => target.url().startsWith('about:blank#') && !seen.has(target);
+  const target = await page.browser().waitForTarget(isNew);
+  seen.add(target);
   const opened = await target.page();
   assert.ok(opened);
   await opened.waitForSelector('button');
@@ -76,8 +80,10 @@ const places = { skip: process.platform === 'win32' && 'Windows has dialogs of i
 
 test('an empty folder can be chosen, and a choice be cancelled', places, async () => {
   const answer = desktop.chooseFolder({ title: '选择素材文件夹' });
-  await press(await dialog(), '空文件夹');
-  await press(await dialog(), '选择此文件夹');
+  const window = await dialog();
+  await press(window, '空文件夹');
+  await window.locator('::-p-text(这里没有其他文件夹)').wait();
+  await press(window, '选择此文件夹');
   assert.equal(await answer, join(folder, '空文件夹'));
 
   const cancelled = desktop.chooseFolder({ title: '选择素材文件夹' });
