@@ -2,7 +2,7 @@ import type { DISPLAY_STEP, DisplayCommand } from '../contract/appearance.ts';
 import type { BridgeCommand, ListingApp } from '../contract/bridge.ts';
 import type { PageCommand, PayloadArguments, ResultOf } from '../contract/commands/index.ts';
 import type { ChannelMessages, EventChannel } from '../contract/events.ts';
-import type { BridgeHost } from '../platform/desktop/index.ts';
+import type { BridgeHost } from '../platform/desktop/page-messages.ts';
 
 /** Gives the page its one way out, and turns Ctrl with the wheel or a key into display steps. */
 export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {

@@ -4,7 +4,7 @@ import { APP_TITLE } from '../contract/app.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import packageRecord from '../package.json' with { type: 'json' };
-import { type MainWindow, openDesktop, PAGE_ORIGIN } from '../platform/desktop/index.ts';
+import { isLoopback, type MainWindow, openDesktop, PAGE_ORIGIN } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
 import { unopened, unopenedMessages } from './collaborators.ts';
@@ -28,7 +28,6 @@ export interface Host {
 }
 
 const IDENTITY_PATIENCE = 15_000;
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]'];
 
 /** Opens the window with everything that answers it. This is where the host's modules meet. */
 export async function startHost(paths: Paths, log: Log): Promise<Host> {
@@ -100,7 +99,7 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
     onCommand: router.fromPage,
   });
   const display = attach(window, join(root, 'runtime', 'display-size.json'));
-  fitApprovedLayout(window, display.announce);
+  fitApprovedLayout(window, display);
   opened.resolve({ window, display });
 
   const closed = Promise.withResolvers<void>();
@@ -119,5 +118,5 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
 function pageAddress({ packaged }: Paths): string {
   const wished = process.env.VENDARA_PAGE_URL;
   if (packaged || !wished || !URL.canParse(wished)) return `${PAGE_ORIGIN}/`;
-  return LOOPBACK.includes(new URL(wished).hostname) ? wished : `${PAGE_ORIGIN}/`;
+  return isLoopback(new URL(wished)) ? wished : `${PAGE_ORIGIN}/`;
 }

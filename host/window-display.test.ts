@@ -68,7 +68,7 @@ test('the page hears its size after every load and once after a resize has come 
   const display = attach(window, file);
   await display.command({ action: 'get' });
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  fitApprovedLayout(window, display.announce);
+  fitApprovedLayout(window, display);
   listeners.loaded?.();
   await display.command({ action: 'get' });
   assert.equal(posted.length, 1);
@@ -81,4 +81,12 @@ test('the page hears its size after every load and once after a resize has come 
   t.mock.timers.tick(1);
   await display.command({ action: 'get' });
   assert.deepEqual(posted[1], { percent: 100, zoomFactor: 1 });
+
+  // The seller uses the browser's own zoom control.
+  await window.setZoomFactor(1.25);
+  listeners.resized?.();
+  t.mock.timers.tick(100);
+  await display.command({ action: 'get' });
+  assert.deepEqual(posted[2], { percent: 120, zoomFactor: 1.2 });
+  assert.equal(readFileSync(file, 'utf8'), '{"percent":120}\n');
 });

@@ -13,6 +13,8 @@ export interface WindowDisplay {
   command(message: Payload): Promise<DisplayState>;
   /** Gives the page its display size again and tells it so. */
   announce(): Promise<DisplayState>;
+  /** The same, unless the seller has chosen another size in the browser's own zoom control, which then holds. */
+  follow(): Promise<DisplayState>;
 }
 
 const STANDARD = 100;
@@ -52,6 +54,12 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
     return apply();
   }
 
+  async function follow(): Promise<DisplayState> {
+    const steps = Math.round((100 * (await window.zoomFactor())) / DISPLAY_STEP);
+    const shown = clamp(steps * DISPLAY_STEP);
+    return shown === current ? apply() : store(shown);
+  }
+
   async function change({ action, percent, delta }: Payload): Promise<DisplayState> {
     if (action === 'get') return state();
     if (action === 'set') return store(validPercent(percent));
@@ -60,7 +68,7 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
     if (delta !== DISPLAY_STEP && delta !== -DISPLAY_STEP) {
       throw new Error(`显示大小每次调整${DISPLAY_STEP}%`);
     }
-    return store(Math.min(LARGEST_DISPLAY, Math.max(SMALLEST_DISPLAY, current + delta)));
+    return store(clamp(current + delta));
   }
 
   return {
@@ -69,23 +77,27 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
       return inTurn(() => change(message));
     },
     announce: () => inTurn(apply),
+    follow: () => inTurn(follow),
   };
 }
 
 /** Sees to it that the display size outlives every load of the page and every change of the window's size. */
-export function fitApprovedLayout(window: MainWindow, announce: WindowDisplay['announce']): void {
+export function fitApprovedLayout(window: MainWindow, display: WindowDisplay): void {
   let rest: NodeJS.Timeout | undefined;
   // A window that closes meanwhile needs no size any more.
-  const fit = () => announce().catch(() => {});
-  window.on('loaded', fit);
+  window.on('loaded', () => void display.announce().catch(() => {}));
   window.on('resized', () => {
     clearTimeout(rest);
-    rest = setTimeout(fit, RESIZE_REST_MS);
+    rest = setTimeout(() => display.follow().catch(() => {}), RESIZE_REST_MS);
   });
   window.on('closed', () => clearTimeout(rest));
 }
 
-export function validPercent(percent: unknown): number {
+function clamp(percent: number): number {
+  return Math.min(LARGEST_DISPLAY, Math.max(SMALLEST_DISPLAY, percent));
+}
+
+function validPercent(percent: unknown): number {
   if (
     typeof percent !== 'number' ||
     percent < SMALLEST_DISPLAY ||

@@ -1,4 +1,4 @@
-import { runWindowsScript } from './desktop/windows-script.ts';
+import { askWindows } from './windows-script.ts';
 
 const BOX = `
 Add-Type -AssemblyName PresentationFramework
@@ -8,5 +8,5 @@ Add-Type -AssemblyName PresentationFramework
 /** Tells the user why the program can't start, when there is no window yet that could. */
 export async function showError(title: string, text: string): Promise<void> {
   console.error(`${title}\n${text}`);
-  if (process.platform === 'win32') await runWindowsScript(BOX, { title, text }).catch(() => {});
+  if (process.platform === 'win32') await askWindows(BOX, { title, text }).catch(() => {});
 }

@@ -38,7 +38,7 @@ const { appendFileSync } = require('node:fs');
 const { text } = require('node:stream/consumers');
 appendFileSync(process.env.CALLS, '.');
 const [profile, interactive, flag, command] = process.argv.slice(2);
-const [, operation] = /ProtectedData\]::(\w+)\(\$v,\$e,/.exec(command);
+const [, operation] = /ProtectedData\]::(\w+)\(\$sent, /.exec(command);
 if (profile !== '-NoProfile' || interactive !== '-NonInteractive' || flag !== '-Command') process.exit(1);
 text(process.stdin).then(input => {
   const bytes = Buffer.from(input, 'base64');

@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process';
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { keptOnce } from './private-folder.ts';
-import { type System, windowsTool } from './system.ts';
+import type { System } from './system.ts';
+import { runWindowsScript } from './windows-script.ts';
 
 const FAILED = 'Windows当前用户凭据加解密失败';
 
@@ -21,42 +21,16 @@ export async function decrypt(bytes: Uint8Array, system: System = process): Prom
 }
 
 /** Calls the data-protection interface of Windows, which only its own PowerShell reaches without native code. */
-async function protectedData(
+function protectedData(
   operation: 'Protect' | 'Unprotect',
   bytes: Uint8Array,
   system: System,
 ): Promise<Buffer> {
-  const powershell = windowsTool(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
-  if (!powershell) throw new Error(FAILED);
-
-  // PowerShell may have read standard input for itself before the command runs; it then hands it on in $input.
-  const command = [
-    "$ErrorActionPreference='Stop'",
-    'Add-Type -AssemblyName System.Security',
-    "$v=[Convert]::FromBase64String((@($input) -join '')+[Console]::In.ReadToEnd())",
-    '$e=$null',
-    `$r=[Security.Cryptography.ProtectedData]::${operation}($v,$e,[Security.Cryptography.DataProtectionScope]::CurrentUser)`,
-    '[Console]::Out.Write([Convert]::ToBase64String($r))',
-  ].join('; ');
-  const encoded = Buffer.from(bytes).toString('base64');
-  const answer = await run(powershell, ['-NoProfile', '-NonInteractive', '-Command', command], encoded);
-  return Buffer.from(answer.trim(), 'base64');
-}
-
-function run(program: string, args: string[], input: string): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { windowsHide: true });
-    let output = '';
-    child.stdout.setEncoding('utf8').on('data', text => {
-      output += text;
-    });
-    child.stderr.resume();
-    child.on('error', reject);
-    child.on('close', code => (code === 0 ? resolve(output) : reject(new Error(FAILED))));
-    // A child that ends without reading breaks the pipe; its exit code tells the failure.
-    child.stdin.on('error', () => {});
-    child.stdin.end(input);
-  });
+  const scope = '[Security.Cryptography.DataProtectionScope]::CurrentUser';
+  const script = `
+    Add-Type -AssemblyName System.Security
+    Answer ([Security.Cryptography.ProtectedData]::${operation}($sent, $null, ${scope}))`;
+  return runWindowsScript(script, bytes, { system, failure: FAILED });
 }
 
 async function seal(plain: Uint8Array): Promise<Buffer> {

@@ -43,15 +43,15 @@ if (tests.length === 0) throw new Error(`No test has a name with ${wanted.join('
 
 const display = await openDisplay();
 buildScreens();
-const roads = tests.filter(file => file.startsWith('tests/'));
+const windows = tests.filter(file => /^(tests|platform\/desktop)\//.test(file));
 const screens = tests.filter(file => file.startsWith('screens/'));
-const modules = tests.filter(file => !roads.includes(file) && !screens.includes(file));
+const modules = tests.filter(file => !windows.includes(file) && !screens.includes(file));
 const passed = [
   ...(wanted.length === 0 ? await check() : []),
   ...(await runTests('modules', modules)),
   ...(await runTests('screens', screens, '--import', './tests/setup/screens.ts')),
   // One after another: they work in real windows, and only one window can have the focus.
-  ...(await runTests('roads', roads, '--test-concurrency=1')),
+  ...(await runTests('windows', windows, '--test-concurrency=1')),
 ];
 display.stop();
 process.exitCode = passed.every(Boolean) ? 0 : 1;

@@ -25,7 +25,7 @@ test('a document window shows its file under its title and leads nowhere else', 
   const page = await viewer.page();
   assert.ok(page);
   await page.waitForFunction(`document.title === '连接说明'`);
-  assert.deepEqual(await page.evaluate('[outerWidth, outerHeight]'), [1000, 800]);
+  await page.waitForFunction('outerWidth === 1000 && outerHeight === 800');
   const shown = await main.browser().waitForTarget(target => target.url().endsWith('.pdf'));
   assert.equal(decodeURIComponent(shown.url()), `https://vendara-document/${path.slice(folder.length + 1)}`);
 

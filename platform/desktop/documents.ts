@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { askWindows } from '../windows-script.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { DocumentWindow } from './index.ts';
 import { openOver } from './own-window.ts';
 import { answerRequests } from './requests.ts';
 import { keepFrame } from './window-frame.ts';
-import { runWindowsScript } from './windows-script.ts';
 
 /** Another host than the main page's, whose zoom it doesn't share. */
 const ORIGIN = 'https://vendara-document';
@@ -41,7 +41,7 @@ export async function openDocumentWindow(first: FirstWindow, document: DocumentW
 /** The path is never part of a command line that a shell reads. */
 export async function openWithSystem(path: string): Promise<void> {
   if (process.platform === 'win32') {
-    await runWindowsScript(OPEN, { path });
+    await askWindows(OPEN, { path });
     return;
   }
   const opener = spawn('xdg-open', [path], { stdio: 'ignore', detached: true });

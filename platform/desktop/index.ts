@@ -8,7 +8,7 @@ import type { Question } from './page-messages.ts';
 
 export { findBrowser } from './browser.ts';
 export { PAGE_ORIGIN } from './first-window.ts';
-export { pageOf } from './main-window.ts';
+export { isLoopback, pageOf } from './main-window.ts';
 export type { BridgeHost, Question } from './page-messages.ts';
 
 /** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
@@ -134,6 +134,7 @@ export interface MainWindowOptions {
 export interface WindowEvents {
   /** The page has finished loading, the first time and after every reload. */
   loaded: () => void;
+  /** The window's size has changed, or the page's zoom. */
   resized: () => void;
   closed: () => void;
 }

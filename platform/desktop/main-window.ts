@@ -8,8 +8,6 @@ import { answerRequests, type Reply } from './requests.ts';
 import { keepFrame } from './window-frame.ts';
 import { zoomOf } from './zoom.ts';
 
-const LOOPBACK = ['localhost', '127.0.0.1', '[::1]'];
-
 /** How long the window's size rests before it is put right. */
 const REST_MS = 100;
 
@@ -94,10 +92,15 @@ export async function pageOf(window: MainWindow): Promise<Page> {
   return page;
 }
 
+/** Whether an address leads to this machine alone. */
+export function isLoopback({ hostname }: URL): boolean {
+  return ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
+}
+
 /** What the page may have: the program's own answers, and a developer's server when it comes from one. */
 function reply(url: URL, { address, serve }: MainWindowOptions): Reply | Promise<Reply> {
   if (url.origin === PAGE_ORIGIN) return serve(url.pathname);
-  return LOOPBACK.includes(new URL(address).hostname) && LOOPBACK.includes(url.hostname);
+  return isLoopback(new URL(address)) && isLoopback(url);
 }
 
 /** The window starts out maximised. Restored for the first time it gets its size, and never stays below the least. */

@@ -33,12 +33,5 @@ export default function keepFrame(
     new MutationObserver(setTitle).observe(document, { childList: true, subtree: true, characterData: true });
   }
 
-  // In the screen's own points, which the page's zoom leaves alone but for rounding.
-  const measure = () => [innerWidth, innerHeight].map(length => length * devicePixelRatio);
-  let size = measure();
-  window.addEventListener('resize', () => {
-    const former = size;
-    size = measure();
-    if (size.some((length, side) => Math.abs(length - (former[side] ?? 0)) > 2)) reportResized();
-  });
+  window.addEventListener('resize', () => reportResized());
 }

@@ -1,5 +1,5 @@
+import { askWindows } from '../windows-script.ts';
 import type { FileFilter, SaveTargetOptions } from './index.ts';
-import { runWindowsScript } from './windows-script.ts';
 
 /*
  * A program without a window of its own has to lend the dialog one to stand in front of. The system hides the very
@@ -16,7 +16,7 @@ $owner.Activate()
 
 const FOLDER = `${OWNER}
 $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $data.title }
-if ($dialog.ShowDialog($owner) -eq 'OK') { Answer $dialog.SelectedPath }
+if ($dialog.ShowDialog($owner) -eq 'OK') { AnswerText $dialog.SelectedPath }
 `;
 
 const SAVE = `${OWNER}
@@ -24,11 +24,11 @@ $dialog = New-Object Windows.Forms.SaveFileDialog
 $dialog.Title = $data.title
 $dialog.FileName = $data.suggestedName
 $dialog.Filter = $data.filter
-if ($dialog.ShowDialog($owner) -eq 'OK') { Answer $dialog.FileName }
+if ($dialog.ShowDialog($owner) -eq 'OK') { AnswerText $dialog.FileName }
 `;
 
 export async function chooseFolder(_first: unknown, { title }: { title: string }): Promise<string | null> {
-  return (await runWindowsScript(FOLDER, { title })) || null;
+  return (await askWindows(FOLDER, { title })) || null;
 }
 
 export async function chooseSaveTarget(
@@ -36,7 +36,7 @@ export async function chooseSaveTarget(
   { title, suggestedName, filters = [] }: SaveTargetOptions,
 ): Promise<string | null> {
   const filter = filters.map(filterText).join('|');
-  return (await runWindowsScript(SAVE, { title, suggestedName, filter })) || null;
+  return (await askWindows(SAVE, { title, suggestedName, filter })) || null;
 }
 
 function filterText({ name, extensions }: FileFilter): string {

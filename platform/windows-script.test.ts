@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { runWindowsScript } from './windows-script.ts';
+import { askWindows } from './windows-script.ts';
 
 /** Stands in for Windows PowerShell: answers with the title that it is sent, and fails when it stands in a command. */
 const STAND_IN = `#!${process.execPath}
@@ -24,9 +24,6 @@ writeFileSync(join(tools, 'powershell.exe'), STAND_IN, { mode: 0o755 });
 test('data reaches a script beside its text, and its failure is no answer', async () => {
   const system = { platform: 'win32' as const, env: { SystemRoot: folder } };
   const title = `导出 '$(calc)' "`;
-  assert.equal(await runWindowsScript('Answer $data.title', { title }, system), title);
-  assert.equal(
-    await runWindowsScript('', { title: '' }, system).catch(error => error.message),
-    '系统操作失败',
-  );
+  assert.equal(await askWindows('AnswerText $data.title', { title }, { system }), title);
+  assert.equal(await askWindows('', { title: '' }, { system }).catch(error => error.message), '系统操作失败');
 });
