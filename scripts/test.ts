@@ -25,7 +25,7 @@ function check(): Promise<boolean[]> {
     types('tsconfig.node.json'),
     types('tsconfig.page.json'),
     types('tsconfig.tests.json'),
-    run('lint and format', ['node_modules/@biomejs/biome/bin/biome', 'ci']),
+    run('lint and format', ['node_modules/@biomejs/biome/bin/biome', 'ci', '--colors=off']),
   ]);
 }
 
