@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { startBrowser } from '../platform/desktop/browser.ts';
 import { projectFolder } from '../tests/setup/program.ts';
+import { firstPaint } from './first-paint.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const HOME = fileURLToPath(new URL('./open-home.ts', import.meta.url));
@@ -30,21 +31,20 @@ export async function startFigure(): Promise<number> {
 }
 
 async function openHome(root: string): Promise<number> {
-  const began = performance.now();
+  const began = performance.timeOrigin + performance.now();
   const program = spawn(process.execPath, [HOME, root], { stdio: ['ignore', 'pipe', 'inherit'] });
-  await once(program.stdout, 'data');
-  const took = performance.now() - began;
+  const [painted] = await once(program.stdout, 'data');
   await once(program, 'exit');
-  return took;
+  return Number(painted) - began;
 }
 
 async function openStaticPage(profile: string): Promise<number> {
-  const began = performance.now();
+  const began = performance.timeOrigin + performance.now();
   const { browser, end } = await startBrowser(profile, STATIC_PAGE);
   const target = await browser.waitForTarget(target => target.type() === 'page');
   const page = await target.page();
-  await page?.waitForSelector('h1');
-  const took = performance.now() - began;
+  if (!page) throw new Error('The static page has no window');
+  const painted = await firstPaint(page);
   await end();
-  return took;
+  return painted - began;
 }

@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import { APP_TITLE } from '../contract/app.ts';
+import { openDesktop } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
 import { takeInstance } from '../platform/instance.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
-import { type Host, startHost } from './start.ts';
+import type { Host } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
+import { FIRST_COLORS } from './window-theme.ts';
 
 /** One run of the program, from the first line of its log until its window is closed. Ends the process. */
 export async function runProgram(paths: Paths): Promise<void> {
@@ -23,7 +25,7 @@ export async function runProgram(paths: Paths): Promise<void> {
     let host: Host | undefined;
     const instance = await takeInstance(paths.root, () => void host?.window.focus());
     if (!instance) process.exit(0);
-    host = await startHost(paths, log);
+    host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
     host.window.on('closed', () => void instance.leave());
     await host.ended;
@@ -34,6 +36,14 @@ export async function runProgram(paths: Paths): Promise<void> {
     await showError(`${APP_TITLE} 无法启动`, messageOf(error));
     process.exit(1);
   }
+}
+
+/** The browser takes longest to come up: it is on its way before the rest of the program is even read. */
+export async function openHost(paths: Paths, log: Log): Promise<Host> {
+  const profile = join(paths.root, 'runtime', 'app-data', 'session');
+  const desktop = openDesktop({ profile, title: APP_TITLE, background: FIRST_COLORS.background });
+  const { startHost } = await import('./start.ts');
+  return startHost(desktop, paths, log);
 }
 
 /** Nothing that fails unseen ends the program: the seller's other work goes on. */

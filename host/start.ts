@@ -4,7 +4,7 @@ import { APP_TITLE } from '../contract/app.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import packageRecord from '../package.json' with { type: 'json' };
-import { isLoopback, type MainWindow, openDesktop, PAGE_ORIGIN } from '../platform/desktop/index.ts';
+import { type Desktop, isLoopback, type MainWindow, PAGE_ORIGIN } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
 import { unopened, unopenedMessages } from './collaborators.ts';
@@ -16,7 +16,7 @@ import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
 import { formatUIError } from './ui-error-log.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
-import { apply, colors } from './window-theme.ts';
+import { apply, FIRST_COLORS } from './window-theme.ts';
 
 export interface Host {
   window: MainWindow;
@@ -30,11 +30,8 @@ export interface Host {
 const IDENTITY_PATIENCE = 15_000;
 
 /** Opens the window with everything that answers it. This is where the host's modules meet. */
-export async function startHost(paths: Paths, log: Log): Promise<Host> {
+export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<Host> {
   const { root, program } = paths;
-  const { background } = colors.business;
-  const profile = join(root, 'runtime', 'app-data', 'session');
-  const desktop = openDesktop({ profile, title: APP_TITLE, background });
   // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
   const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
   let machineId = readIdentity();
@@ -91,7 +88,7 @@ export async function startHost(paths: Paths, log: Log): Promise<Host> {
     height: 860,
     minWidth: 1080,
     minHeight: 680,
-    background,
+    background: FIRST_COLORS.background,
     address: pageAddress(paths),
     serve: servePageFiles(join(program, 'dist-web'), root),
     bridge: await pageScript(new URL('./preload.page.ts', import.meta.url)),

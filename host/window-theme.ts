@@ -11,6 +11,9 @@ export const colors: Readonly<Record<Palette, { background: string; symbols: str
   business: { background: '#f5f6f8', symbols: '#1f2a3d' },
 };
 
+/** Until the page has said which theme the seller chose. */
+export const FIRST_COLORS = colors.business;
+
 export async function apply(window: MainWindow | undefined, theme: unknown): Promise<{ theme: Palette }> {
   if (!isPalette(theme)) throw new Error('没有这种界面配色');
   if (!window || window.closed) throw new Error('软件窗口尚未就绪，不能切换配色');

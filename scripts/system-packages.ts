@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { findBrowser } from '../platform/desktop/browser.ts';
 
 /** A program that the system's package manager can bring, and how to tell that it is there. */
 interface Need {
@@ -7,7 +8,7 @@ interface Need {
 }
 
 const WINDOW: Need[] = [
-  { package: 'chromium', present: () => Boolean(process.env.VENDARA_BROWSER) || BROWSERS.some(onPath) },
+  { package: 'chromium', present: hasBrowser },
   { package: 'fontconfig', present: () => onPath('fc-list') },
   { package: 'fonts-noto-cjk', present: () => output('fc-list', [':lang=zh']) !== '' },
 ];
@@ -15,7 +16,6 @@ const VIRTUAL_DISPLAY: Need[] = [
   { package: 'xvfb', present: () => onPath('Xvfb') },
   { package: 'openbox', present: () => onPath('openbox') },
 ];
-const BROWSERS = ['microsoft-edge', 'google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser'];
 
 /** Installs what the window needs and this machine lacks, where that can be done without asking anyone. */
 export function installSystemPackages(options: { virtualDisplay: boolean }): void {
@@ -30,6 +30,16 @@ export function installSystemPackages(options: { virtualDisplay: boolean }): voi
   console.log(`Installing ${missing.join(', ')}…`);
   run('apt-get', ['update', '-qq']);
   run('apt-get', command.split(' ').slice(1));
+}
+
+function hasBrowser(): boolean {
+  try {
+    findBrowser();
+    return true;
+  } catch {
+    // One that is named and missing is for the program itself to report.
+    return Boolean(process.env.VENDARA_BROWSER);
+  }
 }
 
 function run(command: string, parameters: string[]): void {

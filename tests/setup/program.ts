@@ -2,7 +2,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureLocalPaths, findPaths } from '../../host/paths.ts';
-import { type Host, startHost } from '../../host/start.ts';
+import { openHost } from '../../host/program.ts';
+import type { Host } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
 
 /** The whole program with a project folder of its own. */
@@ -27,7 +28,7 @@ export async function openProgram(root = projectFolder()): Promise<OpenProgram> 
   const paths = { ...findPaths(), root };
   ensureLocalPaths(paths);
   const logs = join(root, 'runtime', 'logs');
-  const host = await startHost(paths, createStartupLog(logs));
+  const host = await openHost(paths, createStartupLog(logs));
   return {
     ...host,
     root,
