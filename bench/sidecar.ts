@@ -1,16 +1,18 @@
 import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
-import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { ensureLocalPaths, findPaths } from '../host/paths.ts';
+import { createExchange } from '../host/sidecar/exchange.ts';
 import { createSidecar } from '../host/sidecar/index.ts';
+import { lineReader } from '../platform/lines.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const COMMANDS = 1000;
+const ROUNDS = 201;
 const ECHO = fileURLToPath(new URL('./echo.ts', import.meta.url));
 
-/** A thousand commands in flight to the sidecar, against a child that only echoes their lines. */
+/** A thousand commands in flight to the sidecar, against the same lines to a child that only gives them back. */
 export async function sidecarFigure(): Promise<number> {
   const root = projectFolder();
   const paths = { ...findPaths(), root };
@@ -29,7 +31,10 @@ export async function sidecarFigure(): Promise<number> {
     },
   });
   const echo = spawn(process.execPath, [ECHO], { stdio: ['pipe', 'pipe', 'inherit'] });
-  const echoed = createInterface({ input: echo.stdout });
+  let echoed = () => {};
+  const exchange = createExchange({ send: line => echo.stdin.write(line), onEvent: () => echoed() });
+  const output = lineReader(Number.POSITIVE_INFINITY);
+  echo.stdout.on('data', chunk => output.read(chunk).forEach(exchange.receive));
 
   const commands = async () => {
     const began = performance.now();
@@ -38,24 +43,22 @@ export async function sidecarFigure(): Promise<number> {
   };
   const lines = async () => {
     const began = performance.now();
-    const done = Promise.withResolvers<void>();
+    const { promise, resolve } = Promise.withResolvers<void>();
     let open = COMMANDS;
-    const count = (line: string) => {
-      JSON.parse(line);
+    echoed = () => {
       open -= 1;
-      if (open === 0) done.resolve();
+      if (open === 0) resolve();
     };
-    echoed.on('line', count);
-    for (let id = 1; id <= COMMANDS; id += 1) {
-      echo.stdin.write(`${JSON.stringify({ request_id: String(id), type: 'system.ping', payload: {} })}\n`);
-    }
-    await done.promise;
-    echoed.off('line', count);
+    echo.stdin.cork();
+    for (let sent = 0; sent < COMMANDS; sent += 1) void exchange.request('system.ping', {});
+    echo.stdin.uncork();
+    await promise;
     return performance.now() - began;
   };
   try {
-    for (let round = 0; round < 20; round += 1) await medianRatio(1, commands, lines);
-    return await medianRatio(101, commands, lines);
+    // Both children get as quick as they will be.
+    await medianRatio(ROUNDS, commands, lines);
+    return await medianRatio(ROUNDS, commands, lines);
   } finally {
     echo.kill();
     await sidecar.end({ force: true });

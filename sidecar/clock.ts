@@ -5,6 +5,15 @@ export function now({ script }: Sidecar): Date {
   return fixed ? new Date(fixed) : new Date();
 }
 
+let latest = { time: 0, text: '' };
+
+/** The time as a text. Answers of one millisecond share it: making it costs more than the rest of a small answer. */
+export function timestamp(sidecar: Sidecar): string {
+  const time = now(sidecar).getTime();
+  if (time !== latest.time) latest = { time, text: new Date(time).toISOString() };
+  return latest.text;
+}
+
 /** The time as most records of a store carry it. */
 export function unixSeconds(time: Date): number {
   return Math.floor(time.getTime() / 1000);

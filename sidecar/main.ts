@@ -12,6 +12,7 @@ import type { Sidecar } from './sidecar.ts';
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
 
 const LONGEST_REQUEST = 256 * 1024 * 1024;
+const PIECE = 8 * 1024;
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
 const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
@@ -46,13 +47,16 @@ function serve(lines: string[]): void {
   }
 }
 
-/** Whatever one turn has to say leaves in one piece, so that a thousand replies don't cost a thousand writes. */
+/** A thousand replies don't cost a thousand writes, and the host has the first of them to read meanwhile. */
 function send(line: string): void {
   if (!replies) process.nextTick(flush);
   replies += `${line}\n`;
+  if (replies.length > PIECE) flush();
 }
 
+/** Whoever has an answer finds its request in the log. */
 function flush(): void {
+  if (!replies) return;
   log.flush();
   process.stdout.write(replies);
   replies = '';
@@ -63,6 +67,7 @@ function end(exitCode: number): void {
   ended = true;
   desk.abandon();
   flush();
+  log.flush();
   sidecar.records.close();
   process.stdout.write('', () => process.exit(exitCode));
 }

@@ -1,5 +1,5 @@
 import type { MaintenanceRecord } from '../contract/updates.ts';
-import { now } from './clock.ts';
+import { timestamp } from './clock.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const systemCommands = {
@@ -10,12 +10,12 @@ export const systemCommands = {
 } satisfies Answers;
 
 function answerPing(_: object, sidecar: Sidecar) {
-  return { ok_at: now(sidecar).toISOString() };
+  return { ok_at: timestamp(sidecar) };
 }
 
 function checkItself(_: object, sidecar: Sidecar) {
   sidecar.records.verify();
-  return { ok_at: now(sidecar).toISOString() };
+  return { ok_at: timestamp(sidecar) };
 }
 
 /** An update changes nothing that would have to be put in order first. */

@@ -31,6 +31,7 @@ export interface RunOptions extends SidecarCommand {
 }
 
 const LONGEST_MESSAGE = 256 * 1024 * 1024;
+const PIECE = 8 * 1024;
 const LONGEST_NOTE = 16 * 1024;
 const PATIENCE_MS = 5_000;
 /** A program that the child started may keep the child's streams open for ever. */
@@ -98,19 +99,25 @@ export async function startRun(options: RunOptions): Promise<Run> {
     over.resolve();
   });
 
-  /** What is asked in one turn goes out in one write. */
+  let requests = '';
+
+  /** A thousand requests don't cost a thousand writes, and the child has the first of them to work on meanwhile. */
   function send(line: string): void {
-    if (stdin.writableCorked === 0) {
-      stdin.cork();
-      process.nextTick(() => stdin.uncork());
-    }
-    stdin.write(line);
+    if (!requests) process.nextTick(flush);
+    requests += line;
+    if (requests.length > PIECE) flush();
+  }
+
+  function flush(): void {
+    if (requests) stdin.write(requests);
+    requests = '';
   }
 
   return {
     request: exchange.request,
     async end({ force }) {
       retired.resolve();
+      flush();
       stdin.end();
       const kill = force ? setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS) : undefined;
       await over.promise;

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { mkdirSync, openSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
 import type { Request } from './requests.ts';
@@ -14,23 +14,21 @@ export interface RequestLog {
 
 export function requestLog(file: string): RequestLog {
   mkdirSync(dirname(file), { recursive: true });
-  let lines = '';
-  let at = '';
+  const log = openSync(file, 'a');
+  let settled: Parameters<RequestLog['add']>[] = [];
   return {
-    add({ request_id, type, payload }, ok, word) {
-      // A thousand requests may come at once; they share the time at which the first was settled.
-      at ||= new Date().toISOString();
-      const { action, operation } = payload;
-      const entry = { at, request_id, type, action, operation, ok, do: word, payload: shown(payload) };
-      lines += `${JSON.stringify(entry)}\n`;
-    },
+    add: (...entry) => void settled.push(entry),
     flush() {
-      if (!lines) return;
-      const gathered = lines;
-      lines = '';
-      at = '';
+      if (settled.length === 0) return;
+      const at = new Date().toISOString();
+      const lines = settled.map(([{ request_id, type, payload }, ok, word]) => {
+        const { action, operation } = payload;
+        const entry = { at, request_id, type, action, operation, ok, do: word, payload: shown(payload) };
+        return `${JSON.stringify(entry)}\n`;
+      });
+      settled = [];
       try {
-        appendFileSync(file, gathered);
+        writeSync(log, lines.join(''));
       } catch (error) {
         console.error(`${file} can't be written:`, error);
       }
@@ -40,7 +38,7 @@ export function requestLog(file: string): RequestLog {
 
 /** A value as the log may hold it: without secrets, and with long texts cut. */
 function shown(value: unknown, key = ''): unknown {
-  if (value && namesSecret(key)) return HIDDEN;
+  if (value && key && namesSecret(key)) return HIDDEN;
   if (typeof value === 'string') {
     return maskSecrets(value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value);
   }
