@@ -6,9 +6,8 @@ import { startFigure } from './start.ts';
 
 const FIGURES = { start: startFigure, command: commandFigure, sidecar: sidecarFigure };
 
-const display = await openDisplay();
+await openDisplay();
 buildScreens();
 for (const [name, measure] of Object.entries(FIGURES))
   console.log(`${name}: ${(await measure()).toFixed(2)}`);
-display.stop();
 process.exit();

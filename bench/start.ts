@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { startBrowser } from '../platform/desktop/browser.ts';
+import { launchBrowser } from '../platform/desktop/browser.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { firstPaint } from './first-paint.ts';
 import { medianRatio } from './median-ratio.ts';
@@ -40,7 +40,8 @@ async function openHome(root: string): Promise<number> {
 
 async function openStaticPage(profile: string): Promise<number> {
   const began = performance.timeOrigin + performance.now();
-  const { browser, end } = await startBrowser(profile, STATIC_PAGE);
+  const { puppeteer, end } = launchBrowser(profile, STATIC_PAGE);
+  const browser = await puppeteer();
   const target = await browser.waitForTarget(target => target.type() === 'page');
   const page = await target.page();
   if (!page) throw new Error('The static page has no window');

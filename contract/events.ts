@@ -50,7 +50,7 @@ const NOT_PROGRESS = ['agent.delta', 'shared_data.conflict', 'commander.ui_reque
 
 /** Whether a message tells how the work goes; everything else leaves the status as it is. */
 export function isProgress(event: SidecarEvent): event is ProgressEvent {
-  const type = event.type ?? '';
+  const type = String(event.type ?? '');
   if (NOT_PROGRESS.includes(type) || type.startsWith('sourcing1688.')) return false;
   const told = [event.stage, event.state, event.message].filter(text => text !== undefined && text !== null);
   return told.length > 0 && told.every(text => typeof text === 'string');

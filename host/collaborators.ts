@@ -62,7 +62,7 @@ export interface SharedSkuRound {
 export const unopened = {
   updates: { invoke: () => unavailable('软件更新') },
   updateInstalling: () => false,
-  workbench: async () => undefined,
+  workbench: () => unavailable('商品方案'),
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   sourcing: { dataCommands: [], create: () => ({ dispatch: () => unavailable('1688采购') }) },
   createImageGenerator: () => ({ generate: () => unavailable('AI生图') }),

@@ -4,9 +4,14 @@ import type { PageCommand, PayloadArguments, ResultOf } from '../contract/comman
 import type { ChannelMessages, EventChannel } from '../contract/events.ts';
 import type { BridgeHost } from '../platform/desktop/page-messages.ts';
 
-/** Gives the page its one way out, and turns Ctrl with the wheel or a key into display steps. */
+/**
+ * Gives the page its one way out, turns Ctrl with the wheel or a key into display steps, and keeps the browser's own keys
+ * from the seller, who would lose what is on the page.
+ */
 export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {
   const step: typeof DISPLAY_STEP = 5;
+  const reloadsAndTools = ['F5', 'F12'];
+  const browserLetters = 'dhijnoprstuw';
   const allowed = new Set(host.settings.allowed);
   const events = new EventTarget();
   host.receive((channel, message) => events.dispatchEvent(new CustomEvent(channel, { detail: message })));
@@ -21,6 +26,7 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
 
   window.addEventListener('wheel', resizeByWheel, { passive: false });
   window.addEventListener('keydown', resizeByKey, { capture: true });
+  window.addEventListener('keydown', holdBackBrowser, { capture: true });
 
   function invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
   function invoke(type: PageCommand, payload: object = {}): Promise<unknown> {
@@ -53,6 +59,12 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
     else if (key === '0' || code === 'Numpad0') resize({ action: 'reset' });
     else return;
     event.preventDefault();
+  }
+
+  function holdBackBrowser(event: KeyboardEvent): void {
+    const letter = event.key.length === 1 ? event.key.toLowerCase() : ' ';
+    const withCtrl = event.ctrlKey && !event.altKey && browserLetters.includes(letter);
+    if (withCtrl || reloadsAndTools.includes(event.key)) event.preventDefault();
   }
 
   /** The display tells its new state by itself; a window that is not ready yet keeps its size. */

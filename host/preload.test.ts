@@ -99,3 +99,14 @@ test('Ctrl with the wheel or a key changes the display size, and everything else
     assert.equal(event.defaultPrevented, payload !== null);
   }
 });
+
+test('no key of the browser takes the page away, and the keys of a text field stay', () => {
+  const held = (details: object) => {
+    const event = new page.KeyboardEvent('keydown', { ...details, bubbles: true, cancelable: true });
+    return !page.document.body.dispatchEvent(event);
+  };
+  for (const key of ['r', 'R', 'w', 'p']) assert.ok(held({ key, ctrlKey: true }), key);
+  assert.ok(held({ key: 'F5' }));
+  for (const key of ['c', 'v', 'x', 'z', 'a', 'f']) assert.ok(!held({ key, ctrlKey: true }), key);
+  assert.ok(!held({ key: 'r' }));
+});

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { APP_TITLE } from '../contract/app.ts';
-import { openDesktop } from '../platform/desktop/index.ts';
+import { openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
-import { takeInstance } from '../platform/instance.ts';
+import { type Instance, takeInstance } from '../platform/instance.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
 import type { Host } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
@@ -21,18 +22,24 @@ export async function runProgram(paths: Paths): Promise<void> {
     process.exit(1);
   }
 
+  let host: Host | undefined;
+  let instance: Instance | null = null;
   try {
-    let host: Host | undefined;
-    const instance = await takeInstance(paths.root, () => void host?.window.focus());
-    if (!instance) process.exit(0);
+    instance = await takeInstance(paths.root, () => void host?.window.focus());
+    if (!instance) {
+      console.log(`${APP_TITLE} 已经打开，它的窗口已切换到前台`);
+      process.exit(0);
+    }
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
-    host.window.on('closed', () => void instance.leave());
+    host.window.on('closed', instance.leave);
     await host.ended;
-    await instance.release();
     process.exit(0);
   } catch (error) {
-    log(`start failed ${error instanceof Error ? error.stack : error}`);
+    // The seller may close the window before it is ready.
+    if (error instanceof WindowClosedError) process.exit(0);
+    log(`start failed ${inspect(error)}`);
+    await instance?.release();
     await showError(`${APP_TITLE} 无法启动`, messageOf(error));
     process.exit(1);
   }

@@ -89,7 +89,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     minWidth: 1080,
     minHeight: 680,
     background: FIRST_COLORS.background,
-    address: pageAddress(paths),
+    address: pageAddress(process.env.VENDARA_PAGE_URL, paths),
     serve: servePageFiles(join(program, 'dist-web'), root),
     bridge: await pageScript(new URL('./preload.page.ts', import.meta.url)),
     bridgeSettings: { allowed: PAGE_COMMANDS },
@@ -101,6 +101,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
 
   const closed = Promise.withResolvers<void>();
   window.on('closed', closed.resolve);
+  if (window.closed) closed.resolve();
   return {
     window,
     router,
@@ -112,8 +113,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
 }
 
 /** The built screens, or the server of a developer who works on them. A packaged program listens to no such wish. */
-function pageAddress({ packaged }: Paths): string {
-  const wished = process.env.VENDARA_PAGE_URL;
+export function pageAddress(wished: string | undefined, { packaged }: Pick<Paths, 'packaged'>): string {
   if (packaged || !wished || !URL.canParse(wished)) return `${PAGE_ORIGIN}/`;
   return isLoopback(new URL(wished)) ? wished : `${PAGE_ORIGIN}/`;
 }

@@ -10,10 +10,13 @@ test('every entry is one line without secrets, and a log that cannot be written 
   const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const log = createStartupLog(join(folder, 'logs'));
-  log('Error: no answer\r\n    at send (main.ts:1)\n');
+  log('Error: no answer, token=abc\r\n    at send (main.ts:1)\n');
   log(formatUIError({ region: '首页', message: 'Cookie: a=1; b=2\nnext line', extra: 1 }));
   const entries = readFileSync(join(folder, 'logs', 'startup.log'), 'utf8').split('\n');
-  assert.match(entries[0] ?? '', /^\d{4}-\d\d-\d\dT[\d:.]+Z Error: no answer \| at send \(main\.ts:1\)$/);
+  assert.match(
+    entries[0] ?? '',
+    /^\d{4}-\d\d-\d\dT[\d:.]+Z Error: no answer, token=\[已隐藏\] \| at send \(main\.ts:1\)$/,
+  );
   assert.equal(
     entries[1]?.slice(entries[1].indexOf(' ') + 1),
     'ui-error {"region":"首页","message":"Cookie: [已隐藏]\\nnext line","stack":"","componentStack":""}',

@@ -1,8 +1,7 @@
-import { askWindows } from './windows-script.ts';
+import { askWindows, DIALOG_OWNER } from './windows-script.ts';
 
-const BOX = `
-Add-Type -AssemblyName PresentationFramework
-[void][Windows.MessageBox]::Show($data.text, $data.title, 'OK', 'Error')
+const BOX = `${DIALOG_OWNER}
+[void][Windows.Forms.MessageBox]::Show($owner, $data.text, $data.title, 'OK', 'Error')
 `;
 
 /** Tells the user why the program can't start, when there is no window yet that could. */

@@ -24,6 +24,19 @@ $data = [Text.Encoding]::UTF8.GetString($sent) | ConvertFrom-Json
 function AnswerText([string]$text) { Answer ([Text.Encoding]::UTF8.GetBytes($text)) }
 `;
 
+/**
+ * What a script with a dialog begins with. A program without a window of its own has to lend the dialog one to stand in
+ * front of. The system hides the very first window of a hidden process: this one, which nobody needs to see.
+ */
+export const DIALOG_OWNER = `
+Add-Type -AssemblyName System.Windows.Forms
+[Windows.Forms.Application]::EnableVisualStyles()
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
+$owner.StartPosition = 'CenterScreen'
+$owner.Show()
+$owner.Activate()
+`;
+
 /** Runs a script in the PowerShell that comes with Windows. What is sent is never read as a command. */
 export async function runWindowsScript(
   script: string,

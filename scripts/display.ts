@@ -2,17 +2,14 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { installSystemPackages } from './system-packages.ts';
 
-export interface Display {
-  /** True when the window opens where nobody sees it. */
-  virtual: boolean;
-  stop(): void;
-}
-
-/** Sees to it that a window can open: on the machine's own display, else on a virtual one of its own. */
-export async function openDisplay(): Promise<Display> {
+/**
+ * Sees to it that a window can open: on the machine's own display, else on a virtual one that lasts as long as this
+ * process. Answers whether it is a virtual one, where nobody sees the window.
+ */
+export async function openDisplay(): Promise<boolean> {
   const virtual = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
   installSystemPackages({ virtualDisplay: virtual });
-  if (!virtual) return { virtual, stop() {} };
+  if (!virtual) return false;
 
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -20,12 +17,11 @@ export async function openDisplay(): Promise<Display> {
   process.env.DISPLAY = `:${await firstLine(server)}`;
   // Without a window manager no window ever gets the focus.
   const manager = spawn('openbox', { stdio: 'ignore' });
-  const stop = () => {
-    manager.kill();
-    server.kill();
-  };
-  process.once('exit', stop);
-  return { virtual, stop };
+  for (const child of [server, manager]) {
+    child.unref();
+    process.once('exit', () => child.kill());
+  }
+  return true;
 }
 
 async function firstLine(server: ChildProcess): Promise<string> {
@@ -35,5 +31,6 @@ async function firstLine(server: ChildProcess): Promise<string> {
     throw new Error('The virtual display ended before it stood');
   });
   const [chunk] = await Promise.race([once(numbers, 'data'), ended]);
+  numbers.destroy();
   return String(chunk).trim();
 }

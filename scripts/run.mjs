@@ -16,7 +16,7 @@ if (!existsSync(node) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== l
   console.log('Installing packages…');
   const npm = process.env.npm_execpath;
   const [command, first] = npm ? [process.execPath, [npm]] : ['npm', []];
-  const { status } = spawnSync(command, [...first, 'ci', '--no-fund', '--no-audit'], {
+  const { status } = spawnSync(command, [...first, 'ci', '--include=dev', '--no-fund', '--no-audit'], {
     cwd: root,
     stdio: 'inherit',
     shell: !npm && process.platform === 'win32',
@@ -37,4 +37,7 @@ process.env.NODE_COMPILE_CACHE ??= `${root}node_modules/.cache/node`;
 const [script, ...options] = process.argv.slice(2);
 const child = spawn(node, [`${root}${script}`, ...options], { cwd: root, stdio: 'inherit' });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+// npm passes no signal on: a start that is ended from outside would leave the program behind.
+const parent = process.ppid;
+setInterval(() => process.ppid !== parent && child.kill(), 1000).unref();
 child.on('exit', code => process.exit(code ?? 1));

@@ -3,16 +3,13 @@ import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
 
-const display = await openDisplay();
+const virtual = await openDisplay();
 buildScreens();
-if (display.virtual) {
+if (virtual) {
   console.log(`No display here: the window opens on a virtual one, DISPLAY=${process.env.DISPLAY}`);
 }
 
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
 const program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => program.kill(signal));
-program.on('exit', code => {
-  display.stop();
-  process.exit(code ?? 1);
-});
+program.on('exit', code => process.exit(code ?? 1));

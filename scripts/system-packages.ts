@@ -25,7 +25,10 @@ export function installSystemPackages(options: { virtualDisplay: boolean }): voi
   if (missing.length === 0) return;
   const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (process.getuid?.() !== 0 || !onPath('apt-get')) {
-    throw new Error(`This machine lacks ${missing.join(', ')}. On Debian or Ubuntu: sudo ${command}`);
+    console.error(`This machine lacks ${missing.join(', ')}. On Debian or Ubuntu: sudo ${command}`);
+    // Without fonts the window opens all the same.
+    if (missing.some(name => !name.startsWith('font'))) process.exit(1);
+    return;
   }
   console.log(`Installing ${missing.join(', ')}…`);
   run('apt-get', ['update', '-qq']);

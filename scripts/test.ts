@@ -41,7 +41,7 @@ const tests = globSync('**/*.test.{ts,tsx}', { cwd: root, exclude })
   .toSorted();
 if (tests.length === 0) throw new Error(`No test has a name with ${wanted.join(' or ')}`);
 
-const display = await openDisplay();
+await openDisplay();
 buildScreens();
 const windows = tests.filter(file => /^(tests|platform\/desktop)\//.test(file));
 const screens = tests.filter(file => file.startsWith('screens/'));
@@ -53,5 +53,4 @@ const passed = [
   // One after another: they work in real windows, and only one window can have the focus.
   ...(await runTests('windows', windows, '--test-concurrency=1')),
 ];
-display.stop();
 process.exitCode = passed.every(Boolean) ? 0 : 1;

@@ -11,6 +11,8 @@ export interface Kind<T> {
 
 /** Everything that the sidecar keeps: plain objects, each below its kind and its id. */
 export interface Records {
+  /** The database before was damaged and set aside. */
+  replacesDamaged: boolean;
   read<T>(kind: Kind<T>, id: string): T | undefined;
   /** In the order in which they were first written. */
   readAll<T>(kind: Kind<T>): T[];
@@ -47,7 +49,7 @@ export async function openRecords(file: string): Promise<Records> {
     if (!isDamage(error)) throw error;
     const kept = await setDatabaseAside(file);
     console.error(`${file} is damaged (${error.message}). It is kept as ${kept}; starting afresh.`);
-    return openDatabase(file);
+    return { ...openDatabase(file), replacesDamaged: true };
   }
 }
 
@@ -93,6 +95,7 @@ function recordsOf(database: DatabaseSync): Records {
   };
 
   const records: Records = {
+    replacesDamaged: false,
     read: (kind, id) => {
       const row = one.get(kind.name, id);
       return row && JSON.parse(row.body as string);

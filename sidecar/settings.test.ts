@@ -7,10 +7,10 @@ import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts'
 
 const LINK = 'https://x.feishu.cn/base/x';
 
-test('the settings begin with the shipped ones; a damaged file stays and the defaults hold', async t => {
+test('the settings begin with the shipped ones; a damaged file stays and connects to nothing', async t => {
   const cases: [shipped: unknown, appId: string | undefined, connected: boolean][] = [
     [undefined, undefined, true],
-    ['{"feishu_app_id": "cli', undefined, true],
+    ['{"feishu_app_id": "cli', '', false],
     [{ feishu_app_id: '', feishu_base_url: '' }, '', false],
     [{ feishu_app_id: 'cli_1', feishu_base_url: LINK, feishu_app_secret: 's' }, 'cli_1', true],
   ];

@@ -20,6 +20,9 @@ interface Connection extends Settings {
 const CONNECTIONS: Kind<Connection> = { name: 'connections' };
 const FEISHU = 'feishu';
 
+/** What is left after damage. The sample's connection would pass for the seller's own. */
+const NONE: Connection = { feishu_app_id: '', feishu_base_url: '', feishu_name: '', has_secret: false };
+
 const SAMPLE: Connection = {
   feishu_app_id: 'cli_a7c2e91f5b3d100c',
   feishu_base_url: 'https://nuanyu.feishu.cn/base/NyJbbS3kzaQ1xWsVtUqcLe8fnRd',
@@ -33,7 +36,8 @@ const LARGEST_FILE = 1024 * 1024;
 export async function beginSettings({ root, records }: Sidecar): Promise<void> {
   if (records.read(CONNECTIONS, FEISHU)) return;
   const shipped = await shippedConnection(join(root, 'config/settings.json'));
-  if (shipped) records.write(CONNECTIONS, FEISHU, shipped);
+  const begun = shipped ?? (records.replacesDamaged ? NONE : undefined);
+  if (begun) records.write(CONNECTIONS, FEISHU, begun);
 }
 
 /** Refuses whatever reads the Feishu tables before they are connected. */
@@ -69,7 +73,7 @@ async function shippedConnection(file: string): Promise<Connection | undefined> 
     const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
     return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
   } catch (error) {
-    console.error(`${file} stays as it is and is not used; the settings begin with their defaults.`, error);
-    return undefined;
+    console.error(`${file} stays as it is and is not used; the settings begin empty.`, error);
+    return NONE;
   }
 }

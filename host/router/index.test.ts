@@ -3,7 +3,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { Payload } from '../../contract/commands/index.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { COMMANDS, type CommandType, type Payload } from '../../contract/commands/index.ts';
 import type { Collaborators } from '../collaborators.ts';
 import { createRouter, type Router } from './index.ts';
 
@@ -140,6 +141,22 @@ test('every command reaches whoever serves it', async () => {
     const { host, calls } = standIns();
     await send(createRouter(host), sender, type, payload);
     assert.deepEqual(calls, expected, `${type} ${JSON.stringify(payload)}`);
+  }
+});
+
+test('a command reaches the sidecar as it came exactly when it is declared so', async () => {
+  for (const [type, { server }] of Object.entries(COMMANDS)) {
+    // What the host does with these depends on what is asked of them.
+    if (type === 'tasks.multi_link' || type === 'commander.ui_result') continue;
+    const payload = { id: 'd', next: 'sourcing1688.record_get' };
+    const { host, calls } = standIns();
+    await send(
+      createRouter(host),
+      COMMANDS[type as CommandType].sender === 'host' ? 'host' : 'page',
+      type,
+      payload,
+    );
+    assert.equal(isDeepStrictEqual(calls, [['sidecar', type, payload]]), server === 'sidecar', type);
   }
 });
 

@@ -45,6 +45,8 @@ export interface BrowserProcess {
   pipe: Pipe;
   /** The same browser in the hands of Puppeteer. */
   puppeteer(): Promise<Browser>;
+  /** Settles with the reason when the browser has ended. */
+  ended: Promise<string>;
   /** Ends the browser and waits until nothing of it is left. */
   end(): Promise<void>;
 }
@@ -78,15 +80,16 @@ export function launchBrowser(profile: string, address: string, ...more: string[
   const child = spawn(findBrowser(), [...switches, `--app=${address}`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
-  const ended = new Promise<void>(resolve => {
-    child.on('exit', () => resolve());
-    child.on('error', () => resolve());
+  const ended = new Promise<string>(resolve => {
+    child.on('exit', (code, signal) => resolve(signal ?? `退出代码 ${code}`));
+    child.on('error', error => resolve(error.message));
   });
   const pipe = openPipe(child);
   let connected: Promise<Browser> | undefined;
 
   return {
     pipe,
+    ended,
     puppeteer() {
       connected ??= connect(pipe);
       return connected;
@@ -103,13 +106,4 @@ export function launchBrowser(profile: string, address: string, ...more: string[
 async function connect(pipe: Pipe): Promise<Browser> {
   const [{ default: puppeteer }, transport] = await Promise.all([import('puppeteer-core'), pipe.share()]);
   return puppeteer.connect({ transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false });
-}
-
-/** A browser for Puppeteer alone. */
-export async function startBrowser(
-  profile: string,
-  address: string,
-): Promise<{ browser: Browser; end: BrowserProcess['end'] }> {
-  const { puppeteer, end } = launchBrowser(profile, address);
-  return { browser: await puppeteer(), end };
 }

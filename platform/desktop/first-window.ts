@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Protocol } from 'puppeteer-core';
 import { type BrowserProcess, launchBrowser } from './browser.ts';
 import { type OpenPage, type Pages, watchPages } from './pages.ts';
@@ -21,12 +23,19 @@ export const OWN_WORLD = 'vendara';
  */
 const OFFLINE = '--proxy-server=127.0.0.1:9';
 
+const PATIENCE_MS = 60_000;
+
 /** Starts the browser at the page's own address: the process that it prepares can then show the page. */
 export async function openFirstWindow(profile: string): Promise<FirstWindow> {
+  // After a crash, the browser would take it for that of another one that still runs.
+  rmSync(join(profile, 'SingletonLock'), { force: true });
   const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE);
-  const pages = await watchPages(process.pipe).catch(cause => {
-    throw new Error('浏览器没有启动成功，请关闭其他 Vendara 窗口后重试', { cause });
+  const late = setTimeout(() => process.end(), PATIENCE_MS);
+  const pages = await watchPages(process.pipe).catch(async () => {
+    const reason = await process.ended;
+    throw new Error(`浏览器没有启动成功（${reason}），请检查浏览器能否单独打开`);
   });
+  clearTimeout(late);
   maximise(pages.first.session).catch(() => {});
   return { ...process, ...pages.first, pages };
 }

@@ -10,6 +10,7 @@ export { findBrowser } from './browser.ts';
 export { PAGE_ORIGIN } from './first-window.ts';
 export { isLoopback, pageOf } from './main-window.ts';
 export type { BridgeHost, Question } from './page-messages.ts';
+export { WindowClosedError } from './pipe.ts';
 
 /** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
 export function openDesktop(options: DesktopOptions): Desktop {

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Page } from 'puppeteer-core';
+import { LOCAL_IMAGE_PREFIX } from '../../contract/local-image.ts';
 import { evaluateBeside, type FirstWindow, PAGE_ORIGIN } from './first-window.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import { linkPage } from './page-link.ts';
@@ -30,6 +31,7 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
   }
   first.onClosed(leave);
   session.on('Page.domContentEventFired', () => colorTitleBar(first, background).catch(() => {}));
+  session.on('Inspector.targetCrashed', () => session.send('Page.reload').catch(() => {}));
   session.on('Page.loadEventFired', () => events.emit('loaded'));
 
   // The page is under way while the rest is prepared, but none of its code comes before that. What is sent after the
@@ -99,7 +101,8 @@ export function isLoopback({ hostname }: URL): boolean {
 
 /** What the page may have: the program's own answers, and a developer's server when it comes from one. */
 function reply(url: URL, { address, serve }: MainWindowOptions): Reply | Promise<Reply> {
-  if (url.origin === PAGE_ORIGIN) return serve(url.pathname);
+  const isImage = url.origin === new URL(address).origin && url.pathname.startsWith(LOCAL_IMAGE_PREFIX);
+  if (url.origin === PAGE_ORIGIN || isImage) return serve(url.pathname);
   return isLoopback(new URL(address)) && isLoopback(url);
 }
 

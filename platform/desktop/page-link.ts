@@ -29,7 +29,8 @@ export async function linkPage(
     tell = context.origin === origin ? talk(session, context.id, link, onCommand) : undefined;
   });
   const settings: LinkSettings<unknown> = { origin, pieceLength: PIECE_LENGTH, bridgeSettings };
-  const source = `const ${link} = (${script})(${JSON.stringify(settings)}, ${bridge});`;
+  // Strict, so that no script of the page gets hold of it by way of the call stack.
+  const source = `'use strict'; const ${link} = (${script})(${JSON.stringify(settings)}, ${bridge});`;
   await Promise.all([
     session.send('Runtime.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),

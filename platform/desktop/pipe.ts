@@ -37,7 +37,12 @@ interface Command {
 /** Puppeteer counts its commands from one. */
 const FIRST_COMMAND = 1_000_000_000;
 
-const GONE = '软件窗口已关闭';
+/** Whoever speaks to a window after its end. */
+export class WindowClosedError extends Error {
+  constructor() {
+    super('软件窗口已关闭');
+  }
+}
 
 export function openPipe(child: ChildProcess): Pipe {
   const [, , , input, output] = child.stdio as [null, null, null, Writable, Readable];
@@ -55,7 +60,7 @@ export function openPipe(child: ChildProcess): Pipe {
     const events = new EventEmitter();
     sessions.set(sessionId, events);
     async function send(method: string, params?: unknown): Promise<unknown> {
-      if (!sessions.has(sessionId)) throw new Error(GONE);
+      if (!sessions.has(sessionId)) throw new WindowClosedError();
       const id = ++last;
       const answer = Promise.withResolvers<unknown>();
       commands.set(id, { sessionId, answer });
@@ -90,7 +95,7 @@ export function openPipe(child: ChildProcess): Pipe {
     for (const [id, command] of commands) {
       if (sessionId !== undefined && command.sessionId !== sessionId) continue;
       commands.delete(id);
-      command.answer.reject(new Error(GONE));
+      command.answer.reject(new WindowClosedError());
     }
   }
 

@@ -1,25 +1,12 @@
-import { askWindows } from '../windows-script.ts';
+import { askWindows, DIALOG_OWNER } from '../windows-script.ts';
 import type { FileFilter, SaveTargetOptions } from './index.ts';
 
-/*
- * A program without a window of its own has to lend the dialog one to stand in front of. The system hides the very
- * first window of a hidden process: this one, which nobody needs to see.
- */
-const OWNER = `
-Add-Type -AssemblyName System.Windows.Forms
-[Windows.Forms.Application]::EnableVisualStyles()
-$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
-$owner.StartPosition = 'CenterScreen'
-$owner.Show()
-$owner.Activate()
-`;
-
-const FOLDER = `${OWNER}
+const FOLDER = `${DIALOG_OWNER}
 $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $data.title }
 if ($dialog.ShowDialog($owner) -eq 'OK') { AnswerText $dialog.SelectedPath }
 `;
 
-const SAVE = `${OWNER}
+const SAVE = `${DIALOG_OWNER}
 $dialog = New-Object Windows.Forms.SaveFileDialog
 $dialog.Title = $data.title
 $dialog.FileName = $data.suggestedName

@@ -38,12 +38,12 @@ const COUNTERS: readonly Counter[] = [
 
 /** How the last runs ended, and what is being done now. */
 export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
-  /** Null until the first answer. */
+  /** Null while nobody knows: zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
   useEffect(() => {
     invokeCommand('runs.list', { limit: 20 }).then(
       answer => setRuns(answer ?? []),
-      () => setRuns([]),
+      () => {},
     );
   }, []);
 

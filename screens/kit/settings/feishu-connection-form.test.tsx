@@ -51,7 +51,7 @@ test('what was typed outlives the page and a late answer, until it is saved', as
   await enter();
   await type(0, 'cli_typed');
   await act(async () => read.resolve(STORED));
-  assert.deepEqual(values(), ['cli_typed', '', '']);
+  assert.deepEqual(values(), ['cli_typed', STORED.feishu_base_url, '']);
 
   await leave();
   await enter();

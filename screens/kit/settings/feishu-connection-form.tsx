@@ -1,6 +1,6 @@
 import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
 import { Card, Input, message } from 'antd';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../cache.ts';
@@ -20,14 +20,17 @@ const UNSAVED = 'settings.form';
 export function FeishuConnectionForm() {
   const [form] = ActionForm.useForm<SettingsChange>();
   const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
-  // From the first edit on, the form belongs to the user, also after it was saved.
-  const edited = useRef(readPageState(UNSAVED) !== undefined);
+  const [leftUnsaved] = useState(() => readPageState(UNSAVED) !== undefined);
 
   useEffect(() => {
     let shown = true;
     cachedInvoke('settings.get').then(
       stored => {
-        if (shown && !edited.current) form.setFieldsValue(knownConnection(stored));
+        if (!shown || leftUnsaved) return;
+        const known = knownConnection(stored);
+        for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
+          if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
+        }
       },
       error => {
         if (shown) void message.error(userErrorText(failureText(error)));
@@ -36,14 +39,13 @@ export function FeishuConnectionForm() {
     return () => {
       shown = false;
     };
-  }, [form]);
+  }, [form, leftUnsaved]);
 
   const keepUnsaved = (
     changed: Partial<SettingsChange>,
     { feishu_app_id, feishu_base_url }: SettingsChange,
   ) => {
     if ('feishu_app_secret' in changed) return;
-    edited.current = true;
     writePageState(UNSAVED, { feishu_app_id, feishu_base_url } satisfies Connection);
   };
 
@@ -54,7 +56,6 @@ export function FeishuConnectionForm() {
       void message.error(userErrorText(failureText(error)));
       return;
     }
-    edited.current = true;
     writePageState(UNSAVED);
     form.setFieldValue('feishu_app_secret', '');
     void message.success('飞书连接已保存');
