@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { projectFolder } from './setup/program.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import { openProgram, projectFolder } from './setup/program.ts';
 
 const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
 
@@ -52,4 +53,17 @@ test('without a browser the program says what to do', async t => {
   });
   assert.deepEqual(await once(program, 'exit'), [1, null]);
   assert.match(said, /没有找到.*apt-get install chromium/);
+});
+
+test('in test mode the window says so, whatever the page calls itself', async t => {
+  const root = folder(t);
+  writeFileSync(join(root, 'marketing-test-mode.json'), '{}');
+  const program = await openProgram(root);
+  t.after(() => program.end());
+  const page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+  await page.evaluate(() => {
+    document.title = 'Vendara';
+  });
+  await page.waitForFunction(() => document.title === 'Vendara · 单店营销测试版');
 });
