@@ -5,7 +5,7 @@ import { localImageUrl } from './local-image.ts';
 
 test('the host finds every path behind its address again, whatever the folder is called', () => {
   const paths = [
-    '/work/商品素材/A 01/主图/1#2.png',
+    '/home/li/商品素材/A 01/主图/1#2.png',
     'C:\\店铺 图片\\100%?\\%41.png',
     '\\\\nas\\共享\\a&b+c.jpg',
     'C:/runtime/task-builder/x.png',
