@@ -10,7 +10,8 @@ import type { BridgeHost } from '../platform/desktop/page-messages.ts';
  */
 export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {
   const step: typeof DISPLAY_STEP = 5;
-  const reloadsAndTools = ['F5', 'F12'];
+  const browserKeys = ['F5', 'F12', 'BrowserRefresh'];
+  const browserShortcuts = ['Control+F4', 'Control+Shift+C', 'Shift+Escape'];
   const browserLetters = 'dhijnoprstuw';
   const allowed = new Set(host.settings.allowed);
   const events = new EventTarget();
@@ -62,9 +63,10 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
   }
 
   function holdBackBrowser(event: KeyboardEvent): void {
-    const letter = event.key.length === 1 ? event.key.toLowerCase() : ' ';
-    const withCtrl = event.ctrlKey && !event.altKey && browserLetters.includes(letter);
-    if (withCtrl || reloadsAndTools.includes(event.key)) event.preventDefault();
+    const { key, ctrlKey, shiftKey, altKey } = event;
+    const shortcut = `${ctrlKey ? 'Control+' : ''}${shiftKey ? 'Shift+' : ''}${key}`;
+    const letter = key.length === 1 && ctrlKey && !altKey && browserLetters.includes(key.toLowerCase());
+    if (letter || browserKeys.includes(key) || browserShortcuts.includes(shortcut)) event.preventDefault();
   }
 
   /** The display tells its new state by itself; a window that is not ready yet keeps its size. */

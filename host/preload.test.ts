@@ -106,7 +106,9 @@ test('no key of the browser takes the page away, and the keys of a text field st
     return !page.document.body.dispatchEvent(event);
   };
   for (const key of ['r', 'R', 'w', 'p']) assert.ok(held({ key, ctrlKey: true }), key);
-  assert.ok(held({ key: 'F5' }));
+  for (const key of ['F5', 'BrowserRefresh']) assert.ok(held({ key }), key);
+  assert.ok(held({ key: 'F4', ctrlKey: true }));
+  assert.ok(held({ key: 'C', ctrlKey: true, shiftKey: true }));
   for (const key of ['c', 'v', 'x', 'z', 'a', 'f']) assert.ok(!held({ key, ctrlKey: true }), key);
   assert.ok(!held({ key: 'r' }));
 });

@@ -1,7 +1,12 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
+
+let program: ChildProcess | undefined;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => (program ? program.kill(signal) : process.exit(1)));
+}
 
 const virtual = await openDisplay();
 buildScreens();
@@ -10,6 +15,5 @@ if (virtual) {
 }
 
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
-const program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => program.kill(signal));
+program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
 program.on('exit', code => process.exit(code ?? 1));

@@ -9,10 +9,13 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 /** Parts of file names: only the tests whose names hold one of them are run, and nothing else is checked. */
 const wanted = process.argv.slice(2);
 
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
+
 /** Runs one of the project's own tools and answers whether it was content. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
   const began = performance.now();
   const child = spawn(process.execPath, parameters, { cwd: root, stdio: 'inherit' });
+  process.once('exit', () => child.kill());
   const passed = await new Promise<boolean>(resolve => child.on('exit', code => resolve(code === 0)));
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
   console.log(`${passed ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`);

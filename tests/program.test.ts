@@ -45,14 +45,23 @@ test('a second start leaves the window to the first, which ends when it is told 
   assert.deepEqual(await once(first, 'exit'), [0, null]);
 });
 
-test('without a browser the program says what to do', async t => {
-  const program = start(folder(t), { PATH: '/nowhere', VENDARA_BROWSER: '' });
-  let said = '';
-  program.stderr?.on('data', text => {
-    said += text;
-  });
-  assert.deepEqual(await once(program, 'exit'), [1, null]);
-  assert.match(said, /没有找到.*apt-get install chromium/);
+test('without a browser that works the program says why', async t => {
+  const root = folder(t);
+  const broken = join(root, 'browser');
+  writeFileSync(broken, '#!/bin/sh\nexit 3\n', { mode: 0o755 });
+  const cases: [env: NodeJS.ProcessEnv, said: RegExp][] = [
+    [{ PATH: '/nowhere', VENDARA_BROWSER: '' }, /没有找到.*apt-get install chromium/],
+    [{ VENDARA_BROWSER: broken }, /没有启动成功（退出代码 3）/],
+  ];
+  for (const [env, reason] of cases) {
+    const program = start(root, env);
+    let said = '';
+    program.stderr?.on('data', text => {
+      said += text;
+    });
+    assert.deepEqual(await once(program, 'close'), [1, null]);
+    assert.match(said, reason);
+  }
 });
 
 test('in test mode the window says so, whatever the page calls itself', async t => {

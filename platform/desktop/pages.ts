@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Pipe, Session } from './pipe.ts';
+import { type Pipe, type Session, WindowClosedError } from './pipe.ts';
 
 /** The browser's pages. Only the program opens any: every other one is closed as soon as it appears. */
 export interface Pages {
@@ -63,6 +63,10 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
     };
   }
 
+  const ended = closed.then((): never => {
+    throw new WindowClosedError();
+  });
+  ended.catch(() => {});
   const filter = [{ type: 'page' }];
   await Promise.all([
     browser.send('Target.setDiscoverTargets', {
@@ -77,7 +81,7 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
     }),
   ]);
   return {
-    first: await first.promise,
+    first: await Promise.race([first.promise, ended]),
     async open(opener) {
       const address = `about:blank#${randomUUID()}`;
       const opened = Promise.withResolvers<OpenPage>();

@@ -5,6 +5,9 @@ import type { Pipe, Session } from './pipe.ts';
 /** Only an extension may set the zoom of a page; this one does nothing else. */
 const EXTENSION = fileURLToPath(new URL('./zoom-extension', import.meta.url));
 
+const LOOK_MS = 10;
+const MOST_LOOKS = 100;
+
 export interface Zoom {
   factor(): Promise<number>;
   /** The browser keeps it with the origin: the next start begins with it. */
@@ -26,6 +29,8 @@ export function zoomOf(pipe: Pipe, page: Session, address: string): Zoom {
     extension ??= install(pipe);
     try {
       await apply(await extension, origin, wanted);
+      // The page takes it over a moment later; until then it would be read back as it was.
+      for (let looks = 0; looks < MOST_LOOKS && (await factor()) !== wanted; looks += 1) await sleep(LOOK_MS);
     } catch (cause) {
       extension = undefined;
       throw new Error('显示大小没有改变，请检查浏览器是否禁用了扩展', { cause });

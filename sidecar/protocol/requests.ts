@@ -45,7 +45,11 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
     const answer = rule ? wordOf(rule).answer(rule, own) : own;
     log.add(request, answer?.ok ?? null, rule?.do);
     if (rule && wordOf(rule).ends) end(SCRIPTED_EXIT_CODE);
-    if (!answer) return;
+    if (!answer) {
+      // No answer will take the log's lines along.
+      log.flush();
+      return;
+    }
     const { ok, result, error, code } = answer;
     const line = JSON.stringify({ request_id: request.request_id, ok, result, error, code });
     if (rule?.delay_ms) setTimeout(send, rule.delay_ms, line);

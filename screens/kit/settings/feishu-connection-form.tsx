@@ -20,13 +20,12 @@ const UNSAVED = 'settings.form';
 export function FeishuConnectionForm() {
   const [form] = ActionForm.useForm<SettingsChange>();
   const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
-  const [leftUnsaved] = useState(() => readPageState(UNSAVED) !== undefined);
 
   useEffect(() => {
     let shown = true;
     cachedInvoke('settings.get').then(
       stored => {
-        if (!shown || leftUnsaved) return;
+        if (!shown) return;
         const known = knownConnection(stored);
         for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
           if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
@@ -39,14 +38,12 @@ export function FeishuConnectionForm() {
     return () => {
       shown = false;
     };
-  }, [form, leftUnsaved]);
+  }, [form]);
 
-  const keepUnsaved = (
-    changed: Partial<SettingsChange>,
-    { feishu_app_id, feishu_base_url }: SettingsChange,
-  ) => {
-    if ('feishu_app_secret' in changed) return;
-    writePageState(UNSAVED, { feishu_app_id, feishu_base_url } satisfies Connection);
+  /** Only what was changed: the rest may still be on its way. */
+  const keepUnsaved = ({ feishu_app_secret: _, ...changed }: Partial<SettingsChange>) => {
+    if (Object.keys(changed).length === 0) return;
+    writePageState(UNSAVED, { ...(readPageState(UNSAVED) as Connection | undefined), ...changed });
   };
 
   async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
