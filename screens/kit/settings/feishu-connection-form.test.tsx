@@ -104,3 +104,21 @@ test('an untouched secret is sent empty; a refusal keeps the form, and nobody he
   assert.equal(changes, 1);
   unsubscribe();
 });
+
+test('an answer that never comes gives the form back, with what was typed', async t => {
+  read.resolve(STORED);
+  await enter();
+  await type(1, 'https://qingmu.feishu.cn/base/new');
+  save = () => new Promise(() => {});
+  const wait = globalThis.setTimeout;
+  // The patience of half a minute passes at once; everything else takes its time.
+  t.mock.method(globalThis, 'setTimeout', (work: () => void, time = 0) =>
+    wait(work, time >= 30_000 ? 50 : time),
+  );
+  await submit();
+  assert.ok(document.querySelector('input')?.disabled);
+  await act(() => new Promise<void>(done => wait(done, 100)));
+  assert.ok(!document.querySelector('input')?.disabled);
+  assert.deepEqual(values(), [STORED.feishu_app_id, 'https://qingmu.feishu.cn/base/new', '']);
+  assert.match(String(toasts), /超时/);
+});

@@ -15,6 +15,7 @@ import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts'
 type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
 
 const UNSAVED = 'settings.form';
+const PATIENCE_MS = 30_000;
 
 /** The connection to the seller's Feishu tables. */
 export function FeishuConnectionForm() {
@@ -48,10 +49,10 @@ export function FeishuConnectionForm() {
 
   async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
     try {
-      await invokeCommand('settings.save', { feishu_app_id, feishu_base_url, feishu_app_secret });
+      await storeConnection({ feishu_app_id, feishu_base_url, feishu_app_secret });
     } catch (error) {
       void message.error(userErrorText(failureText(error)));
-      return;
+      throw error;
     }
     writePageState(UNSAVED);
     form.setFieldValue('feishu_app_secret', '');
@@ -107,6 +108,19 @@ export function FeishuConnectionForm() {
       </ActionForm>
     </Card>
   );
+}
+
+/** Gives up on an answer that doesn't come: saving the same once more does no harm, a form that stays locked does. */
+async function storeConnection(change: SettingsChange): Promise<void> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(new Error('保存超时，没有收到结果。请再保存一次。')), PATIENCE_MS);
+  // The action under way would wait for every command that it sends at once.
+  await null;
+  try {
+    await Promise.race([invokeCommand('settings.save', change), late]);
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 function ConnectionTitle() {
