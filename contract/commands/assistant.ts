@@ -1,4 +1,11 @@
-import { both, host, page } from './declare.ts';
+import type { DesktopResult, OperationPlan, OperationPlanVersion } from '../operation-plans.ts';
+import { both, host, type Nothing, page } from './declare.ts';
+
+interface UiAnswer {
+  token: string;
+  result?: unknown;
+  error?: string;
+}
 
 /** The assistant, its work, and the operation plans that drive the desktop. */
 export const assistantCommands = {
@@ -13,16 +20,16 @@ export const assistantCommands = {
   'agent.work.execute': page('sidecar'),
   'agent.work.cancel': page('sidecar'),
   'agent.resume': page('sidecar'),
-  'commander.list': page('sidecar'),
-  'commander.get': both('sidecar'),
-  'commander.confirm': page('sidecar'),
-  'commander.execute': page('sidecar'),
+  'commander.list': page<Nothing, OperationPlan[]>('sidecar'),
+  'commander.get': both<{ id: string }, OperationPlan>('sidecar'),
+  'commander.confirm': page<OperationPlanVersion, unknown>('sidecar'),
+  'commander.execute': page<OperationPlanVersion, unknown>('sidecar'),
   'commander.control': page('sidecar'),
   'commander.revise': page('sidecar'),
   'commander.catalog': page('sidecar'),
   'commander.speech.get': page('sidecar'),
   'commander.transcribe': page('sidecar'),
-  'commander.ui_result': page('host'),
-  'commander.desktop_result': host('sidecar'),
-  'commander.install_reconcile': host('sidecar'),
+  'commander.ui_result': page<UiAnswer, { received: true }>('host'),
+  'commander.desktop_result': host<DesktopResult, unknown>('sidecar'),
+  'commander.install_reconcile': host<{ version: string }, unknown>('sidecar'),
 };

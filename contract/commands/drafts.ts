@@ -1,15 +1,16 @@
+import type { ApprovedDraft, Draft, DraftCheck, DraftCheckRequest, DraftForm } from '../drafts.ts';
 import { both, host, page } from './declare.ts';
 
 /** Listing drafts, from the empty form to the record that the stores publish. */
 export const draftsCommands = {
   'builder.list': page('sidecar'),
-  'builder.get': both('sidecar'),
-  'builder.create': both('sidecar'),
+  'builder.get': both<{ id: string }, Draft>('sidecar'),
+  'builder.create': both<{ copy_id?: string }, Draft>('sidecar'),
   'builder.delete': page('sidecar'),
-  'builder.save': both('sidecar'),
-  'builder.check': both('sidecar'),
-  'builder.commit': both('host'),
-  'builder.authorize': both('host'),
+  'builder.save': both<{ id: string; revision: number; form: DraftForm }, Draft>('sidecar'),
+  'builder.check': both<DraftCheckRequest, DraftCheck>('sidecar'),
+  'builder.commit': both<{ id: string }, Draft>('host'),
+  'builder.authorize': both<{ id: string }, Draft>('host'),
   'builder.classify': page('sidecar'),
   'builder.reorder_images': page('sidecar'),
   'builder.pick_folder': page('host'),
@@ -27,12 +28,12 @@ export const draftsCommands = {
   'builder.category_options': page('sidecar'),
   'builder.category_attributes': both('sidecar'),
   'builder.spec_options': both('sidecar'),
-  'builder.import_folder': host('sidecar'),
+  'builder.import_folder': host<{ id: string; folder: string }, Draft>('sidecar'),
   'builder.add_images': host('sidecar'),
   'builder.link_preview': host('sidecar'),
   'builder.ai_video': host('sidecar'),
-  'builder.sop_prepare_commit': host('sidecar'),
-  'builder.sop_commit': host('sidecar'),
+  'builder.sop_prepare_commit': host<ApprovedDraft, Draft>('sidecar'),
+  'builder.sop_commit': host<ApprovedDraft, Draft>('sidecar'),
   'builder.sop_title_validate': host('sidecar'),
   'builder.sop_plan': host('sidecar'),
   'builder.sop_titles': host('sidecar'),

@@ -1,16 +1,42 @@
 import type { RunFilter, RunRecord } from '../runs.ts';
-import type { ThumbnailReply, ThumbnailRequest } from '../tasks.ts';
-import { both, page } from './declare.ts';
+import type { StoreRecord } from '../stores.ts';
+import type {
+  ListingTaskRow,
+  RunReply,
+  RunRequest,
+  TaskApprovals,
+  TaskExecutionStatus,
+  TaskSelection,
+  ThumbnailReply,
+  ThumbnailRequest,
+  ValidationReply,
+} from '../tasks.ts';
+import { both, type Nothing, page } from './declare.ts';
+
+interface DayOfTasks {
+  publish_date: string;
+  /** Only this product's tasks. */
+  product_code?: string;
+  select_stores?: true;
+}
+
+interface TaskTable {
+  /** The stores that can be published to. */
+  stores: StoreRecord[];
+  /** The same list. */
+  store_options: StoreRecord[];
+  tasks: ListingTaskRow[];
+}
 
 /** Publish tasks, their schedules, and the records of past runs. */
 export const tasksCommands = {
-  'tasks.sync': both('sidecar'),
-  'tasks.list': both('sidecar'),
-  'tasks.status': both('sidecar'),
+  'tasks.sync': both<DayOfTasks, TaskTable>('sidecar'),
+  'tasks.list': both<{ publish_date: string }, ListingTaskRow[]>('sidecar'),
+  'tasks.status': both<Nothing, TaskExecutionStatus[]>('sidecar'),
   'tasks.prechecks': page('sidecar'),
   'tasks.precheck': page('sidecar'),
-  'tasks.validate': both('sidecar'),
-  'tasks.run': both('sidecar'),
+  'tasks.validate': both<TaskSelection & TaskApprovals, ValidationReply>('sidecar'),
+  'tasks.run': both<RunRequest, RunReply>('sidecar'),
   'tasks.restart': page('sidecar'),
   'tasks.dismiss': page('sidecar'),
   'tasks.pause': page('sidecar'),

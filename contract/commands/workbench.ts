@@ -1,13 +1,14 @@
-import { both, host, page } from './declare.ts';
+import type { CheckAnswer, ExecutionAnswer, JobView } from '../jobs.ts';
+import { both, host, type Nothing, page } from './declare.ts';
 
 /** A product's road from intake to an adopted plan, served one at a time by the workbench. */
 export const workbenchCommands = {
-  'sop.list': both('host'),
-  'sop.get': both('host'),
-  'sop.check': page('host'),
-  'sop.execute': page('host'),
-  'sop.import': page('host'),
-  'sop.sample': page('host'),
+  'sop.list': both<Nothing, JobView[]>('host'),
+  'sop.get': both<{ id: string }, JobView>('host'),
+  'sop.check': page<{ id: string; revision: number }, CheckAnswer>('host'),
+  'sop.execute': page<{ id: string; revision: number }, ExecutionAnswer | JobView>('host'),
+  'sop.import': page<Nothing, JobView | null>('host'),
+  'sop.sample': page<Nothing, JobView | null>('host'),
   'sop.preparation_create': page('host'),
   'sop.preparation_intake_recognize': page('host'),
   'sop.preparation_attach': page('host'),

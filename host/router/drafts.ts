@@ -43,8 +43,8 @@ export async function publish(
   type: 'builder.commit' | 'builder.authorize',
   payload: Payload,
 ): Promise<unknown> {
-  const builder_id = requiredText(payload, 'id');
+  const id = requiredText(payload, 'id');
   const workbench = await startedWorkbench(host);
-  await workbench.dispatch('sop.builder_publish_check', { builder_id });
-  return host.invoke(type, payload);
+  await workbench.dispatch('sop.builder_publish_check', { builder_id: id });
+  return host.invoke(type, { ...payload, id });
 }

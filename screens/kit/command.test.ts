@@ -20,11 +20,14 @@ beforeEach(() => {
 
 test('only a command that changed data tells the other screens so', async () => {
   answer = async () => ({});
-  await invokeCommand('builder.save', { id: '1' });
+  await invokeCommand('builder.save', { id: '1', revision: 1, form: {} });
   await invokeCommand('sop.preparation_plan_generate', { id: '1' });
   const failure = new Error('资料版本冲突');
   answer = () => Promise.reject(failure);
-  await assert.rejects(invokeCommand('builder.save', { id: '1' }), error => error === failure);
+  await assert.rejects(
+    invokeCommand('builder.save', { id: '1', revision: 1, form: {} }),
+    error => error === failure,
+  );
   assert.deepEqual(changed, ['builder.save']);
 });
 

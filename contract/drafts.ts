@@ -1,0 +1,147 @@
+/** A listing draft: the form that a product is filled into, and its images. Chinese keys are the record tables' own. */
+export interface Draft {
+  id: string;
+  /** Names the draft to the seller, and its materials folder. */
+  code: string;
+  /** Counts the accepted changes, from 1. */
+  revision: number;
+  state: DraftState;
+  /** The same value as `state`. */
+  phase: DraftState;
+  form: DraftForm;
+  assets: DraftAsset[];
+  last_check?: DraftCheck | null;
+  /** The product record, once the draft was committed. */
+  steps?: { product?: { id: string } };
+  task_record?: { 任务编号: string; status: string } | null;
+  source_goods_id?: string;
+  source_category?: SourceCategory | null;
+  source_attributes?: DraftAttribute[];
+  dimension_notices?: string[];
+  copy_notices?: string[];
+  copy_title_pending?: boolean;
+  folder_batches?: { folder: string; category: AssetCategory; count: number }[];
+}
+
+/** Only an editing draft may be changed. A commit that stopped half-way leaves it syncing. */
+export type DraftState = 'editing' | 'syncing' | 'created' | 'ready';
+
+/** Keys that nobody here knows are kept as they were sent. */
+export interface DraftForm {
+  title?: string;
+  description?: string;
+  brand?: string;
+  /** The first target store. */
+  store_id?: string;
+  store_ids?: string[];
+  /** YYYY-MM-DD */
+  publish_date?: string;
+  category1?: string;
+  category2?: string;
+  category3?: string;
+  /** What the two values of every SKU stand for, such as colour and size. */
+  spec1?: string;
+  spec2?: string;
+  attributes?: DraftAttribute[];
+  qualifications?: { name: string; image: string }[];
+  skus?: DraftSku[];
+  /** Values of a store that differ from the SKU's own: store, then SKU. */
+  store_overrides?: Record<string, Record<string, { price?: number; stock?: number }>>;
+  [key: string]: unknown;
+}
+
+export interface DraftSku {
+  id: string;
+  code: string;
+  value1: string;
+  value2: string;
+  /** In yuan; null in a new row. */
+  price: number | null;
+  stock: number;
+  /** The id of an asset, or empty. */
+  image: string;
+  [key: string]: unknown;
+}
+
+export interface DraftAttribute {
+  name: string;
+  value: string;
+}
+
+export type AssetCategory = 'main' | 'detail' | 'sku' | 'qualification' | 'unused';
+
+export interface DraftAsset {
+  id: string;
+  /** The file's name as the seller knows it. */
+  name: string;
+  category: AssetCategory;
+  /** The file's name in the draft's own folder. */
+  file: string;
+  sha256: string;
+}
+
+export interface SourceCategory {
+  names: string[];
+  matched_names: string[];
+  status: 'platform' | 'local' | 'unmatched';
+  recommendations: { names: string[]; path: string; reason: string }[];
+}
+
+/** What the formal check of a draft found. */
+export interface DraftCheck {
+  /** No errors, and no warnings that still want an approval. */
+  ok: boolean;
+  requires_confirmation: boolean;
+  errors: string[];
+  warnings: string[];
+  store_count: number;
+  sku_count: number;
+  image_count: number;
+  checked_at: string;
+  store_reviews: StoreReview[];
+}
+
+export interface DraftCheckRequest {
+  id: string;
+  /** Release the warnings about codes that are used twice, and about low prices. */
+  approve_duplicates?: boolean;
+  approve_low_prices?: boolean;
+}
+
+export interface StoreReview {
+  store_name: string;
+  blocking_items: ReviewItem[];
+  warnings: ReviewItem[];
+}
+
+export interface ReviewItem {
+  field_label: string;
+  affected_field: string;
+  reason: string;
+  suggestion: string;
+}
+
+/** A commit names what it was approved for: a draft that has changed since is not published. */
+export interface ApprovedDraft {
+  id: string;
+  revision: number;
+  approved_form: DraftForm;
+  approved_assets: DraftAsset[];
+}
+
+/** Below it a materials folder has one folder for each kind of image. */
+export const MATERIAL_FOLDERS = {
+  主图: 'main',
+  详情图: 'detail',
+  SKU: 'sku',
+  资质: 'qualification',
+} as const satisfies Record<string, AssetCategory>;
+export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
+
+export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'] as const;
+
+/** The stores that a draft is meant for. */
+export function targetStores({ store_ids, store_id }: DraftForm): string[] {
+  if (store_ids && store_ids.length > 0) return store_ids;
+  return store_id ? [store_id] : [];
+}

@@ -1,0 +1,94 @@
+import type { Draft, DraftAsset, DraftCheck, DraftForm } from './drafts.ts';
+import type { RunReply, TaskExecutionStatus } from './tasks.ts';
+
+/**
+ * One request from outside, its draft, and its publication. Whatever may reach the outside is recorded here before
+ * it is sent, and never sent a second time by itself.
+ */
+export interface ListingJob {
+  /** The digest of `external_request_id`. */
+  id: string;
+  /** The caller's own key: asked twice, it is still one job. */
+  external_request_id: string;
+  state: JobState;
+  /** What the job is doing, in words. */
+  stage?: string;
+  error?: string | null;
+  /** The id and the code of its draft. */
+  builder_id?: string;
+  code?: string;
+  materials_directory?: string;
+  /** The materials as they were imported. */
+  source_digest?: string;
+  /** A manifest was imported. */
+  prepared?: boolean;
+  check?: DraftCheck;
+  /** The draft as it was checked. */
+  checked_digest?: string;
+  /** Set before the draft is committed for a publication, and never cleared. */
+  commit_started?: boolean;
+  /** Of the product record that the commit made. */
+  record_id?: string;
+  task_keys?: string[];
+  bind_pending?: boolean;
+  bind_ready?: boolean;
+  /** Set before the tasks are run, and never cleared. */
+  run_started?: boolean;
+  result?: RunReply;
+  validation_source?: boolean;
+  validation_pending?: boolean;
+  draft_code?: string;
+  final_identity?: { code: string; builder_id: string; materials_directory: string };
+  /** Only a product that is being prepared has it. */
+  preparation?: PreparationRecord;
+}
+
+export type JobState =
+  | 'creating'
+  | 'editing'
+  | 'importing'
+  | 'checked'
+  | 'executing'
+  | 'finished'
+  | 'bind_pending'
+  | 'bind_ready'
+  | 'failed'
+  | 'needs_reconcile';
+
+/** The states in which a job's materials and its draft may still change. */
+export const EDITABLE_JOB_STATES: readonly JobState[] = ['editing', 'checked'];
+
+/** What the jobs themselves read of a product's preparation. */
+export interface PreparationRecord {
+  status?: string;
+  operation_plan?: OperationPlanRecord;
+  /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
+  pending_receipt?: object | null;
+  requests?: Record<string, { id: string; state: string }>;
+  [key: string]: unknown;
+}
+
+export interface OperationPlanRecord {
+  /** Its presence links the job's draft to the plan. */
+  adopted_version?: { image_profile?: { id: string; protocol: string; model: string } };
+  adopted?: { execution_policy?: { ai_image_generation?: boolean } };
+  image_request_id?: string;
+  execution_status?: string;
+  [key: string]: unknown;
+}
+
+/** A job as it is read: with its draft, and how its tasks go. */
+export interface JobView extends ListingJob {
+  form?: DraftForm | null;
+  revision?: Draft['revision'];
+  assets?: DraftAsset[];
+  runtime?: TaskExecutionStatus[];
+  /** Rows of the list that could not be read. */
+  missing_builder_record?: boolean;
+  record_read_error?: boolean;
+}
+
+/** An execution goes on after this answer. */
+export type ExecutionAnswer = Pick<ListingJob, 'id' | 'state' | 'stage'>;
+
+export type CheckAnswer = DraftCheck & { id: string; revision: number };

@@ -1,0 +1,33 @@
+import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
+
+/** Asks the seller; true only when the seller agrees. */
+export type Confirm = (request: Confirmation) => Promise<boolean>;
+
+export type Confirmation = ListingConfirmation | PendingActionConfirmation;
+
+/** A listing is to be published, or only its record is to be made so that an identity can be bound to it. */
+export interface ListingConfirmation {
+  mode: 'execute' | 'prepare_bind';
+  title: string;
+  store_ids: string[];
+  store_name: string;
+  form: DraftForm;
+  assets: DraftAsset[];
+  warnings: string[];
+  revision: number;
+}
+
+/** A publication that waits for its time, or for a word to begin, is to be changed or started. */
+export interface PendingActionConfirmation {
+  mode: 'pending-action';
+  action: string;
+  task_id: string;
+  snapshot_digest: string;
+  participating_link_ids: string[];
+  store_ids: string[];
+  /** "立即" or "定时" */
+  mode_value: string;
+  scheduled_at: string | null;
+  revision: number;
+  execution_id?: string;
+}

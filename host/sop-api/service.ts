@@ -1,0 +1,21 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft } from '../../contract/drafts.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
+
+/** The one owner of the listing jobs. Everybody else reads and changes them through it. */
+export interface ListingJobService {
+  /** The jobs' own small API, for the program's modules and for local clients alike. */
+  route(method: string, path: string, body?: Payload): Promise<unknown>;
+  /** Fills a new job's materials and draft, once in the job's life. */
+  prepare(id: string, filling: Filling): Promise<JobView>;
+  attach(id: string, payload: Payload, files: string[]): Promise<unknown>;
+  freezeSource(id: string): Promise<unknown>;
+  previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
+}
+
+export interface Filling {
+  /** Puts the images into the job's materials folder. When it fails the folder is emptied, and it may be tried again. */
+  collect(materials: string): Promise<void>;
+  /** Fills the draft. When it fails nobody knows how far it came: a person has to look. */
+  fill(job: ListingJob, draft: Draft): Promise<void>;
+}
