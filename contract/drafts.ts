@@ -23,6 +23,30 @@ export interface Draft {
   folder_batches?: { folder: string; category: AssetCategory; count: number }[];
 }
 
+/** A draft in the list of all drafts. */
+export interface DraftSummary {
+  id: string;
+  title: string;
+  state: DraftState;
+}
+
+/** Images for a draft. With `replace_id` the one image takes the place of another, with `sku_id` it becomes a SKU's. */
+export interface AddedImages {
+  id: string;
+  revision: number;
+  /** Image files, or folders with images. */
+  paths: string[];
+  category?: AssetCategory;
+  replace_id?: string;
+  sku_id?: string;
+}
+
+/** The same before the seller has chosen the files. */
+export interface PickedImages extends Omit<AddedImages, 'paths'> {
+  /** A whole folder is to be chosen. */
+  folder?: boolean;
+}
+
 /** Only an editing draft may be changed. A commit that stopped half-way leaves it syncing. */
 export type DraftState = 'editing' | 'syncing' | 'created' | 'ready';
 
@@ -66,6 +90,17 @@ export interface DraftSku {
 export interface DraftAttribute {
   name: string;
   value: string;
+}
+
+/** What the marketplace asks about the products of a category. */
+export interface AttributeField {
+  name: string;
+  type: 'text' | 'select' | 'multi_select';
+  required: boolean;
+  important: boolean;
+  options: string[];
+  /** The options are all that the marketplace takes. */
+  options_complete: boolean;
 }
 
 export type AssetCategory = 'main' | 'detail' | 'sku' | 'qualification' | 'unused';

@@ -83,10 +83,16 @@ export interface JobView extends ListingJob {
   revision?: Draft['revision'];
   assets?: DraftAsset[];
   runtime?: TaskExecutionStatus[];
+  /** Only in the answer to a plan's adoption that was to start the plan's images. */
+  image_auto_start?: ImageStart;
   /** Rows of the list that could not be read. */
   missing_builder_record?: boolean;
   record_read_error?: boolean;
 }
+
+/** How far the images of a plan came right after its adoption, or why they were not started. */
+export type ImageStart =
+  { plan_id: string; profile_id: string; state: string } | { state: 'blocked'; error: string };
 
 /** An execution goes on after this answer. */
 export type ExecutionAnswer = Pick<ListingJob, 'id' | 'state' | 'stage'>;

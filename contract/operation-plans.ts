@@ -56,6 +56,17 @@ export interface OperationPlanVersion {
   digest: string;
 }
 
+export interface OperationPlanControl extends OperationPlanVersion {
+  action: 'pause' | 'resume' | 'stop';
+}
+
+/** What the seller made of a plan. */
+export interface OperationPlanChange
+  extends OperationPlanVersion,
+    Pick<OperationPlan, 'title' | 'run_at' | 'questions'> {
+  steps: Pick<OperationStep, 'id' | 'action' | 'args' | 'purpose'>[];
+}
+
 /** What a plan's steps may do on the desktop. */
 export const DESKTOP_ACTIONS = [
   'app.info',

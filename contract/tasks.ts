@@ -31,6 +31,16 @@ export interface ManualState {
   at: string;
 }
 
+/** What a person may say about a task, whatever its execution says. */
+export const MARKED_CANCELLED = '已取消';
+export const MARKED_DONE = '已完成（人工标记）';
+
+export interface ManualStatusRequest {
+  task_keys: string[];
+  status: typeof MARKED_CANCELLED | typeof MARKED_DONE;
+  note: string;
+}
+
 /** How the execution of a task goes, or how its last one ended. */
 export interface TaskExecutionStatus {
   task_key: string;
@@ -81,6 +91,7 @@ export interface TaskApprovals {
 
 export interface PrecheckResult {
   task_key: string;
+  /** The listing itself is in order. A product that the store already has is asked about all the same. */
   ok: boolean;
   error: string;
   warnings: string[];

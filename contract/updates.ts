@@ -24,3 +24,9 @@ export interface MaintenanceRecord {
   maintenance: boolean;
   message?: string;
 }
+
+/** Systems differ in how many parts they give a version: 1.2.0.0 is 1.2. */
+export function isSameVersion(one: string, other: string): boolean {
+  const significant = (version: string) => version.replace(/(?:\.0+)+$/, '');
+  return significant(one) === significant(other);
+}

@@ -3,6 +3,9 @@ import type { DisplayCommand, DisplayState, Palette } from '../contract/appearan
 import type { Payload } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
+import type { Preparation, SkuSources } from './sop-api/neighbours.ts';
+import type { ImageConnector } from './sop-host/index.ts';
+import type { ProductEntry } from './sop-workbench/index.ts';
 
 /** Everything that the router hands a command to. Each of them checks the fields it reads itself. */
 export interface Collaborators {
@@ -21,9 +24,11 @@ export interface Collaborators {
   theme(name: Palette): Promise<{ theme: Palette }>;
   openHelp(): Promise<unknown>;
   desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder'>;
-  /** True while an update is being prepared for installing. */
-  updateInstalling(): boolean;
-  updates: { invoke(type: string): Promise<unknown> };
+  updates: {
+    invoke(type: string): Promise<unknown>;
+    /** True while an update is being prepared for installing. */
+    installing(): boolean;
+  };
   /** Settles once the workbench has started, with nothing when it could not. */
   workbench(): Promise<Workbench | undefined>;
   productReader: { read(url: string): Promise<unknown>; logout(): Promise<unknown> };
@@ -60,14 +65,38 @@ export interface SharedSkuRound {
 
 /** Answers for the subsystems that the program doesn't have yet. A subsystem takes its line's place. */
 export const unopened = {
-  updates: { invoke: () => unavailable('软件更新') },
-  updateInstalling: () => false,
-  workbench: () => unavailable('商品方案'),
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   sourcing: { dataCommands: [], create: () => ({ dispatch: () => unavailable('1688采购') }) },
   createImageGenerator: () => ({ generate: () => unavailable('AI生图') }),
   createSharedSku: () => () => unavailable('多链接规格文案'),
 } satisfies Partial<Collaborators>;
+
+/** The same for what the listing jobs and the workbench hand on. A job without a preparation needs none of it. */
+export const unopenedWorkbench = {
+  preparation: {
+    handle: () => unavailable('商品方案'),
+    attach: () => unavailable('商品方案'),
+    gate: async job => job.preparation && unavailable('商品方案'),
+    view: () => unavailable('商品方案'),
+  } satisfies Preparation,
+  sources: {
+    copySku: () => unavailable('规格文案'),
+    freeze: () => unavailable('多链接'),
+    previewPrefixSuffix: () => unavailable('多链接规格文案'),
+  } satisfies SkuSources,
+  productEntry: {
+    source: () => unavailable('商品方案'),
+    start: () => unavailable('商品方案'),
+    templatePreview: () => unavailable('商品资料模板'),
+    referencePreview: () => unavailable('参考商品读取'),
+  } satisfies ProductEntry,
+  imagePrompt: () => unavailable('图片指令'),
+  imageConnector: { dispatch: () => unavailable('AI图片') } satisfies ImageConnector,
+  validation: {
+    prepareValidationSource: () => unavailable('多链接'),
+    validationSourceStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
+  },
+};
 
 /** The same for the sidecar's messages that the host answers itself. */
 export const unopenedMessages = {

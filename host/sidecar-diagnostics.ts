@@ -1,7 +1,6 @@
-import { once } from 'node:events';
 import { stat } from 'node:fs/promises';
-import { Worker } from 'node:worker_threads';
 import { SIDECAR_ENDED } from '../contract/phrases.ts';
+import { fileDigests } from '../platform/digest.ts';
 
 export const MAX_TAIL_BYTES = 8192;
 /** The Windows status of a program that failed to load a library it needs. */
@@ -129,15 +128,7 @@ async function describeProgram(options: {
     if (!file.isFile()) return program;
     program.exists = true;
     program.size = file.size;
-    program.hash = await digestProgram(options.path);
+    [program.hash = ''] = await fileDigests([options.path]);
   } catch {}
   return program;
-}
-
-async function digestProgram(path: string): Promise<string> {
-  const worker = new Worker(new URL('./sidecar/program-digest.worker.ts', import.meta.url), {
-    workerData: path,
-  });
-  const [digest] = await once(worker, 'message');
-  return digest;
 }

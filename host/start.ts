@@ -8,6 +8,7 @@ import { type Desktop, isLoopback, type MainWindow, PAGE_ORIGIN } from '../platf
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
 import { unopened, unopenedMessages } from './collaborators.ts';
+import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
 import { servePageFiles } from './page-files.ts';
 import type { Paths } from './paths.ts';
@@ -15,8 +16,11 @@ import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
 import { formatUIError } from './ui-error-log.ts';
+import { careForUpdate } from './update-aftercare.ts';
+import { setupUpdates } from './updates/index.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
 import { apply, FIRST_COLORS } from './window-theme.ts';
+import type { OpenWorkbench } from './workbench.ts';
 
 export interface Host {
   window: MainWindow;
@@ -32,6 +36,7 @@ const IDENTITY_PATIENCE = 15_000;
 /** Opens the window with everything that answers it. This is where the host's modules meet. */
 export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<Host> {
   const { root, program } = paths;
+  const { version } = packageRecord;
   // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
   const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
   let machineId = readIdentity();
@@ -54,16 +59,22 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     recoveryFaults: process.argv.includes('--recovery-faults'),
     log,
     post: postEvent,
-    handlers: unopenedMessages,
+    handlers: { ...unopenedMessages, 'commander.desktop_action': message => carryOutStep(message) },
+  });
+  let workbench: OpenWorkbench | undefined;
+  const updates = setupUpdates({
+    paths,
+    version,
+    log,
+    emit: state => window?.post('updates:event', state),
+    openWork: () => sidecar.openRequests() + (workbench?.openWork() ?? 0),
+    endSidecar: sidecar.end,
+    quit: () => void desktop.close(),
   });
   const router = createRouter({
     ...unopened,
     root,
-    appInfo: {
-      name: APP_TITLE,
-      version: packageRecord.version,
-      image_simulation: process.argv.includes('--image-simulation'),
-    },
+    appInfo: { name: APP_TITLE, version, image_simulation: process.argv.includes('--image-simulation') },
     invokeSidecar: sidecar.invoke,
     postEvent,
     startupLog: log,
@@ -77,7 +88,18 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     },
     openHelp: () => openFeishuHelp(desktop, paths),
     desktop,
+    updates,
+    workbench: () => workbenchOpened,
   });
+  const { invoke, requestUI } = router;
+  const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });
+  // Read and opened while the page loads: the first thing that the seller sees waits for none of it.
+  const workbenchOpened = opened.promise.then(async () => {
+    const { openWorkbench } = await import('./workbench.ts');
+    workbench = await openWorkbench({ paths, version, desktop, updates, invoke, log });
+    return workbench;
+  });
+  workbenchOpened.catch(() => {});
 
   window = await desktop.openMainWindow({
     title: APP_TITLE,
@@ -97,6 +119,8 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   });
   const display = attach(window, join(root, 'runtime', 'display-size.json'));
   fitApprovedLayout(window, display);
+  const aftercare = careForUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
+  window.on('loaded', aftercare.ready);
   opened.resolve({ window, display });
 
   const closed = Promise.withResolvers<void>();
@@ -107,7 +131,9 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     router,
     close: () => void desktop.close(),
     ended: closed.promise.then(async () => {
-      await Promise.all([sidecar.end({ force: true }), desktop.close()]);
+      updates.close();
+      await Promise.all([workbench?.close(), sidecar.end({ force: true }), desktop.close()]);
+      await aftercare.exit();
     }),
   };
 }

@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { maskSecrets } from '../contract/mask.ts';
 
 /** Writes one entry. Never fails: nothing may stop because it could not be noted down. */
@@ -12,10 +12,14 @@ export function createStartupLog(folder: string): Log {
     const entry = maskSecrets(message)
       .trimEnd()
       .replace(/[\r\n]+\s*/g, ' | ');
-    try {
-      mkdirSync(folder, { recursive: true });
-      // At once, since the process may end right after its last entry.
-      appendFileSync(file, `${new Date().toISOString()} ${entry}\n`);
-    } catch {}
+    appendLine(file, `${new Date().toISOString()} ${entry}`);
   };
+}
+
+/** Adds a line to a log, or leaves it. At once, since the process may end right after its last entry. */
+export function appendLine(file: string, line: string): void {
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    appendFileSync(file, `${line}\n`);
+  } catch {}
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
-import { mkdir, open, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -19,6 +19,9 @@ const RENAME_PAUSES = [20, 50, 100, 200, 400, 800];
 const DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
 const MISREAD_NAME = /[\p{Cc}<>:"|?*]|[. ]$/u;
 
+/** Many small writes cost more time than their bytes, so pieces are written together from this size on. */
+const WRITTEN_TOGETHER = 4 * 1024 * 1024;
+
 const replacing = new Map<string, Promise<unknown>>();
 
 /**
@@ -35,6 +38,14 @@ export function replaceFile(path: string, data: FileData): Promise<void> {
     });
   replacing.set(target, settled);
   return replaced;
+}
+
+/** Removes what replacements of a file left beside it when the program was ended in their midst. */
+export async function removeUnfinished(path: string): Promise<void> {
+  const folder = dirname(path);
+  const names = await readdir(folder).catch(() => []);
+  const unfinished = names.filter(name => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'));
+  await Promise.all(unfinished.map(name => rm(join(folder, name), { force: true })));
 }
 
 /**
@@ -123,8 +134,31 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
 
 async function writeFlushed(path: string, data: FileData): Promise<void> {
   await using file = await open(path, 'wx');
-  await writeFile(file, data);
+  if (typeof data === 'string' || data instanceof Uint8Array) await file.writeFile(data);
+  else await writePieces(file, data);
   await file.sync();
+}
+
+async function writePieces(
+  file: FileHandle,
+  data: Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>,
+): Promise<void> {
+  let pieces: Uint8Array[] = [];
+  let size = 0;
+  const flush = async () => {
+    const { bytesWritten } = await file.writev(pieces);
+    // A disk that is nearly full may take a part only; the rest then tells what is wrong.
+    if (bytesWritten < size) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
+    pieces = [];
+    size = 0;
+  };
+  for await (const piece of data) {
+    const bytes = typeof piece === 'string' ? Buffer.from(piece) : piece;
+    pieces.push(bytes);
+    size += bytes.length;
+    if (size >= WRITTEN_TOGETHER) await flush();
+  }
+  if (size > 0) await flush();
 }
 
 async function renameBusy(from: string, to: string): Promise<void> {

@@ -1,10 +1,15 @@
 import { categoryCommands } from './categories.ts';
+import { halfCommits } from './drafts/commits.ts';
+import { draftsCommands } from './drafts/index.ts';
 import { loginCommands } from './logins.ts';
+import { beginOperationPlans, operationPlanCommands } from './operation-plans.ts';
 import { beginRuns, runsCommands } from './runs.ts';
 import { beginSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 import { beginStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
+import { beginBatches } from './tasks/batches.ts';
+import { tasksCommands } from './tasks/index.ts';
 import { templateCommands } from './template.ts';
 
 /** Everything that the sidecar answers, family by family. */
@@ -16,11 +21,19 @@ export const COMMANDS: Answers = {
   ...storesCommands,
   ...loginCommands,
   ...runsCommands,
+  ...draftsCommands,
+  ...tasksCommands,
+  ...operationPlanCommands,
 };
+
+/** Commands that can stop half-way, and what they have done by then. */
+export const FIRST_HALVES: Answers = halfCommits;
 
 /** What the families put in place before the first command, each only once in the life of a database. */
 export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   beginSettings,
   beginStores,
   beginRuns,
+  beginBatches,
+  beginOperationPlans,
 ];

@@ -22,6 +22,7 @@ const sidecar: Sidecar = {
   records: await openRecords(join(root, 'runtime/app.db')),
   categories: await readCategories(VENDARA_CATEGORY_BUNDLE),
   script: script.current,
+  emit: event => send(JSON.stringify(event)),
 };
 const desk = requestDesk({ sidecar, script, log, send, end });
 let replies = '';
@@ -68,6 +69,9 @@ function end(exitCode: number): void {
   desk.abandon();
   flush();
   log.flush();
-  sidecar.records.close();
-  process.stdout.write('', () => process.exit(exitCode));
+  process.stdout.write('', () => {
+    // Not earlier: what goes on by itself may still take a step.
+    sidecar.records.close();
+    process.exit(exitCode);
+  });
 }

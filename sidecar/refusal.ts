@@ -15,3 +15,13 @@ export function unknownCommand(type: string): Refusal {
 export function notFound(): Refusal {
   return new Refusal('记录不存在', 'not_found');
 }
+
+/** Somebody else has changed the record since the sender read it. */
+export function revisionConflict(): Refusal {
+  return new Refusal('资料版本冲突，请重新打开当前任务', 'revision_conflict');
+}
+
+/** A request that was already carried out comes again, and asks for something else. */
+export function requestConflict(): Refusal {
+  return new Refusal('同一请求编号的内容已变化', 'request_conflict');
+}

@@ -1,7 +1,8 @@
 import { count, requiredText } from '../contract/payload.ts';
 import type { RunFilter, RunRecord } from '../contract/runs.ts';
-import { localDay, now } from './clock.ts';
+import { localDay, now, timestamp } from './clock.ts';
 import type { Kind } from './records.ts';
+import { notFound } from './refusal.ts';
 import { sampleRuns } from './sample-runs.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
@@ -22,6 +23,33 @@ export function beginRuns(sidecar: Sidecar): void {
       records.write(RUNS, id, { id, ...run });
     }
   });
+}
+
+/** Opens the record of a run that begins now. */
+export function openRun(
+  run: Pick<RunRecord, 'store' | 'product_code' | 'stage' | 'status'>,
+  sidecar: Sidecar,
+): string {
+  const id = sidecar.records.nextId('r');
+  const created_at = timestamp(sidecar);
+  sidecar.records.write(RUNS, id, {
+    id,
+    ...run,
+    draft_id: '',
+    product_id: '',
+    save_clicked: false,
+    submit_clicked: false,
+    created_at,
+    updated_at: created_at,
+    error: '',
+  });
+  return id;
+}
+
+export function updateRun(id: string, change: Partial<RunRecord>, sidecar: Sidecar): void {
+  const run = sidecar.records.read(RUNS, id);
+  if (!run) throw notFound();
+  sidecar.records.write(RUNS, id, { ...run, ...change, updated_at: timestamp(sidecar) });
 }
 
 /** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */

@@ -1,4 +1,5 @@
 import type { CommandType, PayloadOf, ResultOf } from '../contract/commands/index.ts';
+import type { SidecarEvent } from '../contract/events.ts';
 import type { CategoryBundle } from './categories.ts';
 import type { Script } from './protocol/script.ts';
 import type { Records } from './records.ts';
@@ -11,6 +12,8 @@ export interface Sidecar {
   categories: CategoryBundle;
   /** The switches as they stand now. */
   script(): Script;
+  /** Says something that nobody asked for. */
+  emit(event: SidecarEvent): void;
 }
 
 /** Commands and the functions that answer them. A family declares its own with `satisfies Answers`. */

@@ -33,7 +33,11 @@ const STORES: Kind<Store> = { name: 'stores' };
 const LARGEST_TABLE = 64 * 1024 * 1024;
 
 export async function beginStores(sidecar: Sidecar): Promise<void> {
-  if (sidecar.records.readAll(STORES).length === 0) await readStoreTable(sidecar);
+  if (readStores(sidecar.records).length === 0) await readStoreTable(sidecar);
+}
+
+export function readStores(records: Records): Store[] {
+  return records.readAll(STORES);
 }
 
 export function findStore(records: Records, recordId: string): Store {
@@ -46,9 +50,9 @@ export function keepStore(records: Records, store: Store): void {
   records.write(STORES, store.record_id, store);
 }
 
-function listStores(_: object, { records }: Sidecar): StoreRecord[] {
+export function listStores(_: object, { records }: Sidecar): StoreRecord[] {
   requireConnection(records);
-  return records.readAll(STORES).map(storeRecord);
+  return readStores(records).map(storeRecord);
 }
 
 async function syncStores(_: object, sidecar: Sidecar): Promise<StoreRecord[]> {
@@ -74,7 +78,7 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
       keepStore(records, { ...row, local_group, login_status, last_checked, platform_identity });
     }
     const listed = new Set(rows.map(row => row.record_id));
-    for (const { record_id } of records.readAll(STORES)) {
+    for (const { record_id } of readStores(records)) {
       if (!listed.has(record_id)) records.remove(STORES, record_id);
     }
   });

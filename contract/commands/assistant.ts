@@ -1,4 +1,10 @@
-import type { DesktopResult, OperationPlan, OperationPlanVersion } from '../operation-plans.ts';
+import type {
+  DesktopResult,
+  OperationPlan,
+  OperationPlanChange,
+  OperationPlanControl,
+  OperationPlanVersion,
+} from '../operation-plans.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 interface UiAnswer {
@@ -24,8 +30,8 @@ export const assistantCommands = {
   'commander.get': both<{ id: string }, OperationPlan>('sidecar'),
   'commander.confirm': page<OperationPlanVersion, unknown>('sidecar'),
   'commander.execute': page<OperationPlanVersion, unknown>('sidecar'),
-  'commander.control': page('sidecar'),
-  'commander.revise': page('sidecar'),
+  'commander.control': page<OperationPlanControl, unknown>('sidecar'),
+  'commander.revise': page<OperationPlanChange, unknown>('sidecar'),
   'commander.catalog': page('sidecar'),
   'commander.speech.get': page('sidecar'),
   'commander.transcribe': page('sidecar'),

@@ -1,4 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import type { PickedImages } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { Collaborators } from '../collaborators.ts';
 import type { Router } from './index.ts';
@@ -17,7 +18,7 @@ export async function pickFolder({ desktop, invoke }: Host, payload: Payload): P
 
 export async function pickImages(host: Host, payload: Payload): Promise<unknown> {
   const id = requiredText(payload, 'id');
-  const { revision, category, replace_id, sku_id } = payload;
+  const { revision, category, replace_id, sku_id } = payload as unknown as PickedImages;
   const paths = await chooseImages(host.desktop, payload);
   return paths && host.invoke('builder.add_images', { id, revision, category, replace_id, sku_id, paths });
 }

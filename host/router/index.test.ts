@@ -50,8 +50,7 @@ function standIns(changes: Partial<Collaborators> = {}): { host: Collaborators; 
         return '/folder';
       },
     },
-    updateInstalling: () => false,
-    updates: { invoke: noted('updates') },
+    updates: { invoke: noted('updates'), installing: () => false },
     workbench: async () => ({
       dispatch: noted('workbench'),
       freezeSource: async job => `frozen ${job}`,
@@ -212,7 +211,6 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
 
 test('what may not pass is refused in words, and the sidecar never hears of it', async () => {
   const noWorkbench = { workbench: async () => undefined };
-  const installing = { updateInstalling: () => true };
   const unready = '工作台尚未就绪，请重新启动助手';
   const cases: [
     sender: Sender,
@@ -240,7 +238,6 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
       '不支持的共享SKU公开操作',
     ],
     ['page', 'tasks.multi_link', { action: 'v2_prepare_validation_source' }, '缺少canonical SOP job_id'],
-    ['page', 'stores.list', {}, '正在准备安装更新，请稍候', installing],
     ['page', 'builder.commit', { id: 'd' }, unready, noWorkbench],
     ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 'j' }, unready, noWorkbench],
     [
@@ -260,9 +257,12 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
   await assert.rejects(createRouter(host).fromPage('stores.list'), /格式有误/);
 });
 
-test('updates are served while one is being installed', async () => {
-  const { host } = standIns({ updateInstalling: () => true });
-  assert.equal(await send(createRouter(host), 'page', 'updates.status', {}), 'updates answered');
+test('while an update is being installed, nothing new comes in and what has begun goes on', async () => {
+  const updates = { invoke: async () => 'update state', installing: () => true };
+  const router = createRouter(standIns({ updates }).host);
+  assert.equal(await send(router, 'page', 'updates.status', {}), 'update state');
+  await assert.rejects(send(router, 'page', 'stores.list', {}), /正在准备安装更新/);
+  await assert.doesNotReject(send(router, 'host', 'stores.list', {}));
 });
 
 test('a failure of the workbench reaches the caller as it is, and the log', async () => {

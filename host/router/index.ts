@@ -61,7 +61,8 @@ export function createRouter(collaborators: Collaborators): Router {
     [({ type }) => !known.has(type), (_, type) => refuse(`不支持的命令：${type}`)],
     [is('ui.error.log'), logUIError],
     [family('updates.'), (_, type) => host.updates.invoke(type)],
-    [() => host.updateInstalling(), () => refuse('正在准备安装更新，请稍候')],
+    // What the host has begun may finish; nothing new comes in.
+    [({ fromPage }) => fromPage && host.updates.installing(), () => refuse('正在准备安装更新，请稍候')],
 
     [is('window.theme'), ({ theme }) => host.theme(theme as Palette)],
     [is('window.display'), payload => host.display(payload as DisplayCommand)],

@@ -1,6 +1,10 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { Router } from '../router/index.ts';
+import type { Confirm } from './confirmation.ts';
+import type { Jobs } from './jobs.ts';
+import type { Preparation, SkuSources } from './neighbours.ts';
 
 /** The one owner of the listing jobs. Everybody else reads and changes them through it. */
 export interface ListingJobService {
@@ -11,6 +15,8 @@ export interface ListingJobService {
   attach(id: string, payload: Payload, files: string[]): Promise<unknown>;
   freezeSource(id: string): Promise<unknown>;
   previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
+  /** Operations that must come to their end before the program may. */
+  openWork(): number;
 }
 
 export interface Filling {
@@ -18,4 +24,16 @@ export interface Filling {
   collect(materials: string): Promise<void>;
   /** Fills the draft. When it fails nobody knows how far it came: a person has to look. */
   fill(job: ListingJob, draft: Draft): Promise<void>;
+}
+
+/** What the service's operations work with. */
+export interface Service {
+  /** The project root, without links on the way. */
+  root: string;
+  version: string;
+  jobs: Jobs;
+  invoke: Router['invoke'];
+  confirm: Confirm;
+  preparation: Preparation;
+  sources: SkuSources;
 }

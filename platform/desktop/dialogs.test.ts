@@ -61,6 +61,17 @@ test('a question is answered by its buttons and keys; whoever avoids it gets the
   }
 });
 
+test('a long list hides neither what follows it nor the buttons', async () => {
+  const lines = Array.from({ length: 100 }, (_, index) => `SKU ${index}`).join('\n');
+  const answer = desktop.ask({ ...question, detail: `${lines}\n\n价格过低` });
+  const opened = await dialog();
+  const last = `[...document.querySelectorAll('p:last-of-type, button')]`;
+  await opened.waitForFunction(`${last}.every(part => part.getBoundingClientRect().bottom <= innerHeight)`);
+  assert.ok(Number(await opened.evaluate('outerHeight')) < 600);
+  await press(opened, '删除');
+  assert.equal(await answer, 1);
+});
+
 test('a second dialog waits for the first, and the page for both', async () => {
   const answers = [desktop.ask(question), desktop.ask({ ...question, title: '第二个' })];
   const first = await dialog();

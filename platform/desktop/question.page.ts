@@ -8,9 +8,10 @@ export default function ask({ title, message, detail, buttons }: Question): Prom
   const heading = document.createElement('h1');
   heading.textContent = message;
   document.body.append(heading);
-  if (detail) {
+  // Each paragraph scrolls by itself, so that a long one never hides what follows.
+  for (const text of detail?.split('\n\n') ?? []) {
     const paragraph = document.createElement('p');
-    paragraph.textContent = detail;
+    paragraph.textContent = text;
     document.body.append(paragraph);
   }
 

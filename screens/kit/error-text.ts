@@ -1,5 +1,5 @@
 import { maskSecrets } from '../../contract/mask.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { reportUiError } from './ui-report.ts';
 
@@ -18,8 +18,6 @@ export interface ErrorLineGroups {
   groups: string[];
 }
 
-const PROXY_HINT =
-  '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
 const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
 const ENDED_HINT =
@@ -57,7 +55,7 @@ export function userErrorText(failure: unknown): string {
   if (feishu) return feishu;
   if (PROXY_FAILURE.test(text)) {
     reportUiError('网络提示', text);
-    return PROXY_HINT;
+    return PROXY_ERROR_TEXT;
   }
   // A service that could not even start says so itself.
   if (text.includes(`${SIDECAR_ENDED}(`)) return ENDED_HINT;

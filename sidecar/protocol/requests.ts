@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, PayloadError } from '../../contract/payload.ts';
-import { COMMANDS } from '../commands.ts';
+import { COMMANDS, FIRST_HALVES } from '../commands.ts';
 import { Refusal, unknownCommand } from '../refusal.ts';
-import type { Sidecar } from '../sidecar.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
 import type { Rule, ScriptFile } from './script.ts';
 import { type Answer, wordOf } from './words.ts';
@@ -31,7 +31,8 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
     const request = readRequest(line);
     if (!request) return;
     const rule = script.ruleFor(request.type, request.payload);
-    const own = !rule || wordOf(rule).effect ? carryOut(request, sidecar) : null;
+    const effect = rule ? wordOf(rule).effect : true;
+    const own = effect ? carryOut(request, effect === 'half' ? FIRST_HALVES : COMMANDS, sidecar) : null;
     if (own instanceof Promise) {
       underWay.add(request);
       void own.then(answer => {
@@ -75,9 +76,9 @@ function readRequest(line: string): Request | undefined {
   }
 }
 
-function carryOut({ type, payload }: Request, sidecar: Sidecar): Answer | Promise<Answer> {
+function carryOut({ type, payload }: Request, commands: Answers, sidecar: Sidecar): Answer | Promise<Answer> {
   try {
-    const command = Object.hasOwn(COMMANDS, type) && COMMANDS[type as keyof typeof COMMANDS];
+    const command = Object.hasOwn(commands, type) && commands[type as keyof typeof commands];
     if (!command) throw unknownCommand(type);
     if (!isRecord(payload)) throw new PayloadError('请求格式有误，请刷新后重试');
     // Whatever a command writes at once is one transaction; one that writes later makes changes of its own.

@@ -9,8 +9,8 @@ export interface Answer {
 }
 
 interface Word {
-  /** Whether the command does its work. */
-  effect: boolean;
+  /** Whether the command does its work. Only some can stop half-way; the others then do nothing. */
+  effect: boolean | 'half';
   /** What is answered, given the command's own answer; null = nothing. */
   answer(rule: Rule, own: Answer | null): Answer | null;
   /** Whether the process ends then. */
@@ -22,7 +22,7 @@ const ERROR: Word = { effect: false, answer: failure };
 /** What a rule of the script does to a request, by its `do`. */
 const WORDS: Record<string, Word> = {
   error: ERROR,
-  half: ERROR,
+  half: { effect: 'half', answer: failure },
   late: { effect: true, answer: (_rule, own) => own },
   hang: { effect: false, answer: () => null },
   lose: { effect: true, answer: () => null },

@@ -1,6 +1,6 @@
 import { Alert, ConfigProvider, theme } from 'antd';
 import zhCN from 'antd/locale/zh_CN';
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
 import { ActionFeedbackBanner } from '../actions/index.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
@@ -9,6 +9,14 @@ import { redactSecrets } from '../error-text.ts';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
 import { failureText } from '../ui-report.ts';
 import { AppShell } from './app-shell.tsx';
+import { idle } from './on-demand.ts';
+
+// No update is offered in the first seconds: the first page comes before it.
+const UpdatePanel = lazy(async () => {
+  await idle();
+  const { UpdatePanel } = await import('../updates/update-panel.tsx');
+  return { default: UpdatePanel };
+});
 
 /** Everything on screen: the shell once the program has said what it is, and what lies above every page. */
 export function AppRoot() {
@@ -39,6 +47,11 @@ export function AppRoot() {
       {!error && !appInfo && <div className="app-loading" role="status" aria-label="正在启动" />}
       <RegionErrorBoundary region="操作提示">
         <ActionFeedbackBanner />
+      </RegionErrorBoundary>
+      <RegionErrorBoundary region="软件更新">
+        <Suspense>
+          <UpdatePanel />
+        </Suspense>
       </RegionErrorBoundary>
     </KitConfiguration>
   );

@@ -2,6 +2,7 @@ import { lazy, Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, u
 import type { AppInfo } from '../../../contract/app.ts';
 import type { SharedDataConflict } from '../../../contract/events.ts';
 import { setActionPage } from '../actions/index.ts';
+import { CommanderUiBridge } from '../commander-bridge.tsx';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../storage.ts';
 import { onWindowEvent } from '../window-events.ts';
@@ -55,6 +56,9 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         <PageHeader page={shownPage} />
         {/* What stays mounted on every page stands here, in this order: the product plan dialog, the task
             commander, the template panel, the stores page from its first visit on. */}
+        <RegionErrorBoundary region="任务指令器">
+          <CommanderUiBridge navigate={navigate} />
+        </RegionErrorBoundary>
         {shownPage !== 'agent' && (
           <RegionErrorBoundary region="飞书模板">
             <Suspense>

@@ -8,6 +8,7 @@ import { UpcomingPage } from './upcoming-page.tsx';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from './use-navigation.ts';
 
 const SettingsPage = onDemand(async () => (await import('../settings/settings-page.tsx')).SettingsPage);
+const VersionPage = onDemand(async () => (await import('../updates/version-page.tsx')).VersionPage);
 
 /** What the shell hands to the page on show. */
 export interface ShellProps {
@@ -42,7 +43,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   commander: ASSISTANT,
   'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),
   settings: () => <SettingsPage />,
-  version: upcoming('version', '查看当前版本与更新说明，下载并安装新版本。'),
+  version: ({ appInfo }) => <VersionPage appInfo={appInfo} />,
 };
 
 /** The page that belongs to a key. One that nobody knows shows the settings. */

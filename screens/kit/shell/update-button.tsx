@@ -1,11 +1,11 @@
 import { CloudSyncOutlined } from '@ant-design/icons';
-import { useEffect, useState } from 'react';
-import type { UpdatePhase, UpdateState } from '../../../contract/updates.ts';
-import { invokeCommand } from '../command.ts';
+import type { UpdatePhase } from '../../../contract/updates.ts';
+import { PHASE_TEXTS } from '../updates/phase-texts.ts';
+import { useUpdates } from '../updates/update-state.ts';
 
 /** The phases in which an update waits for the user or is on its way, as the button names them. */
 const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {
-  available: '有新版本可用',
+  available: PHASE_TEXTS.available,
   downloading: '更新下载中',
   downloaded: '更新已就绪',
   installing: '正在安装',
@@ -18,7 +18,7 @@ interface UpdateButtonProps {
 }
 
 export function UpdateButton({ version, open }: UpdateButtonProps) {
-  const update = useUpdateState();
+  const { update } = useUpdates();
   const pending = PENDING_PHASES[update.phase];
   return (
     <button
@@ -39,25 +39,4 @@ export function UpdateButton({ version, open }: UpdateButtonProps) {
       </span>
     </button>
   );
-}
-
-function useUpdateState(): Pick<UpdateState, 'phase' | 'version'> {
-  const [update, setUpdate] = useState<Pick<UpdateState, 'phase' | 'version'>>({
-    phase: 'idle',
-    version: '',
-  });
-  useEffect(() => {
-    let shown = true;
-    const follow = (state: UpdateState) => {
-      if (shown) setUpdate(state);
-    };
-    const unsubscribe = window.listingApp.onUpdate(follow);
-    // Without an answer the button simply names the running version.
-    invokeCommand('updates.status').then(follow, () => {});
-    return () => {
-      shown = false;
-      unsubscribe();
-    };
-  }, []);
-  return update;
 }

@@ -1,0 +1,86 @@
+import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import type { ListingJob } from '../contract/jobs.ts';
+import { openJobStore } from '../host/sop-api/job-store.ts';
+import { textDigest } from '../platform/digest.ts';
+import { medianRatio } from './median-ratio.ts';
+
+const JOBS = 400;
+const JOB_BYTES = 250_000;
+const CHANGES = 41;
+
+interface FullStore {
+  folder: string;
+  /** Changes the next job and answers how long it took until it was safely on disk. */
+  change(): Promise<number>;
+}
+
+/** One change until it is safely on disk, against plainly writing and flushing the same bytes. */
+export function jobStoreFigure(): Promise<number> {
+  return withFullStore(async ({ folder, change }) => {
+    const bytes = await readFile(join(folder, 'jobs.json'));
+    const writePlainly = async () => {
+      const began = performance.now();
+      const file = await open(join(folder, 'plain.json'), 'w');
+      await file.write(bytes);
+      await file.sync();
+      await file.close();
+      return performance.now() - began;
+    };
+    return await medianRatio(CHANGES, change, writePlainly);
+  });
+}
+
+/** The longest time for which changes hold up everything else, in milliseconds. */
+export function jobStoreStallFigure(): Promise<number> {
+  return withFullStore(async ({ change }) => {
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    for (let made = 0; made < CHANGES; made += 1) await change();
+    delay.disable();
+    return delay.max / 1e6;
+  });
+}
+
+async function withFullStore(measure: (store: FullStore) => Promise<number>): Promise<number> {
+  const folder = await mkdtemp(join(tmpdir(), 'job-store-'));
+  try {
+    const store = await openJobStore(join(folder, 'jobs.json'));
+    await Promise.all(Array.from({ length: JOBS }, (_, index) => store.write(largeJob(index))));
+    let changes = 0;
+    const change = async () => {
+      const job = largeJob(changes % JOBS);
+      changes += 1;
+      const began = performance.now();
+      await store.write({ ...job, stage: `第 ${changes} 次修改` });
+      return performance.now() - began;
+    };
+    return await measure({ folder, change });
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Its size comes from many small records, as a prepared product's does. */
+function largeJob(index: number): ListingJob {
+  const external_request_id = `bench-${index}`;
+  const rows: object[] = [];
+  const job: ListingJob = {
+    id: textDigest(external_request_id),
+    external_request_id,
+    state: 'editing',
+    preparation: { rows },
+  };
+  const row = {
+    code: 'SKU-0001',
+    name: '加厚陶瓷马克杯 350ml',
+    price: 1990,
+    stock: 200,
+    images: ['主图/1.png'],
+  };
+  const rowBytes = Buffer.byteLength(JSON.stringify({ a: { b: [row] } }, null, 2));
+  while (rows.length * rowBytes < JOB_BYTES) rows.push({ ...row, code: `SKU-${rows.length}` });
+  return job;
+}

@@ -1,0 +1,88 @@
+import type { CommandType } from '../contract/commands/index.ts';
+import type { SidecarEvent } from '../contract/events.ts';
+import {
+  DESKTOP_ACTIONS,
+  type DesktopAction,
+  type DesktopActionMessage,
+} from '../contract/operation-plans.ts';
+import { messageOf } from '../platform/failure.ts';
+import type { Router } from './router/index.ts';
+
+export interface DesktopOptions {
+  invoke: Router['invoke'];
+  /** Posts to the page, when there is one. */
+  send(message: SidecarEvent): void;
+  requestUI: Router['requestUI'];
+  /** Of the running program. */
+  version: string;
+}
+
+/** Steps that no command carries out: the screens do, if need be with the seller's help. */
+type ScreenAction = Exclude<DesktopAction, CommandType>;
+const SCREEN_ACTIONS: readonly ScreenAction[] = ['settings.credentials', 'appearance.set', 'page.open'];
+
+const HAND_OVER_LOOKS = 100;
+const HAND_OVER_PAUSE = 50;
+
+/** Carries out the steps of operation plans that come to the desktop, and tells the sidecar what became of them. */
+export function createDesktop(options: DesktopOptions): (message: DesktopActionMessage) => Promise<void> {
+  const { invoke, send, requestUI, version } = options;
+  /** The tokens of the steps that are under way. */
+  const underWay = new Set<string>();
+
+  return async message => {
+    const { token, action } = message;
+    if (!token || underWay.has(token) || !isDesktopAction(action)) return;
+    underWay.add(token);
+    try {
+      if (action === 'updates.install') await installUpdate(message);
+      else await report(token, await carryOut(action, message));
+    } catch (failure) {
+      const error = messageOf(failure);
+      await invoke('commander.desktop_result', { token, error }).catch(() => {});
+      send({ type: 'commander.notice', stage: '任务指令器', message: error });
+    } finally {
+      underWay.delete(token);
+    }
+  };
+
+  function carryOut(action: DesktopAction, message: DesktopActionMessage): Promise<unknown> {
+    const { args = {} } = message;
+    if (isScreenAction(action)) return requestUI({ ...message, args, type: 'commander.ui_request' });
+    return invoke(action, args as never);
+  }
+
+  /** The sidecar must know both versions before the program ends to install, or it could never judge the outcome. */
+  async function installUpdate({ token, task_id }: DesktopActionMessage): Promise<void> {
+    const update = await invoke('updates.status');
+    if (update.phase !== 'downloaded' || !update.version) throw new Error('更新尚未下载完成');
+    await report(token, {
+      install_requested: true,
+      version: update.version,
+      previous_version: version,
+    });
+    await untilUpdating(task_id);
+    await invoke('updates.install');
+  }
+
+  async function untilUpdating(id: string): Promise<void> {
+    for (let look = 1; ; look += 1) {
+      const { state } = await invoke('commander.get', { id });
+      if (state === 'updating') return;
+      if (look === HAND_OVER_LOOKS) throw new Error('任务没有进入更新状态，更新未安装，请重试');
+      await new Promise(resolve => setTimeout(resolve, HAND_OVER_PAUSE));
+    }
+  }
+
+  async function report(token: string, result: unknown): Promise<void> {
+    await invoke('commander.desktop_result', { token, result });
+  }
+}
+
+function isDesktopAction(action: string): action is DesktopAction {
+  return (DESKTOP_ACTIONS as readonly string[]).includes(action);
+}
+
+function isScreenAction(action: DesktopAction): action is ScreenAction {
+  return (SCREEN_ACTIONS as readonly DesktopAction[]).includes(action);
+}

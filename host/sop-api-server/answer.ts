@@ -1,0 +1,110 @@
+import { timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import { finished } from 'node:stream/promises';
+import type { Payload } from '../../contract/commands/index.ts';
+import { maskSecrets } from '../../contract/mask.ts';
+import { isRecord } from '../../contract/payload.ts';
+import { refuse } from '../sop-api/refusal.ts';
+import type { ListingJobService } from '../sop-api/service.ts';
+import { imagePlanCommand } from './image-plans.ts';
+
+export interface Answering {
+  token: string;
+  /** False while an update is being prepared. */
+  authorized(): boolean;
+  service: Pick<ListingJobService, 'route'>;
+  imageDispatch(type: string, payload: Payload): Promise<unknown>;
+}
+
+interface Answer {
+  status: number;
+  body: { ok: true; data: unknown } | { ok: false; error: string; blocking_items?: unknown[] };
+}
+
+interface Failure extends Error {
+  status?: number;
+  /** What stands in the way of a plan. */
+  blocking_items?: unknown;
+}
+
+const LARGEST_BODY = 1024 * 1024;
+const SENDING_ON = 2_000;
+
+/** Browsers put them on what a web page sends, and no page has any business here. */
+const BROWSER_HEADERS = ['origin', 'sec-fetch-site'];
+
+/** What a request gets back, once its client has sent all of it or had its time to. */
+export async function answer(answering: Answering, request: IncomingMessage): Promise<Answer> {
+  try {
+    refuseStrangers(answering, request);
+    const { method = '', url: path = '' } = request;
+    const data = await serve(answering, method, path, await readBody(request));
+    // An execution goes on after its answer.
+    return { status: path.endsWith('/execute') ? 202 : 200, body: { ok: true, data } };
+  } catch (error) {
+    await skipRest(request);
+    return failure(error);
+  }
+}
+
+function refuseStrangers({ token, authorized }: Answering, { headers, socket }: IncomingMessage): void {
+  const fromPage = BROWSER_HEADERS.some(name => name in headers);
+  if (fromPage || headers.host !== `127.0.0.1:${socket.localPort}`) throw refuse('仅接受本机程序的请求', 403);
+
+  const sent = Buffer.from(headers.authorization ?? '');
+  const expected = Buffer.from(`Bearer ${token}`);
+  if (sent.length !== expected.length || !timingSafeEqual(sent, expected))
+    throw refuse('访问令牌无效，请重新读取本机接口的连接信息', 401);
+
+  if (!authorized()) throw refuse('助手正在准备安装更新，请稍候', 403);
+}
+
+function serve(
+  { service, imageDispatch }: Answering,
+  method: string,
+  path: string,
+  body: Payload,
+): Promise<unknown> {
+  const command = imagePlanCommand(method, path, body);
+  return command ? imageDispatch(command.type, command.payload) : service.route(method, path, body);
+}
+
+async function readBody(request: IncomingMessage): Promise<Payload> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  // The connection must outlast a refusal, which goes back on it.
+  for await (const piece of request.iterator({ destroyOnReturn: false })) {
+    size += piece.length;
+    if (size > LARGEST_BODY) throw refuse('请求超过1MB', 413);
+    pieces.push(piece);
+  }
+  return size === 0 ? {} : parse(Buffer.concat(pieces));
+}
+
+function parse(bytes: Buffer): Payload {
+  let body: unknown;
+  try {
+    body = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  } catch {}
+  if (!isRecord(body)) throw refuse('JSON无效', 400);
+  return body;
+}
+
+/** Lets a client finish what nobody will read: cut off while it sends, it would never see the answer. */
+async function skipRest(request: IncomingMessage): Promise<void> {
+  request.resume();
+  await finished(request, { signal: AbortSignal.timeout(SENDING_ON) }).catch(() => {});
+}
+
+/** An error without a status, or with one of some other kind, is a bad request. */
+function failure(error: unknown): Answer {
+  const { message, status = 400, blocking_items } = error as Failure;
+  return {
+    status: status >= 400 && status < 600 ? status : 400,
+    body: {
+      ok: false,
+      error: maskSecrets(message),
+      ...(Array.isArray(blocking_items) && { blocking_items }),
+    },
+  };
+}

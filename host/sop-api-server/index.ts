@@ -1,0 +1,86 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { chmod, mkdir } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { replaceFile } from '../../platform/files.ts';
+import { encrypt } from '../../platform/secrets.ts';
+import { type Answering, answer } from './answer.ts';
+
+export interface LocalApi {
+  port: number;
+  /** Settles soon, whatever the clients do: only answers that are under way get a moment. */
+  close(): Promise<void>;
+}
+
+/** What a client of this computer reads to find the server. */
+interface LocalApiConnection {
+  api_version: 1;
+  url: string;
+  credential_file: string;
+  process_id: number;
+}
+
+const ADDRESS = '127.0.0.1';
+const CREDENTIAL_FILE = 'access.dpapi';
+
+/** Both measure how long a client takes to send. The answer may take as long as the seller needs to confirm. */
+const TIME_LIMITS = { headersTimeout: 10_000, requestTimeout: 120_000 };
+const LAST_ANSWERS = 1_000;
+
+const HEADERS = {
+  'Content-Type': 'application/json; charset=utf-8',
+  'Cache-Control': 'no-store',
+  'X-Content-Type-Options': 'nosniff',
+};
+
+/** Opens the listing jobs to programs of the same user, and tells them where. */
+export async function startLocalApi({
+  root,
+  ...answering
+}: Omit<Answering, 'token'> & { root: string }): Promise<LocalApi> {
+  const token = randomBytes(32).toString('base64url');
+  const credential = await encrypt(token);
+
+  const server = createServer(TIME_LIMITS, async (request, response) => {
+    const { status, body } = await answer({ ...answering, token }, request);
+    // The last answers take their connections with them, and so does one to a client that never stops sending.
+    if (!server.listening || !request.complete) response.setHeader('Connection', 'close');
+    response.writeHead(status, HEADERS).end(JSON.stringify(body));
+  });
+  server.listen(0, ADDRESS);
+  await once(server, 'listening');
+  // A connection that can't be taken is lost to its client only.
+  server.on('error', () => {});
+
+  const { port } = server.address() as AddressInfo;
+  try {
+    await announce(join(root, 'runtime/local-api'), port, credential);
+  } catch (error) {
+    await close(server);
+    throw error;
+  }
+  return { port, close: () => close(server) };
+}
+
+/** The connection comes last: whoever reads it finds the credential that belongs to it. */
+async function announce(folder: string, port: number, credential: Uint8Array): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await chmod(folder, 0o700);
+  await replaceFile(join(folder, CREDENTIAL_FILE), credential);
+  const connection: LocalApiConnection = {
+    api_version: 1,
+    url: `http://${ADDRESS}:${port}`,
+    credential_file: CREDENTIAL_FILE,
+    process_id: process.pid,
+  };
+  await replaceFile(join(folder, 'connection.json'), JSON.stringify(connection, null, 2));
+}
+
+async function close(server: Server): Promise<void> {
+  const closed = new Promise(resolve => server.close(resolve));
+  const cut = setTimeout(() => server.closeAllConnections(), LAST_ANSWERS);
+  await closed;
+  clearTimeout(cut);
+}

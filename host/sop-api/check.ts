@@ -1,0 +1,37 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
+import { draftDigest, readDraft, requireEditing } from './draft.ts';
+import { requireEditable } from './jobs.ts';
+import { materialsDigest, readMaterials } from './materials.ts';
+import { refuse } from './refusal.ts';
+import type { Service } from './service.ts';
+
+/** Has the listing checked as it is. What is published later must be exactly this. */
+export async function checkJob(service: Service, id: string, body: Payload): Promise<CheckAnswer> {
+  const { jobs, preparation, invoke } = service;
+  return jobs.inTurn(id, async save => {
+    const job = jobs.get(id);
+    requireEditable(job);
+    await preparation.gate(job);
+    const draft = await readDraft(service, job);
+    requireEditing(draft, body.revision);
+    await requireMaterials(service, job);
+
+    const check = await invoke('builder.check', { id: draft.id });
+    // The check may have filled in codes, which raises the revision: the caller goes on with this one.
+    const checked = await readDraft(service, job);
+    const passed = check.errors.length === 0;
+    await save({
+      check,
+      checked_digest: passed ? draftDigest(checked) : undefined,
+      state: passed ? 'checked' : 'editing',
+    });
+    return { id, revision: checked.revision, ...check };
+  });
+}
+
+/** The materials are still those that were imported. */
+export async function requireMaterials({ root }: Service, job: ListingJob): Promise<void> {
+  const current = materialsDigest(await readMaterials(root, job));
+  if (job.source_digest !== current) throw refuse('资料目录已变化，请重新导入资料');
+}

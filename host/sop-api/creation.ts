@@ -1,0 +1,43 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Payload } from '../../contract/commands/index.ts';
+import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import { textDigest } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { materialsFolder } from './materials.ts';
+import { refuse } from './refusal.ts';
+import type { Service } from './service.ts';
+import { viewJob } from './views.ts';
+
+const REQUEST_ID = /^[\w.-]{1,120}$/;
+
+/** Makes the job of a request. The same request asked again is the same job, whatever has become of it. */
+export async function createJob(service: Service, body: Payload): Promise<JobView> {
+  const { schema_version, external_request_id, ...others } = body;
+  const valid = typeof external_request_id === 'string' && REQUEST_ID.test(external_request_id);
+  if (!valid || schema_version !== 1 || Object.keys(others).length > 0) {
+    throw refuse('只接受external_request_id（1至120位字母、数字、“_”“.”“-”）和schema_version（1）', 400);
+  }
+  const id = textDigest(external_request_id);
+  // The turn is the job's own, which its id gives before it exists: no other product waits for this draft.
+  await service.jobs.inTurn(id, async save => {
+    if (service.jobs.find(id)) return;
+    await save({ id, external_request_id, state: 'creating' });
+    try {
+      const { id: builder_id, code } = await service.invoke('builder.create', {});
+      await save({ builder_id, code });
+      const materials_directory = materialsFolder(service.root, code);
+      await makeMaterialsFolder(materials_directory);
+      await save({ materials_directory, state: 'editing' });
+    } catch (error) {
+      await save({ state: 'failed', error: messageOf(error) });
+      throw error;
+    }
+  });
+  return viewJob(service, id);
+}
+
+export async function makeMaterialsFolder(folder: string): Promise<void> {
+  for (const name of Object.keys(MATERIAL_FOLDERS)) await mkdir(join(folder, name), { recursive: true });
+}

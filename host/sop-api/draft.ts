@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import type { ApprovedDraft, Draft } from '../../contract/drafts.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { insideFolder } from '../../platform/files.ts';
+import { digestImage } from './materials.ts';
+import { refuse } from './refusal.ts';
+import type { Service } from './service.ts';
+
+export function readDraft({ invoke }: Service, { builder_id = '' }: ListingJob): Promise<Draft> {
+  return invoke('builder.get', { id: builder_id });
+}
+
+/** Nobody has changed the draft since the caller read it. */
+export function requireEditing(draft: Draft, revision: unknown): void {
+  if (draft.revision !== revision || draft.state !== 'editing') throw refuse('记录版本或阶段已变化');
+}
+
+/** Names a draft exactly as it is. */
+export function draftDigest({ revision, form, assets }: Draft): string {
+  return writtenDigest({ revision, form, assets });
+}
+
+export function approved({ id, revision, form, assets }: Draft): ApprovedDraft {
+  return { id, revision, approved_form: form, approved_assets: assets };
+}
+
+/** The images of a draft must be those that the sidecar recorded. */
+export async function verifyAssets(root: string, draft: Draft): Promise<void> {
+  const folder = join(root, 'runtime/task-builder', draft.id);
+  for (const { name, file, sha256 } of draft.assets) {
+    const path = assetPath(folder, file);
+    if ((await digestImage(path)) !== sha256) throw refuse(`填写记录的图片已变化：${name}`);
+  }
+}
+
+function assetPath(folder: string, file: string): string {
+  try {
+    return insideFolder(folder, file);
+  } catch {
+    throw refuse('填写记录的图片不在本机素材目录中');
+  }
+}

@@ -1,0 +1,91 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft } from '../../contract/drafts.ts';
+import type { ExecutionAnswer, JobView, ListingJob } from '../../contract/jobs.ts';
+import { taskKey } from '../../contract/tasks.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { confirmStore, readChecked, requireUnpublished } from './approval.ts';
+import { approved } from './draft.ts';
+import { changeJob } from './jobs.ts';
+import { refreshPublication } from './publication.ts';
+import { refuse } from './refusal.ts';
+import type { Service } from './service.ts';
+import { viewJob } from './views.ts';
+
+/** Publishes a checked listing, once. The answer comes when the seller has agreed; the work goes on after it. */
+export async function executeJob(
+  service: Service,
+  id: string,
+  body: Payload,
+): Promise<ExecutionAnswer | JobView> {
+  const { jobs } = service;
+  const begun = await jobs.inTurn(id, async save => {
+    const job = jobs.get(id);
+    if (job.state === 'executing' || job.state === 'finished' || job.run_started) return null;
+    requireUnpublished(job);
+    const shown = await readChecked(service, job);
+    if (shown.revision !== body.revision) throw refuse('记录版本或阶段已变化');
+    const store = await confirmStore(service, job, shown, 'execute');
+    // The seller may have looked at the question for a long time: only what was shown is published.
+    const draft = await readChecked(service, job);
+    const stage = '正在创建商品记录';
+    await save({ state: 'executing', commit_started: true, stage, error: null });
+    return { draft, store, answer: { id, state: 'executing', stage } as const };
+  });
+  if (!begun) return viewJob(service, id);
+  void jobs.keepOpen(() => publish(service, id, begun.draft, begun.store));
+  return begun.answer;
+}
+
+/** Whatever fails here may have reached the store. It is noted for a person and never tried again. */
+async function publish(service: Service, id: string, draft: Draft, store: string): Promise<void> {
+  const { jobs } = service;
+  try {
+    await runTasks(service, id, draft, store);
+    await changeJob(jobs, id, { state: 'finished', stage: '执行已返回，见逐店平台状态' });
+  } catch (error) {
+    await changeJob(jobs, id, { state: 'needs_reconcile', error: messageOf(error) });
+    return;
+  }
+  await refreshPublication(service, id);
+}
+
+async function runTasks(service: Service, id: string, draft: Draft, store: string): Promise<void> {
+  const { jobs, invoke } = service;
+  const committed = await invoke('builder.sop_commit', approved(draft));
+  const record_id = committed.steps?.product?.id;
+  if (!record_id) throw refuse('提交回执缺少商品记录ID');
+  const task_keys = [taskKey(record_id, store)];
+  const job = await changeJob(jobs, id, { record_id, task_keys, ...finalIdentity(jobs.get(id), committed) });
+  await invoke('builder.authorize', { id: draft.id });
+
+  await changeJob(jobs, id, { stage: '正在核对上架任务' });
+  const publish_date = draft.form.publish_date ?? '';
+  const product_code = job.code ?? '';
+  const { tasks } = await invoke('tasks.sync', { publish_date, product_code });
+  const listed = new Set(tasks.map(task => task.task_key));
+  if (!task_keys.every(key => listed.has(key))) throw refuse('上架任务尚未出现在任务表中，请核对飞书记录');
+
+  const selection = { product_code, publish_date, task_keys, store_ids: [store] };
+  const validation = await invoke('tasks.validate', {
+    ...selection,
+    approve_low_prices: true,
+    approve_duplicates: false,
+  });
+  if (!validation.ok) throw refuse(`上架前校验未通过：${JSON.stringify(validation.results)}`);
+
+  await changeJob(jobs, id, { stage: '原助手执行中', run_started: true });
+  await changeJob(jobs, id, { result: await invoke('tasks.run', selection) });
+}
+
+/** The commit gives a product its final code, by which its tasks are found. */
+function finalIdentity(
+  { code, draft_code = code, builder_id = '', materials_directory = '' }: ListingJob,
+  committed: Draft,
+): Partial<ListingJob> {
+  if (!committed.code || /[/\\]/.test(committed.code)) throw refuse('提交回执缺少有效的商品编码');
+  return {
+    draft_code,
+    code: committed.code,
+    final_identity: { code: committed.code, builder_id, materials_directory },
+  };
+}

@@ -1,0 +1,111 @@
+import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import { isRecord } from '../../contract/payload.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { makeMaterialsFolder } from './creation.ts';
+import { readDraft, requireEditing, verifyAssets } from './draft.ts';
+import { requireEditable } from './jobs.ts';
+import { type Material, materialsDigest, readMaterials } from './materials.ts';
+import { refuse } from './refusal.ts';
+import type { Filling, Service } from './service.ts';
+import { viewJob } from './views.ts';
+
+/** Takes over a materials folder that a client has filled, together with the form that goes with it. */
+export async function importMaterials(service: Service, id: string, body: Payload): Promise<JobView> {
+  const { root, jobs, invoke } = service;
+  await jobs.inTurn(id, async save => {
+    const job = jobs.get(id);
+    requireEditable(job);
+    const draft = await readDraft(service, job);
+    requireEditing(draft, body.revision);
+    const { form, assets, sku_images } = body;
+    if (!isRecord(form) || !Array.isArray(assets) || !isRecord(sku_images)) {
+      throw refuse('缺少form、assets或sku_images', 400);
+    }
+    const materials = await readMaterials(root, job);
+    const source_digest = materialsDigest(materials);
+    if (!assets.every(isMaterial) || materialsDigest(assets) !== source_digest) {
+      throw refuse('文件清单与目录内容或哈希不一致');
+    }
+    const images = skuImages(form, sku_images, materials);
+
+    await save({ state: 'importing' });
+    try {
+      const folder = job.materials_directory ?? '';
+      const filled = await invoke('builder.import_folder', { id: draft.id, folder });
+      if (materialsDigest(await readMaterials(root, job)) !== source_digest) {
+        throw refuse('资料目录在导入时发生变化，请核对后重新建立任务');
+      }
+      await verifyAssets(root, filled);
+      const skus = (form.skus as DraftSku[]).map(sku => ({
+        ...sku,
+        image: skuAsset(filled, images.get(sku.id) ?? ''),
+      }));
+      await invoke('builder.save', { id: draft.id, revision: filled.revision, form: { ...form, skus } });
+      await save({ source_digest, checked_digest: undefined, state: 'editing', error: null });
+    } catch (error) {
+      await save({ state: 'failed', error: messageOf(error) });
+      throw error;
+    }
+  });
+  return viewJob(service, id);
+}
+
+/** Fills a job that was made for one source and never needs filling again. */
+export async function fillJob(service: Service, id: string, { collect, fill }: Filling): Promise<JobView> {
+  const { root, jobs } = service;
+  await jobs.inTurn(id, async save => {
+    const job = jobs.get(id);
+    if (job.prepared) return;
+    if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
+    const folder = job.materials_directory ?? '';
+    await save({ state: 'importing' });
+    try {
+      await collect(folder);
+    } catch (error) {
+      await rm(folder, { recursive: true, force: true });
+      await makeMaterialsFolder(folder);
+      await save({ state: 'editing', error: messageOf(error) });
+      throw error;
+    }
+    try {
+      await fill(job, await readDraft(service, job));
+      const source_digest = materialsDigest(await readMaterials(root, job));
+      await save({ source_digest, prepared: true, state: 'editing', error: null });
+    } catch (error) {
+      await save({ state: 'needs_reconcile', error: messageOf(error) });
+      throw error;
+    }
+  });
+  return viewJob(service, id);
+}
+
+function isMaterial(entry: unknown): entry is Material {
+  return isRecord(entry) && typeof entry.path === 'string' && typeof entry.sha256 === 'string';
+}
+
+/** The file name of each SKU's image, by the SKU's id. */
+function skuImages({ skus }: DraftForm, images: Payload, materials: Material[]): Map<string, string> {
+  const ids = Array.isArray(skus) ? skus.map(sku => (isRecord(sku) ? sku.id : undefined)) : [];
+  if (!Array.isArray(skus) || ids.some(id => typeof id !== 'string') || new Set(ids).size !== ids.length) {
+    throw refuse('每个SKU需要有不重复的id', 400);
+  }
+  const delivered = new Set(materials.map(({ path }) => path).filter(path => /^sku\//i.test(path)));
+  const chosen = new Map(Object.entries(images));
+  return new Map(
+    ids.map(id => {
+      const path = chosen.get(id as string);
+      if (typeof path !== 'string' || !delivered.has(path)) throw refuse('每个SKU必须关联已交付SKU图片', 400);
+      return [id as string, basename(path)];
+    }),
+  );
+}
+
+function skuAsset({ assets }: Draft, name: string): string {
+  const [found, ...others] = assets.filter(asset => asset.category === 'sku' && asset.name === name);
+  if (!found || others.length > 0) throw refuse(`SKU图片未能对应到填写记录：${name}`);
+  return found.id;
+}

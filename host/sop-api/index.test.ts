@@ -1,0 +1,181 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { CommandType } from '../../contract/commands/index.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { Rule } from '../../sidecar/protocol/script.ts';
+import { deliver, openService } from './test-service.ts';
+
+test('a folder of images becomes one listing that is published once', async t => {
+  const { route, invoke, sent, checked, settled, questions } = await openService(t);
+  const job = await checked('order-1');
+  assert.equal(job.state, 'checked');
+
+  const execution = await route('POST', `listing-jobs/${job.id}/execute`, { revision: job.revision });
+  assert.equal(execution.state, 'executing');
+  const done = await settled(job.id);
+  assert.equal(done.state, 'finished', done.error ?? '');
+  assert.equal(done.result?.results[0]?.status, '已发布');
+  assert.equal(questions.length, 1);
+
+  const again = await route('POST', `listing-jobs/${job.id}/execute`, { revision: job.revision });
+  assert.equal(again.record_id, done.record_id);
+  const same = await route('POST', 'listing-jobs', { external_request_id: 'order-1', schema_version: 1 });
+  assert.equal(same.id, job.id);
+  for (const type of ['builder.create', 'builder.sop_commit', 'tasks.run']) assert.equal(sent(type), 1, type);
+  const [task] = await invoke('tasks.list', { publish_date: '2099-12-31' });
+  assert.match(task?.product_id ?? '', /^\d{8,}$/);
+});
+
+test('whenever the sidecar dies, nothing is sent a second time', async t => {
+  const deaths: [when: string, rule: Partial<Rule> & { type: CommandType }, records: number][] = [
+    ['before the commit', { type: 'builder.sop_commit', do: 'exit' }, 0],
+    ['in the middle of the commit', { type: 'builder.sop_commit', do: 'half' }, 1],
+    ['after the commit', { type: 'builder.sop_commit', do: 'exit_after' }, 1],
+    ['before the authorisation', { type: 'builder.authorize', do: 'exit' }, 1],
+    ['before the run', { type: 'tasks.run', do: 'exit' }, 1],
+    ['after the run', { type: 'tasks.run', do: 'exit_after' }, 1],
+  ];
+  const { route, invoke, sent, checked, settled, script, reopen } = await openService(t);
+  for (const [when, rule, records] of deaths) {
+    const { id, revision, builder_id = '' } = await checked(when.replaceAll(' ', '-'));
+    const before = sent(rule.type);
+    script({ rules: [{ do: 'exit', ...rule }] });
+    await route('POST', `listing-jobs/${id}/execute`, { revision });
+    const left = await settled(id);
+    assert.equal(left.state, 'needs_reconcile', when);
+    assert.ok(left.error, when);
+
+    script({});
+    const { route: nextRoute } = await reopen();
+    for (const next of [
+      route,
+      (method: string, path: string, body: object) => nextRoute(method, `/api/v1/${path}`, { ...body }),
+    ]) {
+      for (const action of ['execute', 'prepare-bind', 'check', 'materials']) {
+        const method = action === 'materials' ? 'PUT' : 'POST';
+        await next(method, `listing-jobs/${id}/${action}`, { revision, confirmed: true }).catch(() => {});
+      }
+    }
+    assert.equal(sent(rule.type), before + 1, when);
+    const { steps } = await invoke('builder.get', { id: builder_id });
+    assert.equal(steps?.product ? 1 : 0, records, when);
+  }
+});
+
+test('the record for an identity binding is made once, and leaves no way to a publication', async t => {
+  const { route, sent, checked, script, seller } = await openService(t);
+  const { id, revision } = await checked('bind');
+  const bind = () => route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
+  seller.answer = async () => false;
+  await assert.rejects(bind(), /用户未确认身份绑定准备/);
+  seller.answer = async () => true;
+  const bound = await bind();
+  assert.equal(bound.state, 'bind_ready');
+  assert.equal((await bind()).record_id, bound.record_id);
+  await assert.rejects(route('POST', `listing-jobs/${id}/execute`, { revision }), /禁止重复提交/);
+
+  const lost = await checked('bind-lost');
+  script({ rules: [{ type: 'builder.sop_prepare_commit', do: 'fail_after', message: '连接超时' }] });
+  const path = `listing-jobs/${lost.id}/prepare-bind`;
+  const body = { revision: lost.revision, confirmed: true };
+  await assert.rejects(route('POST', path, body), /连接超时/);
+  await assert.rejects(route('POST', path, body), /禁止重试/);
+  assert.equal(sent('builder.sop_prepare_commit'), 2);
+});
+
+test('an open question holds up its own product alone', async t => {
+  const { checked, imported, route, seller } = await openService(t);
+  const { id, revision } = await checked('slow');
+  const asked = Promise.withResolvers<void>();
+  const answered = Promise.withResolvers<boolean>();
+  seller.answer = () => {
+    asked.resolve();
+    return answered.promise;
+  };
+  const execution = route('POST', `listing-jobs/${id}/execute`, { revision });
+  await asked.promise;
+  assert.equal((await imported('quick')).state, 'editing');
+  assert.equal((await route('GET', `listing-jobs/${id}`)).state, 'checked');
+  answered.resolve(false);
+  await assert.rejects(execution, /用户未确认执行/);
+});
+
+test('only what was checked and shown is published', async t => {
+  const { route, invoke, checked, seller, sent } = await openService(t);
+  const { id, revision = 0, builder_id = '', form = {}, materials_directory = '' } = await checked('changed');
+  const execute = () => route('POST', `listing-jobs/${id}/execute`, { revision });
+  seller.answer = async () => {
+    writeFileSync(join(materials_directory, '主图/2.png'), 'another picture');
+    return true;
+  };
+  await assert.rejects(execute(), /资料目录已变化/);
+  seller.answer = async () => {
+    await invoke('builder.save', { id: builder_id, revision, form: { ...form, title: '另一个标题' } });
+    return true;
+  };
+  deliver({ materials_directory } as ListingJob);
+  await assert.rejects(execute(), /在检查后发生变化/);
+  await assert.rejects(execute(), /在检查后发生变化/);
+  assert.equal(sent('builder.sop_commit'), 0);
+});
+
+test('a delivery that is not what it says changes nothing', async t => {
+  const { route, sent } = await openService(t);
+  const job = await route('POST', 'listing-jobs', { external_request_id: 'bad', schema_version: 1 });
+  const good = deliver(job);
+  const other = { ...good.form.skus?.[0], id: 's2' };
+  const cases: [body: object, message: RegExp][] = [
+    [{ ...good, revision: 99 }, /版本或阶段已变化/],
+    [{ revision: good.revision, form: good.form }, /缺少form、assets或sku_images/],
+    [{ ...good, assets: good.assets.slice(1) }, /不一致/],
+    [{ ...good, assets: good.assets.map(asset => ({ ...asset, sha256: '0' })) }, /不一致/],
+    [{ ...good, sku_images: { s1: '主图/1.png' } }, /已交付SKU图片/],
+    [{ ...good, sku_images: {} }, /已交付SKU图片/],
+    [{ ...good, form: { ...good.form, skus: [other, other] } }, /不重复/],
+  ];
+  for (const [body, message] of cases) {
+    await assert.rejects(route('PUT', `listing-jobs/${job.id}/materials`, body), message);
+  }
+  assert.equal(sent('builder.import_folder'), 0);
+  assert.equal((await route('PUT', `listing-jobs/${job.id}/materials`, good)).state, 'editing');
+});
+
+test('the list is read once until something changes, and survives a draft that is gone', async t => {
+  const { route, invoke, imported, sent } = await openService(t);
+  const jobs = [await imported('first'), await imported('second')];
+  const list = () => route<JobView[]>('GET', 'listing-jobs');
+  assert.deepEqual(
+    (await list()).map(job => job.id),
+    jobs.map(job => job.id),
+  );
+  const read = sent('builder.get');
+  assert.equal((await list()).length, 2);
+  assert.equal(sent('builder.get'), read);
+
+  await invoke('builder.delete', { id: jobs[0]?.builder_id ?? '' });
+  const [gone, kept] = await list();
+  assert.equal(gone?.missing_builder_record, true);
+  assert.equal(kept?.form?.title, jobs[1]?.form?.title);
+});
+
+test('requests that the jobs do not know are refused by their kind', async t => {
+  const { route, imported } = await openService(t);
+  const { id } = await imported('known');
+  const named = { external_request_id: 'a', schema_version: 1 };
+  const cases: [method: string, path: string, body: object, status: number][] = [
+    ['GET', 'nothing', {}, 404],
+    ['GET', `listing-jobs/${id.toUpperCase()}`, {}, 404],
+    ['GET', `listing-jobs/${id.slice(1)}`, {}, 404],
+    ['GET', `listing-jobs/${'0'.repeat(64)}`, {}, 404],
+    ['DELETE', `listing-jobs/${id}`, {}, 405],
+    ['POST', 'listing-jobs', { ...named, schema_version: 2 }, 400],
+    ['POST', 'listing-jobs', { ...named, more: 1 }, 400],
+    ['POST', 'listing-jobs', { ...named, external_request_id: 'a'.repeat(121) }, 400],
+    ['POST', 'listing-jobs', { ...named, external_request_id: '../a' }, 400],
+  ];
+  for (const [method, path, body, status] of cases) {
+    await assert.rejects(route(method, path, body), { status }, `${method} ${path}`);
+  }
+});

@@ -1,0 +1,115 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { JobState } from '../../contract/jobs.ts';
+import { createTurns } from '../../platform/turns.ts';
+import { checkJob } from './check.ts';
+import { createJob } from './creation.ts';
+import { readDraft } from './draft.ts';
+import { executeJob } from './execute.ts';
+import { fillJob, importMaterials } from './import-materials.ts';
+import { openJobStore } from './job-store.ts';
+import { changeJob, createJobs, type Jobs } from './jobs.ts';
+import { materialsRoot } from './materials.ts';
+import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
+import { prepareBind } from './prepare-bind.ts';
+import { checkPublish } from './publish-check.ts';
+import { refuse } from './refusal.ts';
+import { passToRounds } from './rounds.ts';
+import type { ListingJobService, Service } from './service.ts';
+import { createJobList, viewJob } from './views.ts';
+
+export type { Confirm, Confirmation } from './confirmation.ts';
+export type { Preparation, SkuSources } from './neighbours.ts';
+export type { Filling, ListingJobService } from './service.ts';
+
+type Answer = (body: Payload) => unknown;
+
+const INTERRUPTED: readonly JobState[] = ['creating', 'importing', 'executing'];
+const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
+const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
+
+/** Opens the jobs. What the last run left in the middle waits for a person. */
+export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
+  const root = await realpath(options.root);
+  const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
+  await settleInterrupted(jobs);
+  const service: Service = { ...options, root, jobs };
+  const { preparation, sources, invoke } = service;
+  const listJobs = createJobList(service);
+  const pendingTasks = createTurns();
+
+  const answers: Record<string, Answer> = {
+    'POST /api/v1/multi-link': body => passToRounds(service, pendingTasks, body),
+    'POST /api/v1/builder-sku-copy': body => sources.copySku(body),
+    'POST /api/v1/builder-publish-check': body => checkPublish(service, body),
+    'GET /api/v1/info': () => describeService(service),
+    'GET /api/v1/listing-jobs': listJobs,
+    'GET /api/v1/stores': () => invoke('stores.list'),
+    'POST /api/v1/listing-jobs': body => createJob(service, body),
+  };
+  const jobAnswers: Record<string, (id: string, body: Payload) => unknown> = {
+    'GET ': id => openJob(service, id),
+    'POST execute': (id, body) => executeJob(service, id, body),
+    'POST prepare-bind': (id, body) => prepareBind(service, id, body),
+    'PUT materials': (id, body) => importMaterials(service, id, body),
+    'POST check': (id, body) => checkJob(service, id, body),
+  };
+
+  async function route(method: string, path: string, body: Payload = {}): Promise<unknown> {
+    if (path === PLANS_PATH || path === PREPARATION_PATH || path.startsWith(`${PREPARATION_PATH}/`)) {
+      return preparation.handle(method, path, body);
+    }
+    const answer = answers[`${method} ${path}`];
+    if (answer) return answer(body);
+
+    const [, id, action = ''] = JOB_PATH.exec(path) ?? [];
+    if (!id) throw refuse('接口不存在', 404);
+    const job = jobs.get(id);
+    const jobAnswer = jobAnswers[`${method} ${action}`];
+    if (jobAnswer) return jobAnswer(id, body);
+    if (LOCKED.includes(job.state)) throw refuse('任务已锁定，先核对执行记录');
+    throw refuse('方法不支持', 405);
+  }
+
+  return {
+    route,
+    prepare: (id, filling) => fillJob(service, id, filling),
+    attach: preparation.attach,
+    openWork: jobs.openWork,
+    freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
+    async previewSkuCopy(id, rules) {
+      const job = jobs.get(id);
+      if (job.state !== 'bind_ready' || !job.bind_ready || job.run_started)
+        throw refuse('任务尚未准备好身份绑定');
+      return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
+    },
+  };
+}
+
+async function settleInterrupted(jobs: Jobs): Promise<void> {
+  const interrupted = jobs.all().filter(job => INTERRUPTED.includes(job.state));
+  const error = '进程中断，先核对原记录；禁止自动重提';
+  await Promise.all(interrupted.map(({ id }) => changeJob(jobs, id, { state: 'needs_reconcile', error })));
+}
+
+/** An image delivery that broke off is finished first, so that the seller sees what was paid for. */
+function openJob(service: Service, id: string): unknown {
+  const { state, preparation } = service.jobs.get(id);
+  if (state === 'needs_reconcile' && preparation?.pending_receipt) {
+    return service.preparation.handle('GET', `${PREPARATION_PATH}/${id}`, {});
+  }
+  return viewJob(service, id);
+}
+
+function describeService({ root, version }: Service): object {
+  return {
+    api_version: 1,
+    assistant_version: version,
+    root,
+    materials_root: materialsRoot(root),
+    mode: 'local',
+    actions: ['create', 'materials', 'check', 'prepare-bind', 'execute', 'status'],
+    publication: '由原助手执行并返回真实状态',
+  };
+}

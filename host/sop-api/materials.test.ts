@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { readMaterials } from './materials.ts';
+
+function folder(t: TestContext) {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'vendara-')));
+  t.after(() => rmSync(root, { recursive: true }));
+  const materials_directory = join(root, '商品素材', 'A1');
+  const put = (path: string): string => {
+    const file = join(materials_directory, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, path);
+    return file;
+  };
+  const read = () => readMaterials(root, { code: 'A1', materials_directory } as ListingJob);
+  return { root, materials_directory, put, read };
+}
+
+test('the images of the four folders are listed in one order', async t => {
+  const { put, read } = folder(t);
+  for (const path of ['资质/证.BMP', '主图/10.png', 'SKU/蓝.webp', '主图/2.jpg']) put(path);
+  const listed = await read();
+  assert.deepEqual(
+    listed.map(({ path }) => path),
+    ['主图/10.png', '主图/2.jpg', '资质/证.BMP', 'SKU/蓝.webp'],
+  );
+});
+
+test('a folder with anything else in it is refused, and says what', async t => {
+  const cases: [name: string, spoil: (place: ReturnType<typeof folder>) => void, message: RegExp][] = [
+    ['nothing', ({ materials_directory }) => mkdirSync(materials_directory, { recursive: true }), /1至250张/],
+    ['a loose file', ({ put }) => put('a.png'), /a\.png/],
+    ['a deeper folder', ({ put }) => put('主图/更多/a.png'), /主图\/更多\/a\.png/],
+    ['another format', ({ put }) => put('主图/a.gif'), /主图\/a\.gif/],
+    ['a large file', ({ put }) => truncateSync(put('主图/a.png'), 20 * 1024 * 1024 + 1), /超过20MB/],
+    [
+      'too many',
+      ({ put }) => Array.from({ length: 251 }, (_, index) => put(`主图/${index}.png`)),
+      /1至250张/,
+    ],
+    [
+      'a link',
+      ({ put }) => symlinkSync(put('主图/a.png'), join(dirname(put('主图/b.png')), 'c.png')),
+      /链接/,
+    ],
+  ];
+  for (const [name, spoil, message] of cases) {
+    const place = folder(t);
+    spoil(place);
+    await assert.rejects(place.read(), message, name);
+  }
+});
+
+test('a folder behind a link, or outside the materials, is refused', async t => {
+  const { root, materials_directory, read } = folder(t);
+  const elsewhere = join(root, 'elsewhere');
+  mkdirSync(join(elsewhere, '主图'), { recursive: true });
+  writeFileSync(join(elsewhere, '主图/a.png'), '');
+  mkdirSync(dirname(materials_directory));
+  symlinkSync(elsewhere, materials_directory);
+  await assert.rejects(read(), /商品目录不能为目录联接/);
+  await assert.rejects(
+    readMaterials(root, { materials_directory: elsewhere } as ListingJob),
+    /不在项目的素材目录/,
+  );
+});

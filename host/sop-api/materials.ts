@@ -1,0 +1,98 @@
+import { createHash } from 'node:crypto';
+import { lstat, open, readdir, realpath } from 'node:fs/promises';
+import { basename, join, sep } from 'node:path';
+import { IMAGE_EXTENSIONS, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { insideFolder } from '../../platform/files.ts';
+import { refuse } from './refusal.ts';
+
+/** An image of a job's materials folder: its place below the folder, with "/", and its content. */
+export interface Material {
+  path: string;
+  sha256: string;
+}
+
+export const LARGEST_IMAGE = 20 * 1024 * 1024;
+const MOST_IMAGES = 250;
+const IMAGE_PLACE = new RegExp(
+  `^(${Object.keys(MATERIAL_FOLDERS).join('|')})/[^/]+\\.(${IMAGE_EXTENSIONS.join('|')})$`,
+  'i',
+);
+/** The same order on every machine: the digest of the list depends on it. */
+const ORDER = new Intl.Collator('zh-CN');
+
+export function materialsRoot(root: string): string {
+  return join(root, '商品素材');
+}
+
+/** The folder of a listing's images, which the seller knows by the draft's code. */
+export function materialsFolder(root: string, code: string): string {
+  try {
+    return insideFolder(materialsRoot(root), code);
+  } catch {
+    throw refuse('商品编码不能作为素材目录名');
+  }
+}
+
+export function materialsDigest(materials: readonly Material[]): string {
+  const entries = materials.map(({ path, sha256 }) => ({ path, sha256 }));
+  return writtenDigest(entries.toSorted((a, b) => ORDER.compare(a.path, b.path)));
+}
+
+/** Every image of a job's materials. A folder that holds anything else is refused whole. */
+export async function readMaterials(root: string, job: ListingJob): Promise<Material[]> {
+  const folder = job.materials_directory ?? materialsFolder(root, job.code ?? '');
+  const base = job.preparation ? root : materialsRoot(root);
+  if (!folder.startsWith(base + sep)) throw refuse('商品目录不在项目的素材目录中');
+  for (const place of [base, folder]) {
+    const real = await realpath(place).catch(() => {
+      throw refuse(`商品目录不存在：${place}`);
+    });
+    if (real !== place) throw refuse('商品目录不能为目录联接');
+  }
+
+  const paths = await listImages(folder);
+  if (paths.length === 0) throw refuse('资料目录需包含1至250张图片', 400);
+  const materials: Material[] = [];
+  for (const path of paths) materials.push({ path, sha256: await digestImage(join(folder, path)) });
+  return materials.toSorted((a, b) => ORDER.compare(a.path, b.path));
+}
+
+/** Stops at the first thing that doesn't belong there, however large the folder is. */
+async function listImages(folder: string): Promise<string[]> {
+  const found: string[] = [];
+  const places = [''];
+  for (const place of places) {
+    for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
+      const path = place + entry.name;
+      if (entry.isSymbolicLink()) throw refuse(`资料目录不能包含链接：${path}`);
+      if (entry.isDirectory()) {
+        places.push(`${path}/`);
+        continue;
+      }
+      if (!entry.isFile() || !IMAGE_PLACE.test(path)) throw refuse(`资料目录中有不支持的文件：${path}`, 400);
+      found.push(path);
+      if (found.length > MOST_IMAGES) throw refuse('资料目录需包含1至250张图片', 400);
+    }
+  }
+  return found;
+}
+
+/** Of a file that is what it seems to be, and stays as it is while it is read. */
+export async function digestImage(path: string): Promise<string> {
+  const changed = () => refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
+  const listed = await lstat(path, { bigint: true }).catch(() => {
+    throw refuse(`图片无法读取：${basename(path)}`);
+  });
+  if (listed.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
+  await using file = await open(path);
+  const hash = createHash('sha256');
+  for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
+    hash.update(piece);
+  }
+  const read = await file.stat({ bigint: true });
+  const same = (['ino', 'size', 'mtimeNs', 'ctimeNs'] as const).every(key => read[key] === listed[key]);
+  if (!same) throw changed();
+  return hash.digest('hex');
+}

@@ -1,0 +1,123 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Turns } from '../../platform/turns.ts';
+import type { PendingActionConfirmation } from './confirmation.ts';
+import { refuse } from './refusal.ts';
+import type { Service } from './service.ts';
+
+/** What a local client may do with multi-link rounds. */
+const ACTIONS = new Set([
+  'v2_round_list',
+  'v2_source',
+  'v2_source_reextract',
+  'v2_source_confirm',
+  'v2_create',
+  'v2_state',
+  'v2_generate',
+  'v2_title',
+  'v2_sku',
+  'v2_image',
+  'v2_image_manual_replace',
+  'v2_manual_changes',
+  'v2_sku_shared',
+  'v2_thumbnail',
+  'v2_link_disable',
+  'v2_link_restore',
+  'v2_clone_editable',
+  'v2_clone',
+  'v2_bind',
+  'v2_binding_identity',
+  'v2_review',
+  'v2_confirm_images',
+  'v2_next_gate',
+  'v2_task_list',
+  'v2_task_pause',
+  'v2_pending_create',
+  'v2_pending_list',
+  'v2_pending_state',
+  'v2_pending_clone',
+  'v2_pending_update',
+  'v2_pending_start',
+  'v2_pending_retry',
+]);
+
+const STARTING = ['v2_pending_start', 'v2_pending_retry'];
+const SCHEDULED = '定时';
+
+/** A publication that waits for its time, or for a word to begin. */
+interface PendingTask {
+  task_id: string;
+  snapshot_digest: string;
+  participating_link_ids: string[];
+  stores: { store_record_id: string }[];
+  mode: string;
+  scheduled_at: string | null;
+  revision: number;
+}
+
+/** Passes on a client's wish. What would publish something, now or later, the seller confirms first. */
+export async function passToRounds(service: Service, inTurn: Turns, body: Payload): Promise<unknown> {
+  const { action, task_id } = body;
+  if (typeof action !== 'string' || !ACTIONS.has(action)) throw refuse('不支持的多链接操作', 400);
+  const send = (payload: Payload) => service.invoke('tasks.multi_link', payload);
+  if (!STARTING.includes(action) && action !== 'v2_pending_update') return send(body);
+  if (typeof task_id !== 'string') throw refuse('缺少待发布任务编号', 400);
+
+  return inTurn(task_id, async () => {
+    const readTask = async () => (await send({ action: 'v2_pending_state', task_id })) as PendingTask;
+    const shown = await readTask();
+    if (!needsConfirmation(action, body, shown)) return send(body);
+    if (body.revision !== undefined && body.revision !== shown.revision) {
+      throw refuse('待发布任务版本已变化，请重新读取');
+    }
+    if (!(await service.confirm(question(action, body, shown))))
+      throw refuse('未获得本次待发布动作授权', 403);
+    const current = await readTask();
+    if (stableView(current) !== stableView(shown)) throw refuse('待发布任务在确认时发生变化，请重新读取');
+    return send({ ...body, revision: current.revision });
+  });
+}
+
+function needsConfirmation(action: string, body: Payload, task: PendingTask): boolean {
+  if (STARTING.includes(action) || body.mode === SCHEDULED) return true;
+  return task.mode === SCHEDULED && ('scheduled_at' in body || body.mode === '立即');
+}
+
+/** The task as it will be: an update shows what it changes. */
+function question(action: string, body: Payload, task: PendingTask): PendingActionConfirmation {
+  const changes = action === 'v2_pending_update' ? body : {};
+  const { participating_link_ids: links, store_record_ids: stores, mode, scheduled_at } = changes;
+  return {
+    mode: 'pending-action',
+    action,
+    task_id: task.task_id,
+    snapshot_digest: task.snapshot_digest,
+    participating_link_ids: Array.isArray(links) ? links.map(String) : task.participating_link_ids,
+    store_ids: Array.isArray(stores) ? stores.map(String) : storeIds(task),
+    mode_value: typeof mode === 'string' ? mode : task.mode,
+    scheduled_at: 'scheduled_at' in changes ? textOrNull(scheduled_at) : task.scheduled_at,
+    revision: task.revision,
+    execution_id: typeof body.execution_id === 'string' ? body.execution_id : undefined,
+  };
+}
+
+function stableView(task: PendingTask): string {
+  const { task_id, snapshot_digest, participating_link_ids, mode, scheduled_at, revision } = task;
+  const stores = storeIds(task);
+  return JSON.stringify({
+    task_id,
+    snapshot_digest,
+    participating_link_ids,
+    stores,
+    mode,
+    scheduled_at,
+    revision,
+  });
+}
+
+function storeIds({ stores }: PendingTask): string[] {
+  return stores.map(store => store.store_record_id);
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}

@@ -1,0 +1,85 @@
+import type { Draft } from '../../contract/drafts.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import { DRAFT_GONE } from '../../contract/phrases.ts';
+import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { frozen } from '../../platform/frozen.ts';
+import { fingerprint } from './fingerprint.ts';
+import { refreshPublication } from './publication.ts';
+import type { Service } from './service.ts';
+
+/** A job with its draft as it is now, and how its tasks go. */
+export async function viewJob(service: Service, id: string): Promise<JobView> {
+  const { task_keys = [] } = service.jobs.get(id);
+  return readView(service, id, task_keys.length > 0 ? taskStatuses(service) : []);
+}
+
+/** Answers a list again as long as neither the drafts nor the jobs have changed and nothing is under way. */
+export function createJobList(service: Service): () => Promise<readonly JobView[]> {
+  let kept: { fingerprint: string; rows: readonly JobView[] } | undefined;
+
+  return async () => {
+    const before = await fingerprint(service.root);
+    if (kept && kept.fingerprint === before) return kept.rows;
+
+    const jobs = service.jobs.all();
+    const statuses = jobs.some(job => job.task_keys?.length) ? taskStatuses(service) : [];
+    const rows = await Promise.all(jobs.map(job => readRow(service, job, statuses)));
+    const current = rows.every(row => !row.record_read_error && !isLive(row));
+    kept = undefined;
+    if (before && current && (await fingerprint(service.root)) === before) {
+      kept = { fingerprint: before, rows: frozen(rows) };
+    }
+    return rows;
+  };
+}
+
+type Statuses = TaskExecutionStatus[] | Promise<TaskExecutionStatus[]>;
+
+async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]> {
+  const statuses = await invoke('tasks.status');
+  return Array.isArray(statuses) ? statuses : [];
+}
+
+async function readView(service: Service, id: string, statuses: Statuses): Promise<JobView> {
+  const { builder_id } = service.jobs.get(id);
+  const [draft, running] = await Promise.all([
+    builder_id ? service.invoke('builder.get', { id: builder_id }) : undefined,
+    statuses,
+  ]);
+  const job = await refreshPublication(service, id);
+  return { ...(await shown(service, job)), ...draftOf(draft), runtime: runtimeOf(job, running) };
+}
+
+function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<ListingJob> {
+  return job.preparation ? preparation.view(job) : job;
+}
+
+function draftOf(draft: Draft | undefined): Pick<JobView, 'form' | 'revision' | 'assets'> {
+  return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
+}
+
+function runtimeOf({ task_keys = [] }: ListingJob, statuses: TaskExecutionStatus[]): TaskExecutionStatus[] {
+  return statuses.filter(({ task_key }) => task_keys.includes(task_key));
+}
+
+/** One job that can't be read takes nothing from the others. */
+async function readRow(service: Service, job: ListingJob, statuses: Statuses): Promise<JobView> {
+  try {
+    return await readView(service, job.id, statuses);
+  } catch (error) {
+    const row = { ...job, form: null, assets: [], state: 'failed' as const };
+    if (error instanceof Error && error.message === DRAFT_GONE) {
+      return {
+        ...row,
+        preparation: undefined,
+        error: `填写记录 ${job.builder_id} 已不存在`,
+        missing_builder_record: true,
+      };
+    }
+    return { ...row, error: '任务资料暂时无法读取，请刷新重试', record_read_error: true };
+  }
+}
+
+function isLive({ state, runtime = [] }: JobView): boolean {
+  return state === 'executing' || runtime.some(({ is_live, queued, paused }) => is_live || queued || paused);
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Question } from '../../platform/desktop/index.ts';
+import type { ListingConfirmation, PendingActionConfirmation } from '../sop-api/confirmation.ts';
+import { confirmationDialogs } from './confirmation-dialogs.ts';
+
+const sku = { code: '', image: '' };
+const listing: ListingConfirmation = {
+  mode: 'execute',
+  title: '浴室地垫',
+  store_ids: ['rec1'],
+  store_name: '清风家居',
+  revision: 3,
+  form: {
+    publish_date: '2026-03-14',
+    category1: '家居',
+    category2: '地垫',
+    skus: [
+      { ...sku, id: 's1', value1: '白色', value2: '大号', price: 19.9, stock: 0 },
+      { ...sku, id: 's2', value1: '蓝色', value2: '', price: 21, stock: 50 },
+    ],
+    store_overrides: { rec1: { s2: { price: 18.5 } }, rec2: { s1: { price: 1 } } },
+  },
+  assets: [{ id: 'a1', name: '1.png', category: 'main', file: '1.png', sha256: '' }],
+  warnings: ['蓝色低于店铺最低价'],
+};
+const pending: PendingActionConfirmation = {
+  mode: 'pending-action',
+  action: 'v2_pending_start',
+  task_id: 't1',
+  snapshot_digest: 'abc',
+  participating_link_ids: [],
+  store_ids: ['rec1', 'rec2'],
+  mode_value: '定时',
+  scheduled_at: '2026-03-14 20:00',
+  revision: 4,
+};
+
+async function asked(request: ListingConfirmation | PendingActionConfirmation): Promise<Question> {
+  const questions: Question[] = [];
+  await confirmationDialogs({ ask: async question => questions.push(question) })(request);
+  assert.ok(questions[0]);
+  return questions[0];
+}
+
+test('only the second button is a consent', async () => {
+  for (const request of [listing, pending]) {
+    for (const index of [0, 1])
+      assert.equal(await confirmationDialogs({ ask: async () => index })(request), index === 1);
+  }
+});
+
+test('a listing is shown with what its store will get', async () => {
+  const { message, detail = '', buttons } = await asked(listing);
+  assert.match(message, /^清风家居 · 浴室地垫\n/);
+  assert.deepEqual(detail.split('\n').slice(0, -1), [
+    '店铺编号：rec1',
+    '发布日期：2026-03-14',
+    '类目：家居 → 地垫',
+    '白色 / 大号：¥19.9 · 库存0',
+    '蓝色：¥18.5 · 库存50',
+    '',
+    '素材1张；请先在现有商品资料预览中核对图片。',
+    '蓝色低于店铺最低价',
+  ]);
+  assert.deepEqual(buttons, ['返回检查', '资料及低价已核对，执行上架']);
+
+  const binding = await asked({ ...listing, mode: 'prepare_bind' });
+  assert.match(binding.message, /不会上架/);
+  assert.doesNotMatch(binding.buttons[1] ?? '', /执行上架/);
+});
+
+test('a pending publication is shown with its time and its reach', async () => {
+  const { message, detail = '' } = await asked(pending);
+  assert.equal(message, '开始发布 · t1');
+  for (const line of ['定时：2026-03-14 20:00', '店铺：rec1, rec2', '参与链接：无', '版本：4'])
+    assert.ok(detail.includes(line), line);
+  const { detail: atOnce = '' } = await asked({ ...pending, mode_value: '立即' });
+  assert.ok(atOnce.includes('立即开始（需最终授权）'));
+});

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import { insideFolder, replaceFile } from '../../platform/files.ts';
+import type { DispatcherOptions } from './index.ts';
+import { type Manifest, type ManifestImage, readImage, readManifest } from './manifest.ts';
+
+type Host = Pick<DispatcherOptions, 'service' | 'invoke' | 'desktop' | 'resources'>;
+
+export async function importChosenManifest(host: Host): Promise<JobView | null> {
+  const chosen = await host.desktop.chooseFiles({
+    title: '选择商品准备清单',
+    filters: [{ name: '商品准备清单', extensions: ['json'] }],
+  });
+  return chosen?.[0] ? importManifest(host, chosen[0]) : null;
+}
+
+/** The sample that ships with the program, or one that the seller chooses where none does. */
+export async function importSampleManifest(host: Host): Promise<JobView | null> {
+  const sample = join(host.resources, 'templates/sample-manifest.json');
+  return existsSync(sample) ? importManifest(host, sample) : importChosenManifest(host);
+}
+
+async function importManifest({ service, invoke }: Host, path: string): Promise<JobView> {
+  const { data, assets, requestId } = await readManifest(path);
+  const job = (await service.route('POST', '/api/v1/listing-jobs', {
+    schema_version: 1,
+    external_request_id: requestId,
+  })) as JobView;
+  return service.prepare(job.id, {
+    collect: materials => copyImages(assets, materials),
+    fill: (job, draft) => fillDraft(invoke, data, job, draft),
+  });
+}
+
+/** One at a time: together they may be larger than the memory. */
+async function copyImages(images: ManifestImage[], materials: string): Promise<void> {
+  for (const image of images) {
+    // The bytes that were checked: the source may change at any moment.
+    await replaceFile(insideFolder(materials, image.relative), await readImage(image));
+  }
+}
+
+async function fillDraft(
+  invoke: Host['invoke'],
+  manifest: Manifest,
+  { materials_directory: folder = '' }: ListingJob,
+  { id, code }: Draft,
+): Promise<void> {
+  const { revision, form } = await invoke('builder.import_folder', { id, folder });
+  const stores = await invoke('stores.list').catch(() => []);
+  const filled = { ...form, ...listingOf(manifest, code), ...targetOf(manifest, stores) };
+  await invoke('builder.save', { id, revision, form: filled });
+}
+
+function listingOf({ title, skuDraft }: Manifest, code: string): DraftForm {
+  return {
+    title,
+    spec1: '规格',
+    spec2: '数量',
+    skus: skuDraft.map(({ specification, quantityLabel, price, stock }, index) => ({
+      id: randomUUID(),
+      code: `${code}-${String(index + 1).padStart(2, '0')}`,
+      value1: specification,
+      value2: quantityLabel,
+      price,
+      stock,
+      image: '',
+    })),
+  };
+}
+
+/** No store rather than a wrong one: the seller chooses it later in the draft. */
+function targetOf({ store }: Manifest, stores: StoreRecord[]): DraftForm {
+  const matching = stores.filter(record => store && storeField(record, '店铺后台名称') === store);
+  const store_ids = matching.length === 1 ? matching.map(record => record.record_id) : [];
+  return { store_id: store_ids[0] ?? '', store_ids };
+}

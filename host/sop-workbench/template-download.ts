@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Payload } from '../../contract/commands/index.ts';
+import { replaceFile } from '../../platform/files.ts';
+import { refuse } from '../sop-api/refusal.ts';
+import type { DispatcherOptions } from './index.ts';
+
+const TEMPLATE = '商品资料模板.xlsx';
+
+/** Saves a copy of the table that a seller fills a product's data into. */
+export async function downloadTemplate(
+  { root, resources, desktop }: Pick<DispatcherOptions, 'root' | 'resources' | 'desktop'>,
+  { format }: Payload,
+): Promise<{ ok: true; path: string } | { cancelled: true }> {
+  if (format !== 'xlsx') throw refuse('商品资料模板仅支持Excel（.xlsx）', 400);
+  const places = [join(resources, 'templates', TEMPLATE), join(root, 'templates', TEMPLATE)];
+  const template = places.find(place => existsSync(place));
+  if (!template) throw refuse('找不到商品资料模板，请重新安装助手', 404);
+
+  const path = await desktop.chooseSaveTarget({
+    title: '保存商品资料模板',
+    suggestedName: TEMPLATE,
+    filters: [{ name: 'Excel工作簿', extensions: [format] }],
+  });
+  if (!path) return { cancelled: true };
+  try {
+    await replaceFile(path, await readFile(template));
+  } catch {
+    throw refuse('模板无法保存到这里。同名文件若正在Excel中打开，请先关闭再试');
+  }
+  return { ok: true, path };
+}

@@ -1,0 +1,50 @@
+import { join } from 'node:path';
+import type { Paths } from './paths.ts';
+import type { Router } from './router/index.ts';
+import type { SidecarCommand } from './sidecar/command.ts';
+import type { Log } from './startup-log.ts';
+import { createCleanup, createCleanupDiagnostics } from './update-backup-cleanup/index.ts';
+import { readUpdateSettings, reconcileInstall } from './updates/index.ts';
+
+interface Program {
+  paths: Paths;
+  version: string;
+  sidecar: SidecarCommand;
+  invoke: Router['invoke'];
+  log: Log;
+}
+
+/** What a new version does once it runs: settle what waited for it, and have the old one's backup removed. */
+export function careForUpdate({ paths, version, sidecar, invoke, log }: Program) {
+  const { root, resources, program, packaged } = paths;
+  const diagnose = createCleanupDiagnostics(join(root, 'runtime', 'logs'));
+  const cleanup = readUpdateSettings(paths).then(({ publicKey }) =>
+    createCleanup({
+      root,
+      packaged,
+      publicKey,
+      runtime: () => ({
+        app_version: version,
+        executable_path: process.execPath,
+        resources_path: resources,
+        app_path: program,
+        sidecar_path: sidecar.command,
+      }),
+      invoke,
+      log,
+      diagnose,
+    }),
+  );
+
+  return {
+    async ready(): Promise<void> {
+      await reconcileInstall({ root, version, invoke }).catch(error =>
+        log(`install-reconcile-failed ${error}`),
+      );
+      await (await cleanup).ready();
+    },
+    async exit(): Promise<void> {
+      diagnose('cleanup_finished', { result: await (await cleanup).exit() });
+    },
+  };
+}

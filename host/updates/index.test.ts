@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, mock, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { Router } from '../router/index.ts';
+import { readUpdateSettings, reconcileInstall, setupUpdates, type UpdatesOptions } from './index.ts';
+import { prepareUpdateInstall } from './prepare-install.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'host-updates-'));
+after(() => rmSync(folder, { recursive: true }));
+
+function project(name: string, files: Record<string, unknown> = {}): string {
+  const root = join(folder, name);
+  for (const [path, content] of Object.entries({ 'config/settings.json': {}, ...files })) {
+    mkdirSync(join(root, path, '..'), { recursive: true });
+    writeFileSync(join(root, path), JSON.stringify(content));
+  }
+  return root;
+}
+
+function setup(root: string, packaged: boolean) {
+  const log: string[] = [];
+  const options: UpdatesOptions = {
+    paths: { root, program: root, resources: root, packaged },
+    version: '1.0.0',
+    log: entry => log.push(entry),
+    emit() {},
+    openWork: () => 0,
+    endSidecar: async () => {},
+    quit() {},
+  };
+  return { updates: setupUpdates(options), log };
+}
+
+/** Lets the mocked time pass in small steps, so that what waits in between gets its turn. */
+async function pass(ms: number): Promise<void> {
+  for (let passed = 0; passed < ms; passed += 300) {
+    mock.timers.tick(300);
+    await turn();
+  }
+}
+
+test('an installed program looks for updates by itself, a checkout and a test version never do', async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] });
+  try {
+    const installed = setup(project('installed'), true);
+    const checkout = setup(project('checkout'), false);
+    const marketing = setup(project('marketing', { 'marketing-test-mode.json': {} }), true);
+    mock.timers.tick(15_000);
+    while (installed.log.length === 0) await turn();
+    assert.match(String(installed.log), /^update-check-failed 尚未设置更新来源/);
+    installed.updates.close();
+
+    await assert.rejects(checkout.updates.invoke('updates.check'), /开发版本/);
+    await assert.rejects(marketing.updates.invoke('updates.check'), /不执行在线更新/);
+    const { message } = (await marketing.updates.invoke('updates.status')) as { message: string };
+    assert.equal(message, '营销测试版不执行在线更新');
+    assert.deepEqual([checkout.log, marketing.log], [[], []]);
+  } finally {
+    mock.timers.reset();
+  }
+});
+
+test('an installation waits for open work and for the sidecar, but not for ever', async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  try {
+    const forever = new Promise<void>(() => {});
+    const attempts: [name: string, workEndsAt: number, sidecarEnds: Promise<void>, outcome: RegExp][] = [
+      ['all ends in time', 119_000, Promise.resolve(), /^ready after 119\d\d\d$/],
+      ['work stays open', Infinity, Promise.resolve(), /^还有操作没有完成/],
+      ['the sidecar hangs', 0, forever, /^助手服务没有及时结束/],
+    ];
+    for (const [name, workEndsAt, sidecarEnds, outcome] of attempts) {
+      const begun = Date.now();
+      const openWork = () => (Date.now() - begun < workEndsAt ? 1 : 0);
+      const settled = prepareUpdateInstall({ openWork, endSidecar: () => sidecarEnds }).then(
+        () => `ready after ${Date.now() - begun}`,
+        error => error.message,
+      );
+      await pass(121_000);
+      assert.match(await Promise.race([settled, turn('still waiting')]), outcome, name);
+    }
+  } finally {
+    mock.timers.reset();
+  }
+});
+
+test('settings that an installation lacks are the shipped ones', async () => {
+  const own = { update_feed_url: 'https://own.example/feed.json', update_public_key: '' };
+  const shipped = { update_feed_url: 'https://shipped.example/feed.json', update_public_key: 'PEM' };
+  const root = project('own', { 'config/settings.json': own });
+  const resources = project('shipped', { 'config/settings.json': shipped });
+  assert.deepEqual(await readUpdateSettings({ root, resources }), {
+    feedUrl: own.update_feed_url,
+    publicKey: 'PEM',
+  });
+});
+
+test('the sidecar hears of a new version until it has taken it, then no more', async () => {
+  const root = project('reconcile');
+  const heard: string[] = [];
+  const start = (version: string, failure?: Error) => {
+    const invoke = async (type: string) => {
+      heard.push(`${type} ${version}`);
+      if (failure) throw failure;
+    };
+    return reconcileInstall({ root, version, invoke: invoke as Router['invoke'] });
+  };
+  await start('1.0.0');
+  await start('1.0.0');
+  await assert.rejects(start('1.1.0', new Error('助手服务退出')), /退出/);
+  await start('1.1.0');
+  await start('1.1.0');
+  assert.deepEqual(
+    heard.map(message => message.replace('commander.install_reconcile ', '')),
+    ['1.0.0', '1.1.0', '1.1.0'],
+  );
+});

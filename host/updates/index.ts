@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { UpdateState } from '../../contract/updates.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { createUpdateClient } from '../../platform/update-client/index.ts';
+import type { Paths } from '../paths.ts';
+import type { Log } from '../startup-log.ts';
+import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
+import { forgetLastVersion } from './reconcile.ts';
+import { readUpdateSettings } from './settings.ts';
+import { createUpdates } from './state.ts';
+
+export { reconcileInstall } from './reconcile.ts';
+export { readUpdateSettings } from './settings.ts';
+
+export interface UpdatesOptions extends OpenWork {
+  paths: Paths;
+  /** The running version. */
+  version: string;
+  log: Log;
+  emit(state: UpdateState): void;
+  quit(): void;
+}
+
+export interface HostUpdates {
+  invoke(type: string): Promise<UpdateState | TestModeStatus>;
+  /** True from the moment an installation is prepared until the host quits or it has failed. */
+  installing(): boolean;
+  /** Ends the periodic check. */
+  close(): void;
+}
+
+/** What a marketing test version says of its updates. */
+export interface TestModeStatus {
+  status: 'disabled';
+  message: string;
+}
+
+const FIRST_CHECK_MS = 15_000;
+const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;
+
+const TEST_MODE: TestModeStatus = { status: 'disabled', message: '营销测试版不执行在线更新' };
+
+export function setupUpdates(options: UpdatesOptions): HostUpdates {
+  const { paths, version, log, emit, quit } = options;
+  const { root, packaged } = paths;
+  if (existsSync(join(root, 'marketing-test-mode.json'))) return testMode;
+
+  let installing = false;
+  const client = createUpdateClient({
+    version,
+    root,
+    folder: join(root, 'runtime', 'downloads', 'updates'),
+    source: () => readUpdateSettings(paths),
+    log,
+    quit,
+  });
+  client.reports.on('error', () => {
+    installing = false;
+  });
+  const updates = createUpdates(client, prepare, emit, packaged);
+
+  const timers = packaged ? [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)] : [];
+  for (const timer of timers) timer.unref();
+
+  return {
+    invoke: updates.invoke,
+    installing: () => installing,
+    close: () => timers.forEach(clearTimeout),
+  };
+
+  async function prepare(): Promise<void> {
+    installing = true;
+    try {
+      await prepareUpdateInstall(options);
+      await forgetLastVersion(root);
+    } catch (error) {
+      installing = false;
+      throw error;
+    }
+  }
+
+  async function check(): Promise<void> {
+    await updates.invoke('updates.check').catch(error => log(`update-check-failed ${messageOf(error)}`));
+  }
+}
+
+const testMode: HostUpdates = {
+  async invoke(type) {
+    if (type !== 'updates.status') throw new Error(TEST_MODE.message);
+    return { ...TEST_MODE };
+  },
+  installing: () => false,
+  close() {},
+};

@@ -1,0 +1,26 @@
+export interface OpenWork {
+  /** Requests to the sidecar, page reads and paid image calls that must come to their end first. */
+  openWork(): number;
+  /** Ends the sidecar's input and settles when it is gone. */
+  endSidecar(): Promise<void>;
+}
+
+const WORK_PATIENCE_MS = 120_000;
+const WORK_PAUSE_MS = 300;
+const SIDECAR_PATIENCE_MS = 15_000;
+
+/** Settles when the host may quit for an installation, and fails when it may not. */
+export async function prepareUpdateInstall({ openWork, endSidecar }: OpenWork): Promise<void> {
+  const deadline = Date.now() + WORK_PATIENCE_MS;
+  while (openWork() > 0) {
+    if (Date.now() >= deadline) throw new Error('还有操作没有完成，请等它们结束后再安装更新');
+    await new Promise(resolve => setTimeout(resolve, WORK_PAUSE_MS));
+  }
+
+  const late = Promise.withResolvers<never>();
+  const patience = setTimeout(
+    () => late.reject(new Error('助手服务没有及时结束，请稍后再安装更新')),
+    SIDECAR_PATIENCE_MS,
+  );
+  await Promise.race([endSidecar(), late.promise]).finally(() => clearTimeout(patience));
+}

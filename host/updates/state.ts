@@ -1,0 +1,116 @@
+import { isRecord } from '../../contract/payload.ts';
+import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
+import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
+import { messageOf } from '../../platform/failure.ts';
+import type { UpdateClient } from '../../platform/update-client/index.ts';
+import { errorDetail, isProxyError, switchToDirect } from './proxy.ts';
+
+export interface Updates {
+  invoke(type: string): Promise<UpdateState>;
+}
+
+/** From these phases a new check would lead back. */
+const PAST_CHECKING: readonly UpdatePhase[] = ['downloading', 'downloaded', 'installing'];
+
+/** The host's view of an update, moved by one command at a time and by what the client reports. */
+export function createUpdates(
+  client: UpdateClient,
+  beforeInstall: () => Promise<void>,
+  emit: (state: UpdateState) => void = () => {},
+  enabled = true,
+): Updates {
+  let state: UpdateState = { phase: 'idle', version: '', notes: '', percent: 0, error: '' };
+  let busy = false;
+  const commands = new Map([
+    ['updates.check', check],
+    ['updates.download', download],
+    ['updates.install', install],
+  ]);
+
+  client.reports
+    .on('checking', () => change({ phase: 'checking', error: '' }))
+    .on('available', ({ version, notes }) => {
+      change({ phase: 'available', version, notes: releaseNotes(notes), percent: 0 });
+    })
+    .on('current', () => change({ phase: 'current', error: '' }))
+    .on('progress', percent => change({ phase: 'downloading', percent: Math.round(percent) }))
+    .on('downloaded', ({ version }) => {
+      change({ phase: 'downloaded', version, percent: 100, error: '' });
+    })
+    .on('error', error => {
+      if (isProxyError(error)) {
+        client.log(`update-proxy: ${errorDetail(error)}`);
+        // The command that meets it tries again without the proxy.
+        if (busy) return;
+      }
+      change({ phase: 'error', error: `更新失败，请稍后重试：${messageOf(error)}` });
+    });
+
+  return {
+    async invoke(type) {
+      if (type === 'updates.status') return { ...state };
+      if (!enabled) throw new Error('开发版本不能在线更新');
+      if (busy) throw new Error('正在处理更新，请稍候');
+      busy = true;
+      try {
+        const command = commands.get(type);
+        if (!command) throw new Error(`不支持的命令：${type}`);
+        await command();
+        return { ...state };
+      } catch (error) {
+        if (state.phase !== 'downloaded') change({ phase: 'error', error: messageOf(error) });
+        throw error;
+      } finally {
+        busy = false;
+      }
+    },
+  };
+
+  async function check(): Promise<void> {
+    if (PAST_CHECKING.includes(state.phase)) return;
+    change({ phase: 'checking', error: '' });
+    await pastProxy('checking', client.check);
+  }
+
+  async function download(): Promise<void> {
+    if (state.phase !== 'available') throw new Error('没有可下载的更新，请先检查更新');
+    change({ phase: 'downloading', percent: 0, error: '' });
+    await pastProxy('downloading', client.download);
+  }
+
+  async function install(): Promise<void> {
+    if (state.phase !== 'downloaded') throw new Error('请先完成更新下载');
+    await beforeInstall();
+    change({ phase: 'installing', error: '' });
+    client.quitAndInstall();
+  }
+
+  /** Runs a step of the client, and once more without the user's proxy when that can't be reached. */
+  async function pastProxy(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
+    try {
+      return await step();
+    } catch (error) {
+      if (!isProxyError(error)) throw error;
+      client.log(`update-proxy-unreachable: ${errorDetail(error)}`);
+    }
+    change({ phase, error: '' });
+    try {
+      switchToDirect(client);
+      await step();
+    } catch (cause) {
+      client.log(`update-direct-failed: ${errorDetail(cause)}`);
+      throw new Error(PROXY_ERROR_TEXT, { cause });
+    }
+  }
+
+  function change(part: Partial<UpdateState>): void {
+    state = { ...state, ...part };
+    emit({ ...state });
+  }
+}
+
+function releaseNotes(notes: unknown): string {
+  if (typeof notes === 'string') return notes;
+  const entries = Array.isArray(notes) ? notes.filter(isRecord) : [];
+  return entries.map(({ note }) => note ?? '').join('\n');
+}

@@ -1,0 +1,67 @@
+import type { Desktop } from '../platform/desktop/index.ts';
+import { DamagedFileError } from '../platform/files.ts';
+import { unopenedWorkbench, type Workbench } from './collaborators.ts';
+import type { Paths } from './paths.ts';
+import type { Router } from './router/index.ts';
+import { createService } from './sop-api/index.ts';
+import { startLocalApi } from './sop-api-server/index.ts';
+import { confirmationDialogs } from './sop-host/confirmation-dialogs.ts';
+import { createWorkbenchDispatch } from './sop-host/index.ts';
+import { createDispatcher } from './sop-workbench/index.ts';
+import type { Log } from './startup-log.ts';
+import type { HostUpdates } from './updates/index.ts';
+
+export interface OpenWorkbench extends Workbench {
+  /** Operations that must come to their end before the program may. */
+  openWork(): number;
+  close(): Promise<void>;
+}
+
+interface Surroundings {
+  paths: Paths;
+  version: string;
+  desktop: Desktop;
+  updates: Pick<HostUpdates, 'installing'>;
+  invoke: Router['invoke'];
+  log: Log;
+}
+
+/**
+ * Opens the listing jobs and everything that speaks to them. Fails only with what the seller has to put right;
+ * answers with nothing after any other failure, which is in the log.
+ */
+export async function openWorkbench(surroundings: Surroundings): Promise<OpenWorkbench | undefined> {
+  try {
+    return await startWorkbench(surroundings);
+  } catch (error) {
+    surroundings.log(`workbench not started ${error instanceof Error ? error.stack : error}`);
+    if (error instanceof DamagedFileError) throw error;
+  }
+}
+
+async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
+  const { preparation, sources, productEntry, imagePrompt, imageConnector, validation } = unopenedWorkbench;
+  const { root } = paths;
+  const confirm = confirmationDialogs(desktop);
+  const service = await createService({ root, version, invoke, confirm, preparation, sources });
+  const dispatcher = createDispatcher({ ...paths, service, invoke, desktop, productEntry, imagePrompt });
+  const localApi =
+    process.env.SOP_API_ENABLE === '1'
+      ? await startLocalApi({
+          root,
+          authorized: () => !updates.installing(),
+          service,
+          imageDispatch: imageConnector.dispatch,
+        }).catch(error => {
+          // Other programs have to wait for the next start; the seller goes on.
+          log(`local api not started ${error instanceof Error ? error.stack : error}`);
+        })
+      : undefined;
+
+  return {
+    ...service,
+    ...validation,
+    dispatch: createWorkbenchDispatch({ dispatcher, imageConnector: () => imageConnector }),
+    close: async () => localApi?.close(),
+  };
+}

@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { Promised } from './feed.ts';
+
+/** Keeps an installer as it arrives, when it is the promised one to the last byte. Else nothing is left of it. */
+export async function keepInstaller(
+  pieces: AsyncIterable<Buffer>,
+  path: string,
+  { size, sha256 }: Promised,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(path, checked(), { mode: 0o700 });
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+
+  async function* checked(): AsyncGenerator<Buffer> {
+    const digest = createHash('sha256');
+    let received = 0;
+    let reported = 0;
+    for await (const piece of pieces) {
+      received += piece.length;
+      if (received > size) throw wrongFile();
+      digest.update(piece);
+      yield piece;
+      const percent = (received / size) * 100;
+      if (percent < reported + 1) continue;
+      reported = percent;
+      onProgress(percent);
+    }
+    if (received < size || digest.digest('hex') !== sha256) throw wrongFile();
+  }
+}
+
+/**
+ * Starts an installer that outlives this program, if its file is still the promised one. It is told where to install
+ * and to start the program again afterwards.
+ */
+export async function startInstaller(path: string, { sha256 }: Promised, root: string): Promise<void> {
+  if ((await fileDigest(path)) !== sha256) {
+    await rm(path, { force: true });
+    throw wrongFile();
+  }
+  const installer = spawn(path, ['--root', root, '--restart'], { detached: true, stdio: 'ignore' });
+  await once(installer, 'spawn');
+  installer.unref();
+}
+
+async function fileDigest(path: string): Promise<string> {
+  const digest = createHash('sha256');
+  await pipeline(createReadStream(path), digest);
+  return digest.digest('hex');
+}
+
+function wrongFile(): Error {
+  return new Error('更新文件与发布的不一致，请重新检查更新');
+}

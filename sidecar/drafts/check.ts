@@ -1,0 +1,89 @@
+import { type Draft, type DraftCheck, type DraftCheckRequest, targetStores } from '../../contract/drafts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import { timestamp } from '../clock.ts';
+import type { Records } from '../records.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { readStores } from '../stores.ts';
+import { type Fault, faultsOf, faultText } from './faults.ts';
+import { findDraft, keepDraft, productCode } from './records.ts';
+
+export interface Faults {
+  errors: string[];
+  /** What the seller may approve. */
+  duplicateCodes: string[];
+  lowPrices: string[];
+}
+
+/** Judges a draft for one store, or for all that it is meant for. */
+export function findFaults(
+  draft: Draft,
+  sidecar: Sidecar,
+  { store, ignorePastDate }: { store?: string; ignorePastDate?: boolean } = {},
+): Faults {
+  const targets = store ? [store] : targetStores(draft.form);
+  // Without a store, the rest of the draft is judged all the same.
+  const stores = targets.length > 0 ? targets : [undefined];
+  const faults = stores.flatMap(target => faultsOf(draft, sidecar, { store: target, ignorePastDate }));
+  const texts = (kind: Fault['kind']) => {
+    // Most faults are the same in every store.
+    return [...new Set(faults.filter(fault => fault.kind === kind).map(faultText))];
+  };
+  return { errors: texts('error'), duplicateCodes: texts('duplicate_code'), lowPrices: texts('low_price') };
+}
+
+export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftCheck {
+  const { records } = sidecar;
+  const draft = fillCodes(findDraft(records, requiredText(request, 'id')), records);
+  const { errors, duplicateCodes, lowPrices } = findFaults(draft, sidecar);
+  const { approve_duplicates, approve_low_prices } = request;
+  const warnings = [...(approve_duplicates ? [] : duplicateCodes), ...(approve_low_prices ? [] : lowPrices)];
+  const last_check: DraftCheck = {
+    ok: errors.length === 0 && warnings.length === 0,
+    requires_confirmation: warnings.length > 0,
+    errors,
+    warnings,
+    store_count: targetStores(draft.form).length,
+    sku_count: draft.form.skus?.length ?? 0,
+    image_count: draft.assets.filter(({ category }) => category !== 'unused').length,
+    checked_at: timestamp(sidecar),
+    store_reviews: reviewStores(draft, new Set(warnings), sidecar),
+  };
+  keepDraft(records, { ...draft, last_check });
+  return last_check;
+}
+
+/** What was found, store by store. Warnings that were approved are left out. */
+function reviewStores(draft: Draft, warnings: Set<string>, sidecar: Sidecar): DraftCheck['store_reviews'] {
+  const names = new Map(readStores(sidecar.records).map(({ record_id, name }) => [record_id, name]));
+  return targetStores(draft.form).map(store => {
+    const faults = faultsOf(draft, sidecar, { store });
+    return {
+      store_name: names.get(store) ?? store,
+      blocking_items: faults.filter(({ kind }) => kind === 'error').map(reviewItem),
+      warnings: faults.filter(fault => warnings.has(faultText(fault))).map(reviewItem),
+    };
+  });
+}
+
+function reviewItem({ kind: _, ...item }: Fault) {
+  return item;
+}
+
+/**
+ * Gives a code to every SKU that has none. The revision stays: whoever asks for a check goes on with the draft that
+ * they hold, and codes that they save over are made again, the same ones, with the next check.
+ */
+function fillCodes(draft: Draft, records: Records): Draft {
+  const { skus = [] } = draft.form;
+  if (draft.state !== 'editing' || skus.every(({ code }) => code)) return draft;
+  const taken = new Set(skus.map(({ code }) => code));
+  let number = 0;
+  const nextCode = () => {
+    let code: string;
+    do code = `${productCode(draft)}-${++number}`;
+    while (taken.has(code));
+    return code;
+  };
+  const coded = skus.map(sku => (sku.code ? sku : { ...sku, code: nextCode() }));
+  return keepDraft(records, { ...draft, form: { ...draft.form, skus: coded } });
+}

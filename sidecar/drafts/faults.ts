@@ -1,0 +1,135 @@
+import {
+  type Draft,
+  type DraftForm,
+  type DraftSku,
+  type ReviewItem,
+  targetStores,
+} from '../../contract/drafts.ts';
+import { storeEnabled } from '../../contract/stores.ts';
+import { localDay, now } from '../clock.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { readStores, type Store } from '../stores.ts';
+import { ATTRIBUTE_FIELDS } from './categories.ts';
+
+/** Something that keeps a draft from being published, or that the seller has to approve. */
+export interface Fault extends ReviewItem {
+  kind: 'error' | 'duplicate_code' | 'low_price';
+}
+
+export interface Scope {
+  /** The draft is judged as this store gets it. */
+  store: string | undefined;
+  /** The tasks of a day may still run when it is over. */
+  ignorePastDate?: boolean;
+}
+
+/** In yuan. Anything below it may well be a slip. */
+const LOW_PRICE = 3;
+/** What the SKU table shows in a row without a stock. */
+const USUAL_STOCK = 5000;
+
+export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePastDate }: Scope): Fault[] {
+  const store = readStores(sidecar.records).find(({ record_id }) => record_id === id);
+  const earliest = ignorePastDate ? '' : localDay(now(sidecar));
+  return [
+    ...storeFaults(draft.form, store),
+    ...productFaults(draft, earliest),
+    ...skuFaults(draft, store),
+    ...sharedCodes(draft.form),
+  ];
+}
+
+/** As a line of a list. */
+export function faultText({ affected_field, reason }: Fault): string {
+  return `${affected_field}：${reason}`;
+}
+
+function storeFaults(form: DraftForm, store: Store | undefined): Fault[] {
+  if (targetStores(form).length === 0) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
+  if (!store) return [error('目标店铺', '有店铺已不在店铺配置中', '刷新店铺列表后重新选择')];
+  if (storeEnabled({ ...store })) return [];
+  return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${store.name}”`)];
+}
+
+function productFaults({ form, assets }: Draft, earliest: string): Fault[] {
+  const faults: Fault[] = [];
+  const { publish_date = '', attributes = [], skus = [] } = form;
+  if (isBlank(form.title)) faults.push(error('商品标题', '没有填写', '填写商品标题'));
+  if (!/^\d{4}-\d\d-\d\d$/.test(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
+  else if (publish_date < earliest)
+    faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
+  if ([form.category1, form.category2, form.category3].some(isBlank))
+    faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
+  for (const { name, required } of ATTRIBUTE_FIELDS) {
+    if (required && !attributes.some(attribute => attribute.name === name && !isBlank(attribute.value)))
+      faults.push(error('商品属性', '必填，没有填写', `填写“${name}”`, `属性“${name}”`));
+  }
+  if (!assets.some(({ category }) => category === 'main'))
+    faults.push(error('主图', '没有图片', '上传至少一张主图'));
+  if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
+  return faults;
+}
+
+function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
+  const images = new Set(assets.map(({ id }) => id));
+  const seen = new Set<string>();
+  return (form.skus ?? []).flatMap((sku, index) => {
+    const faults: Fault[] = [];
+    const name = skuName(sku, index);
+    const own = store && form.store_overrides?.[store.record_id]?.[sku.id];
+    const price = own?.price ?? sku.price;
+    const stock = own?.stock ?? sku.stock ?? USUAL_STOCK;
+    const field = (label: string, value: unknown) =>
+      value === undefined ? `${name}的${label}` : `${name}在“${store?.name}”的${label}`;
+
+    if (isBlank(sku.value1)) faults.push(error('SKU规格', '没有填写', '填写第一个规格', `${name}的规格`));
+    const texts = JSON.stringify([trimmed(sku.value1), trimmed(sku.value2)]);
+    if (!isBlank(sku.value1) && seen.has(texts))
+      faults.push(error('SKU规格', '与另一个SKU相同', '修改或删除其中一个', `${name}的规格`));
+    seen.add(texts);
+
+    const priceField = field('价格', own?.price);
+    if (typeof price !== 'number' || price <= 0)
+      faults.push(error('SKU价格', '必须大于0', '填写价格', priceField));
+    else if (price < LOW_PRICE)
+      faults.push({
+        ...error('SKU价格', `${price}元，低于${LOW_PRICE}元`, '核对价格', priceField),
+        kind: 'low_price',
+      });
+    if (!Number.isSafeInteger(stock) || stock < 0)
+      faults.push(error('SKU库存', '必须是不小于0的整数', '填写库存', field('库存', own?.stock)));
+    if (!images.has(sku.image)) faults.push(error('SKU图片', '没有图片', '选择或上传图片', `${name}的图片`));
+    return faults;
+  });
+}
+
+function sharedCodes({ skus = [] }: DraftForm): Fault[] {
+  const names = Map.groupBy(
+    skus.map((sku, index) => ({ code: trimmed(sku.code), name: skuName(sku, index) })),
+    ({ code }) => code,
+  );
+  return [...names].flatMap(([code, rows]) => {
+    if (!code || rows.length === 1) return [];
+    const reason = `重复用于${rows.map(({ name }) => name).join('、')}`;
+    return { ...error('SKU编码', reason, '核对编码', `SKU编码“${code}”`), kind: 'duplicate_code' };
+  });
+}
+
+/** The seller knows a SKU by its values, and one without any by its place. */
+function skuName({ value1, value2 }: DraftSku, index: number): string {
+  const values = [value1, value2].map(trimmed).filter(Boolean);
+  return values.length > 0 ? `SKU“${values.join(' / ')}”` : `第${index + 1}个SKU`;
+}
+
+function error(field_label: string, reason: string, suggestion: string, affected_field = field_label): Fault {
+  return { kind: 'error', field_label, affected_field, reason, suggestion };
+}
+
+function isBlank(value: unknown): boolean {
+  return trimmed(value) === '';
+}
+
+/** A form is kept as it was sent, so a number may stand where a text is meant. */
+function trimmed(value: unknown): string {
+  return String(value ?? '').trim();
+}

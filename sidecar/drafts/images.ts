@@ -1,0 +1,145 @@
+import { join } from 'node:path';
+import {
+  type AddedImages,
+  type AssetCategory,
+  type Draft,
+  type DraftAsset,
+  type DraftForm,
+  MATERIAL_FOLDERS,
+} from '../../contract/drafts.ts';
+import { PayloadError, requiredText } from '../../contract/payload.ts';
+import type { Records } from '../records.ts';
+import { Refusal } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { copyImages, type ImageCopy, imageDataUrl, imageFolder, imagesIn } from './image-files.ts';
+import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
+
+export const imageCommands = {
+  'builder.import_folder': importFolder,
+  'builder.add_images': addImages,
+  'builder.classify': classifyImage,
+  'builder.reorder_images': reorderImages,
+  'builder.preview': previewImage,
+} satisfies Answers;
+
+const CATEGORIES: AssetCategory[] = [...Object.values(MATERIAL_FOLDERS), 'unused'];
+
+/** The draft's images become those of a materials folder. */
+async function importFolder(
+  request: { id: string; folder: string },
+  { root, records }: Sidecar,
+): Promise<Draft> {
+  const { id, revision } = findEditable(records, requiredText(request, 'id'));
+  const materials = await materialsIn(requiredText(request, 'folder'));
+  if (materials.length === 0) throw noImages();
+  const paths = materials.map(({ path }) => path);
+  return copyImages(paths, imageFolder(root, id), copies =>
+    records.change(() => {
+      // Copying takes its time, and another change may have been quicker.
+      const draft = findRevision(records, id, revision);
+      const assets = copies.map((copy, index) =>
+        newAsset(copy, materials[index]?.category ?? 'main', records),
+      );
+      return reviseDraft(records, draft, { assets });
+    }),
+  );
+}
+
+/** A folder without the usual folders in it holds main images. */
+async function materialsIn(folder: string): Promise<{ path: string; category: AssetCategory }[]> {
+  const kinds = await Promise.all(
+    Object.entries(MATERIAL_FOLDERS).map(async ([name, category]) => {
+      const paths = await imagesIn(join(folder, name));
+      return paths?.map(path => ({ path, category }));
+    }),
+  );
+  if (kinds.some(Boolean)) return kinds.flatMap(images => images ?? []);
+  return ((await imagesIn(folder)) ?? []).map(path => ({ path, category: 'main' }));
+}
+
+async function addImages(request: AddedImages, { root, records }: Sidecar): Promise<Draft> {
+  const { revision, category = 'main', replace_id, sku_id } = request;
+  const { id, assets, form } = findRevision(records, requiredText(request, 'id'), revision);
+  requireCategory(category);
+  if (replace_id) findAsset(assets, replace_id);
+  if (sku_id && !form.skus?.some(sku => sku.id === sku_id))
+    throw new Refusal('该SKU已不存在，请刷新后重试', 'not_found');
+
+  const found = await Promise.all(request.paths.map(async path => (await imagesIn(path)) ?? path));
+  const paths = found.flat();
+  if (paths.length === 0) throw noImages();
+  if (replace_id && paths.length > 1) throw new PayloadError('替换图片时只能选择一张');
+  return copyImages(paths, imageFolder(root, id), copies =>
+    records.change(() => {
+      const draft = findRevision(records, id, revision);
+      const assets = replace_id
+        ? draft.assets.map(asset => (asset.id === replace_id ? { ...asset, ...copies[0] } : asset))
+        : [...draft.assets, ...copies.map(copy => newAsset(copy, category, records))];
+      const image = replace_id || assets[draft.assets.length]?.id;
+      const form = sku_id ? withSkuImage(draft.form, sku_id, image) : draft.form;
+      return reviseDraft(records, draft, { assets, form });
+    }),
+  );
+}
+
+function classifyImage(
+  request: { id: string; asset_id: string; category: AssetCategory },
+  { records }: Sidecar,
+): Draft {
+  const { asset_id, category } = request;
+  const draft = findEditable(records, requiredText(request, 'id'));
+  requireCategory(category);
+  const classified = findAsset(draft.assets, asset_id);
+  const assets = draft.assets.map(asset => (asset === classified ? { ...asset, category } : asset));
+  return reviseDraft(records, draft, { assets });
+}
+
+/** Puts the main images into another order; all others keep their places. */
+function reorderImages(
+  request: { id: string; revision: number; order: string[] },
+  { records }: Sidecar,
+): Draft {
+  const { revision, order } = request;
+  const draft = findRevision(records, requiredText(request, 'id'), revision);
+  const mainImages = draft.assets.filter(({ category }) => category === 'main');
+  const ordered = order.map(id => mainImages.find(asset => asset.id === id));
+  if (
+    order.length !== mainImages.length ||
+    new Set(ordered).size !== order.length ||
+    ordered.includes(undefined)
+  )
+    throw new Refusal('主图已变化，请刷新后重新排序', 'order_outdated');
+  const assets = draft.assets.map(asset => (asset.category === 'main' && ordered.shift()) || asset);
+  return reviseDraft(records, draft, { assets });
+}
+
+function previewImage(
+  request: { id: string; asset_id: string },
+  { root, records }: Sidecar,
+): Promise<string> {
+  const { id, assets } = findDraft(records, requiredText(request, 'id'));
+  const { file, name } = findAsset(assets, request.asset_id);
+  return imageDataUrl(join(imageFolder(root, id), file), name);
+}
+
+function newAsset(copy: ImageCopy, category: AssetCategory, records: Records): DraftAsset {
+  return { id: records.nextId('img'), category, ...copy };
+}
+
+function findAsset(assets: DraftAsset[], id: string): DraftAsset {
+  const asset = assets.find(asset => asset.id === id);
+  if (!asset) throw new Refusal('图片已不存在，请刷新后重试', 'not_found');
+  return asset;
+}
+
+function withSkuImage(form: DraftForm, skuId: string, image = ''): DraftForm {
+  return { ...form, skus: form.skus?.map(sku => (sku.id === skuId ? { ...sku, image } : sku)) };
+}
+
+function requireCategory(category: AssetCategory): void {
+  if (!CATEGORIES.includes(category)) throw new PayloadError('请选择图片用途');
+}
+
+function noImages(): Refusal {
+  return new Refusal('所选文件夹中没有图片', 'no_images');
+}

@@ -1,0 +1,63 @@
+import { randomUUID } from 'node:crypto';
+import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { categoryOptions } from './categories.ts';
+import { checkDraft } from './check.ts';
+import { commitCommands } from './commits.ts';
+import { copyDraft } from './copies.ts';
+import { imageCommands } from './images.ts';
+import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
+
+export const draftsCommands = {
+  'builder.list': listDrafts,
+  'builder.get': (request, { records }) => findDraft(records, requiredText(request, 'id')),
+  'builder.create': createDraft,
+  'builder.delete': (request, { records }) => removeDraft(records, requiredText(request, 'id')),
+  'builder.save': saveForm,
+  'builder.check': checkDraft,
+  'builder.category_options': categoryOptions,
+  ...imageCommands,
+  ...commitCommands,
+} satisfies Answers;
+
+/** Newest first. */
+function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
+  return readDrafts(records)
+    .map(({ id, code, form, state }) => ({ id, title: form.title || code, state }))
+    .toReversed();
+}
+
+function createDraft({ copy_id }: { copy_id?: string }, sidecar: Sidecar): Draft | Promise<Draft> {
+  const { records } = sidecar;
+  if (copy_id) return copyDraft(findDraft(records, copy_id), sidecar);
+  return addDraft(records, records.nextId('b'), { form: emptyForm(), assets: [] });
+}
+
+function saveForm(request: { id: string; revision: number; form: DraftForm }, { records }: Sidecar): Draft {
+  const { revision, form } = request;
+  const draft = findRevision(records, requiredText(request, 'id'), revision);
+  if (!isRecord(form)) throw new PayloadError('填写内容有误，请刷新后重试');
+  return reviseDraft(records, draft, { form });
+}
+
+/** With the one SKU row that the table always has. */
+function emptyForm(): DraftForm {
+  return {
+    title: '',
+    description: '',
+    brand: '',
+    store_id: '',
+    store_ids: [],
+    publish_date: '',
+    category1: '',
+    category2: '',
+    category3: '',
+    spec1: '',
+    spec2: '',
+    attributes: [],
+    qualifications: [],
+    store_overrides: {},
+    skus: [{ id: randomUUID(), code: '', value1: '', value2: '', price: null, stock: 5000, image: '' }],
+  };
+}

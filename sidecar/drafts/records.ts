@@ -1,0 +1,77 @@
+import type { Draft } from '../../contract/drafts.ts';
+import type { Kind, Records } from '../records.ts';
+import { Refusal, revisionConflict } from '../refusal.ts';
+
+const DRAFTS: Kind<Draft> = { name: 'drafts' };
+
+/** Until it is committed, a draft's code is that of its product with this before it. */
+const DRAFT_MARK = '草稿-';
+
+/** In the order in which they were made. */
+export function readDrafts(records: Records): Draft[] {
+  return records.readAll(DRAFTS);
+}
+
+export function findDraft(records: Records, id: string): Draft {
+  const draft = records.read(DRAFTS, id);
+  if (!draft) throw new Refusal('填写记录不存在', 'not_found');
+  return draft;
+}
+
+/** A draft that may still be changed. */
+export function findEditable(records: Records, id: string): Draft {
+  const draft = findDraft(records, id);
+  if (draft.state !== 'editing') throw new Refusal('记录已提交，不能修改', 'locked');
+  return draft;
+}
+
+/** The same, for a change that was made to a certain revision. */
+export function findRevision(records: Records, id: string, revision: number): Draft {
+  const draft = findEditable(records, id);
+  if (revision !== draft.revision) throw revisionConflict();
+  return draft;
+}
+
+export function addDraft(records: Records, id: string, content: Pick<Draft, 'form' | 'assets'>): Draft {
+  return keepDraft(records, {
+    id,
+    code: DRAFT_MARK + records.nextId('SP-'),
+    revision: 1,
+    state: 'editing',
+    phase: 'editing',
+    ...content,
+    last_check: null,
+    steps: {},
+    task_record: null,
+    source_goods_id: '',
+    source_category: null,
+    source_attributes: [],
+    dimension_notices: [],
+    copy_notices: [],
+    copy_title_pending: false,
+    folder_batches: [],
+  });
+}
+
+export function keepDraft(records: Records, draft: Draft): Draft {
+  records.write(DRAFTS, draft.id, draft);
+  return draft;
+}
+
+/** Keeps what was filled in anew, as the draft's next revision. */
+export function reviseDraft(
+  records: Records,
+  draft: Draft,
+  content: Partial<Pick<Draft, 'form' | 'assets'>>,
+): Draft {
+  return keepDraft(records, { ...draft, ...content, revision: draft.revision + 1 });
+}
+
+export function removeDraft(records: Records, id: string): void {
+  records.remove(DRAFTS, findDraft(records, id).id);
+}
+
+/** The code that the product of a draft has, or will have. */
+export function productCode({ code }: Draft): string {
+  return code.replace(DRAFT_MARK, '');
+}

@@ -1,0 +1,272 @@
+import { randomUUID } from 'node:crypto';
+import {
+  DESKTOP_ACTIONS,
+  type DesktopActionMessage,
+  type DesktopResult,
+  type OperationPlan,
+  type OperationPlanChange,
+  type OperationPlanControl,
+  type OperationPlanState,
+  type OperationPlanVersion,
+  type OperationStep,
+} from '../contract/operation-plans.ts';
+import { requiredText, text } from '../contract/payload.ts';
+import { isSameVersion } from '../contract/updates.ts';
+import { canonicalDigest } from '../platform/digest.ts';
+import { now } from './clock.ts';
+import type { Kind, Records } from './records.ts';
+import { notFound, Refusal, revisionConflict, unknownCommand } from './refusal.ts';
+import { SAMPLE_PLAN } from './sample-operation-plan.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+
+export const operationPlanCommands = {
+  'commander.list': (_, { records }) => records.readAll(PLANS).toReversed(),
+  'commander.get': (request, { records }) => findPlan(requiredText(request, 'id'), records),
+  'commander.confirm': confirmPlan,
+  'commander.execute': (shown, sidecar) => start(planFor('execute', shown, sidecar), sidecar),
+  'commander.control': controlPlan,
+  'commander.revise': revisePlan,
+  'commander.desktop_result': settleStep,
+  'commander.install_reconcile': settleInstallations,
+} satisfies Answers;
+
+const PLANS: Kind<OperationPlan> = { name: 'operation_plans' };
+
+/** The step of a plan that the desktop has been asked for and not yet answered, below the plan's id. */
+const UNDER_WAY: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
+
+type Move = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+
+/** What the seller may do with a plan in each state, and what it then says below its steps. */
+const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> = {
+  draft: { accepts: ['confirm', 'revise', 'stop'], message: '请核对步骤，确认后才能执行。' },
+  confirmed: { accepts: ['execute', 'revise', 'stop'], message: '计划已确认，可以执行。' },
+  scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
+  running: { accepts: ['pause', 'stop'], message: '正在逐步执行。' },
+  paused: { accepts: ['resume', 'stop'], message: '已暂停，继续后从下一步开始。' },
+  stopping: { accepts: ['stop'], message: '当前这一步结束后停止。' },
+  updating: { accepts: [], message: '正在安装更新，软件重新打开后核对结果。' },
+  completed: { accepts: [], message: '全部步骤已完成。' },
+  failed: { accepts: ['resume', 'stop'], message: '有一步没有完成，继续后从这一步重试。' },
+  uncertain: { accepts: ['stop'], message: '执行曾中断，有一步结果未知。请先核对，再停止并修改计划。' },
+  missed: { accepts: ['revise', 'stop'], message: '到时间时软件没有运行，请修改执行时间。' },
+  cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
+};
+
+const SCHEDULE_CHECK = 1000;
+/** A computer that slept through a plan's time doesn't surprise its user with it hours later. */
+const LATEST_START = 10 * 60_000;
+
+/** Puts in order what the last run of the program left open, and watches over the plans that have a time. */
+export function beginOperationPlans(sidecar: Sidecar): void {
+  const { records } = sidecar;
+  records.change(() => {
+    if (records.readAll(PLANS).length === 0)
+      propose({ ...SAMPLE_PLAN, id: records.nextId('p'), revision: 1 }, sidecar);
+    for (const plan of duePlans(sidecar)) enter('missed', plan, records);
+    for (const { task_id } of records.readAll(UNDER_WAY)) {
+      const plan = findPlan(task_id, records);
+      if (plan.state === 'updating') continue;
+      records.remove(UNDER_WAY, plan.id);
+      enter('uncertain', changeStep(plan, { state: 'uncertain' }), records);
+    }
+  });
+  setInterval(() => records.change(() => startDuePlans(sidecar)), SCHEDULE_CHECK).unref();
+}
+
+function confirmPlan(shown: OperationPlanVersion, sidecar: Sidecar): OperationPlan {
+  const plan = planFor('confirm', shown, sidecar);
+  // Its time may have passed since it was written.
+  const errors = faults(plan, sidecar);
+  if (errors.length > 0) throw new Refusal(errors.join('；'), 'invalid_plan');
+  return enter('confirmed', plan, sidecar.records);
+}
+
+function controlPlan(request: OperationPlanControl, sidecar: Sidecar): OperationPlan {
+  const { records } = sidecar;
+  switch (request.action) {
+    case 'pause':
+      return enter('paused', planFor('pause', request, sidecar), records);
+    case 'resume':
+      return start(planFor('resume', request, sidecar), sidecar);
+    case 'stop': {
+      const plan = planFor('stop', request, sidecar);
+      return enter(records.read(UNDER_WAY, plan.id) ? 'stopping' : 'cancelled', plan, records);
+    }
+    default:
+      throw unknownCommand('commander.control');
+  }
+}
+
+function revisePlan(change: OperationPlanChange, sidecar: Sidecar): OperationPlan {
+  const plan = planFor('revise', change, sidecar);
+  const steps = change.steps.map(({ id, action, args, purpose }) => {
+    const step = plan.steps.find(step => step.id === id);
+    if (!step) throw notFound();
+    return { ...step, action, args, purpose, state: 'pending', error: '', result: null };
+  });
+  const { questions } = change;
+  const title = text(change, 'title').trim();
+  const run_at = text(change, 'run_at');
+  return propose({ ...plan, title, run_at, questions, steps, revision: plan.revision + 1 }, sidecar);
+}
+
+/** Takes the desktop's answer. Nobody waits for it any more when the program ended in the meantime. */
+function settleStep(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
+  const { records } = sidecar;
+  const message = records.readAll(UNDER_WAY).find(({ token }) => token === answer.token);
+  if (!message) return { accepted: false };
+  const plan = findPlan(message.task_id, records);
+
+  if ('error' in answer) {
+    records.remove(UNDER_WAY, plan.id);
+    const failed = changeStep(plan, { state: 'failed', error: answer.error });
+    enter(plan.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
+  } else if (message.action === 'updates.install') {
+    // The desktop installs only what has come to `updating`, and else reports a failure of its own.
+    const requested = changeStep(plan, { state: 'updating', result: answer.result });
+    if (plan.state === 'running') enter('updating', requested, records);
+  } else {
+    records.remove(UNDER_WAY, plan.id);
+    const done = changeStep(plan, { state: 'completed', result: answer.result ?? null });
+    if (plan.state === 'stopping') enter('cancelled', done, records);
+    else if (plan.state === 'paused' && openStep(done)) enter('paused', done, records);
+    else run(done, sidecar);
+  }
+  return { accepted: true };
+}
+
+/** Judges by the version that runs now whether the updates that plans asked for were installed. */
+function settleInstallations(request: { version: string }, { records }: Sidecar): void {
+  const version = requiredText(request, 'version');
+  for (const plan of records.readAll(PLANS).filter(({ state }) => state === 'updating')) {
+    const wanted = openStep(plan)?.result as { version: string };
+    records.remove(UNDER_WAY, plan.id);
+    if (isSameVersion(wanted.version, version)) {
+      enter('completed', changeStep(plan, { state: 'completed' }), records);
+    } else {
+      const error = `更新没有装上，当前版本是 ${version}`;
+      enter('failed', changeStep(plan, { state: 'failed', error }), records);
+    }
+  }
+}
+
+function findPlan(id: string, records: Records): OperationPlan {
+  const plan = records.read(PLANS, id);
+  if (!plan) throw notFound();
+  return plan;
+}
+
+/** The plan that the seller saw, if it is still the same and accepts what is asked. */
+function planFor(move: Move, shown: OperationPlanVersion, { records }: Sidecar): OperationPlan {
+  const plan = findPlan(requiredText(shown, 'id'), records);
+  if (shown.revision !== plan.revision || shown.digest !== plan.digest) throw revisionConflict();
+  if (!STATES[plan.state].accepts.includes(move))
+    throw new Refusal('任务状态已变化，请刷新后重试', 'state_conflict');
+  return plan;
+}
+
+/** Puts a plan before the seller, to be confirmed as it stands. */
+function propose(
+  plan: Omit<OperationPlan, 'digest' | 'state' | 'validation' | 'message'>,
+  sidecar: Sidecar,
+): OperationPlan {
+  const { title, run_at } = plan;
+  const steps = plan.steps.map(({ id, action, title, purpose, args }) => ({
+    id,
+    action,
+    title,
+    purpose,
+    args,
+  }));
+  const digest = canonicalDigest({ title, run_at, steps });
+  const errors = faults(plan, sidecar);
+  const validation = { ok: errors.length === 0, errors };
+  return enter('draft', { ...plan, digest, validation }, sidecar.records);
+}
+
+function faults(
+  { title, run_at, steps }: Pick<OperationPlan, 'title' | 'run_at' | 'steps'>,
+  sidecar: Sidecar,
+): string[] {
+  const errors: string[] = [];
+  if (!title) errors.push('请填写任务名称');
+  if (run_at && !(new Date(run_at) > now(sidecar))) errors.push('请选择将来的时间');
+  if (steps.length === 0) errors.push('任务没有步骤');
+  steps.forEach(({ action }, index) => {
+    if (!(DESKTOP_ACTIONS as readonly string[]).includes(action))
+      errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
+    // The program ends to install: nothing could follow.
+    if (action === 'updates.install' && index < steps.length - 1) errors.push('安装更新只能放在最后一步');
+  });
+  return errors;
+}
+
+/** Runs a plan, or leaves it to its time when that is still ahead. */
+function start(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
+  if (plan.run_at && new Date(plan.run_at) > now(sidecar)) return enter('scheduled', plan, sidecar.records);
+  return run(plan, sidecar);
+}
+
+function startDuePlans(sidecar: Sidecar): void {
+  for (const plan of duePlans(sidecar)) {
+    const late = now(sidecar).getTime() - Date.parse(plan.run_at);
+    if (late > LATEST_START) enter('missed', plan, sidecar.records);
+    else run(plan, sidecar);
+  }
+}
+
+/** Goes on with the first step that is not done. One that is under way already is only waited for. */
+function run(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
+  const { records } = sidecar;
+  const step = openStep(plan);
+  if (!step) return enter('completed', plan, records);
+  if (!records.read(UNDER_WAY, plan.id)) askDesktop(plan, step, sidecar);
+  return enter('running', changeStep(plan, { state: 'running', error: '' }), records);
+}
+
+function askDesktop(
+  { id }: OperationPlan,
+  { action, args }: OperationStep,
+  { records, emit }: Sidecar,
+): void {
+  // A token of its own for every attempt: the screens carry out none of them twice.
+  const token = randomUUID();
+  const message: DesktopActionMessage = {
+    type: 'commander.desktop_action',
+    token,
+    action,
+    args,
+    task_id: id,
+  };
+  records.write(UNDER_WAY, id, message);
+  // Not before it is on record: the change that this belongs to may still fail.
+  queueMicrotask(() => {
+    if (records.read(UNDER_WAY, id)?.token === token) emit({ ...message });
+  });
+}
+
+function enter(
+  state: OperationPlanState,
+  plan: Omit<OperationPlan, 'state' | 'message'>,
+  records: Records,
+): OperationPlan {
+  const entered = { ...plan, state, message: STATES[state].message };
+  records.write(PLANS, plan.id, entered);
+  return entered;
+}
+
+/** Steps are taken one after the other, so this one is under way or the next. */
+function openStep({ steps }: OperationPlan): OperationStep | undefined {
+  return steps.find(({ state }) => state !== 'completed');
+}
+
+function changeStep(plan: OperationPlan, change: Partial<OperationStep>): OperationPlan {
+  const open = openStep(plan);
+  return { ...plan, steps: plan.steps.map(step => (step === open ? { ...step, ...change } : step)) };
+}
+
+function duePlans(sidecar: Sidecar): OperationPlan[] {
+  const plans = sidecar.records.readAll(PLANS);
+  return plans.filter(({ state, run_at }) => state === 'scheduled' && new Date(run_at) <= now(sidecar));
+}

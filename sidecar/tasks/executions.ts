@@ -1,0 +1,150 @@
+import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
+import type { TaskResult, TaskState } from '../../contract/tasks.ts';
+import { timestamp } from '../clock.ts';
+import type { Kind, Records } from '../records.ts';
+import { openRun, updateRun } from '../runs.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { judgeTask } from './checks.ts';
+import { findTask, keepTask, type TaskStatus } from './rows.ts';
+
+/** How a task is published, or was the last time. */
+export interface Execution {
+  task_key: string;
+  batch_id: string;
+  /** Its run record; empty until the first step. */
+  run_id: string;
+  state: Exclude<TaskState, '已计划'>;
+  stage: string;
+  /** It is to stop before its next step. */
+  paused: boolean;
+  /** What the store answered to this execution. */
+  product_id: string;
+  error: string;
+  finished_at: string;
+}
+
+type Ending = '已完成' | '失败' | '待确认' | '已取消';
+
+const EXECUTIONS: Kind<Execution> = { name: 'executions' };
+
+const QUEUED = '等待执行';
+const FILL_IN = '填写资料';
+const SAVE = '保存草稿';
+/** From here on the store may have the product, whatever happens to this program. */
+const SUBMIT = '提交上架';
+const STAGES = ['打开店铺', FILL_IN, '上传图片', SAVE, SUBMIT];
+
+/** The steps from the queue to the end. */
+export const STEP_COUNT = STAGES.length + 1;
+
+export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
+  已完成: { stage: '已发布', status: '已发布', run: RUN_PUBLISHED },
+  失败: { stage: '发布失败', status: '发布失败', run: RUN_FAILED },
+  待确认: { stage: '已提交上架', status: '发布待确认', run: RUN_UNCONFIRMED },
+  已取消: { stage: '已取消', status: '已取消', run: '已取消' },
+};
+
+export function findExecution(records: Records, taskKey: string): Execution | undefined {
+  return records.read(EXECUTIONS, taskKey);
+}
+
+export function readExecutions(records: Records): Execution[] {
+  return records.readAll(EXECUTIONS);
+}
+
+export function keepExecution(records: Records, execution: Execution): Execution {
+  records.write(EXECUTIONS, execution.task_key, execution);
+  return execution;
+}
+
+export function queueExecution(task_key: string, batch_id: string, records: Records): void {
+  keepExecution(records, {
+    task_key,
+    batch_id,
+    run_id: '',
+    state: '等待',
+    stage: QUEUED,
+    paused: false,
+    product_id: '',
+    error: '',
+    finished_at: '',
+  });
+}
+
+export function hasEnded({ finished_at }: Execution): boolean {
+  return finished_at !== '';
+}
+
+export function stepsTaken(execution: Execution): number {
+  return hasEnded(execution) ? STEP_COUNT : STAGES.indexOf(execution.stage) + 1;
+}
+
+/** Moves an execution on by one step. Once the product is submitted, there is nothing left to pause. */
+export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
+  const { records } = sidecar;
+  if (execution.paused && execution.stage !== SUBMIT)
+    return keepExecution(records, { ...execution, state: '已暂停' });
+  if (execution.stage === SUBMIT) return end(execution, '已完成', '', sidecar);
+
+  const task = findTask(records, execution.task_key);
+  if (execution.stage === FILL_IN) {
+    const { errors } = judgeTask(task, sidecar);
+    if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);
+  }
+  const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
+  const { store, product_code } = task;
+  const run_id =
+    execution.run_id || openRun({ store: store.code, product_code, stage, status: '运行中' }, sidecar);
+  updateRun(run_id, { stage, ...clicks(stage, records) }, sidecar);
+  return keepExecution(records, { ...execution, run_id, state: '运行中', stage });
+}
+
+/** Ends an execution before its time. A product that was submitted may be in the store all the same. */
+export function interrupt(
+  execution: Execution,
+  ending: '失败' | '已取消',
+  error: string,
+  sidecar: Sidecar,
+): Execution {
+  return execution.stage === SUBMIT
+    ? end(execution, '待确认', '已提交上架，但没有收到店铺回执，请在店铺后台核对', sidecar)
+    : end(execution, ending, error, sidecar);
+}
+
+export function resultOf(execution: Execution, records: Records): TaskResult {
+  const { task_key, run_id, state, product_id, error } = execution;
+  const { product_code } = findTask(records, task_key);
+  const { status } = ENDINGS[state as Ending];
+  return { task_key, run_id, ok: state === '已完成', status, product_code, product_id, error };
+}
+
+/** What a run record learns when a stage begins. */
+function clicks(stage: string, records: Records): Partial<RunRecord> {
+  if (stage === SAVE) return { save_clicked: true };
+  if (stage === SUBMIT) return { submit_clicked: true, draft_id: records.nextId('5824000') };
+  return {};
+}
+
+function end(execution: Execution, state: Ending, error: string, sidecar: Sidecar): Execution {
+  const { records } = sidecar;
+  const { stage, status, run } = ENDINGS[state];
+  const published = state === '已完成' && { product_id: records.nextId('7602000') };
+  const task = findTask(records, execution.task_key);
+  const in_doubt = state === '待确认' || (task.in_doubt && !published);
+  keepTask(records, { ...task, ...published, status, in_doubt });
+  if (execution.run_id)
+    updateRun(
+      execution.run_id,
+      { ...published, ...(published && { stage: '完成' }), status: run, error },
+      sidecar,
+    );
+  return keepExecution(records, {
+    ...execution,
+    ...published,
+    state,
+    stage,
+    paused: false,
+    error,
+    finished_at: timestamp(sidecar),
+  });
+}

@@ -1,0 +1,74 @@
+import { PayloadError, text } from '../../contract/payload.ts';
+import { storeEnabled } from '../../contract/stores.ts';
+import { MARKED_CANCELLED, MARKED_DONE, type ManualStatusRequest } from '../../contract/tasks.ts';
+import { timestamp } from '../clock.ts';
+import { readDrafts } from '../drafts/records.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { listStores } from '../stores.ts';
+import { holdTask, isLive, runTasks, stopTasks } from './batches.ts';
+import { checkTasks, latestChecks } from './checks.ts';
+import { addTasks, findTask, keepTask, readTasks, taskRows } from './rows.ts';
+import { taskStatuses } from './status.ts';
+
+export const tasksCommands = {
+  'tasks.sync': syncTasks,
+  'tasks.list': ({ publish_date }, { records }) => taskRows(records, publish_date),
+  'tasks.dismiss': dismissTasks,
+  'tasks.manual_status': markTasks,
+  'tasks.precheck': checkTasks,
+  'tasks.validate': checkTasks,
+  'tasks.prechecks': latestChecks,
+  'tasks.run': runTasks,
+  'tasks.restart': runTasks,
+  'tasks.status': taskStatuses,
+  'tasks.pause': pauseTask,
+  'tasks.resume': resumeTask,
+  'tasks.stop': stopTasks,
+} satisfies Answers;
+
+/** Reads a day's tasks anew, those included that were taken off the table. */
+function syncTasks(day: { publish_date: string; product_code?: string }, sidecar: Sidecar) {
+  const { records } = sidecar;
+  const stores = listStores({}, sidecar).filter(storeEnabled);
+  for (const draft of readDrafts(records)) {
+    if (draft.state === 'ready' && draft.form.publish_date === day.publish_date) addTasks(draft, sidecar);
+  }
+  for (const task of readTasks(records)) {
+    if (task.dismissed && task.publish_date === day.publish_date)
+      keepTask(records, { ...task, dismissed: false });
+  }
+  const tasks = taskRows(records, day.publish_date);
+  return {
+    stores,
+    store_options: stores,
+    tasks: day.product_code ? tasks.filter(task => task.product_code === day.product_code) : tasks,
+  };
+}
+
+function dismissTasks({ record_ids }: { record_ids: string[] }, { records }: Sidecar): void {
+  for (const task of readTasks(records)) {
+    if (record_ids.includes(task.record_id)) keepTask(records, { ...task, dismissed: true });
+  }
+}
+
+/** Keeps what a person found out about tasks. Whoever marks one as done says that the store has the product. */
+function markTasks(mark: ManualStatusRequest, sidecar: Sidecar): { running: boolean } {
+  const { records } = sidecar;
+  const { task_keys, status } = mark;
+  if (status !== MARKED_CANCELLED && status !== MARKED_DONE) throw new PayloadError('不支持的任务状态');
+  const manual_state = { status, note: text(mark, 'note'), at: timestamp(sidecar) };
+  for (const key of task_keys) {
+    keepTask(records, { ...findTask(records, key), manual_state, in_doubt: status === MARKED_DONE });
+  }
+  return { running: task_keys.some(key => isLive(records, key)) };
+}
+
+function pauseTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
+  holdTask(task_key, true, sidecar);
+  return { note: '当前步骤完成后暂停' };
+}
+
+function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
+  holdTask(task_key, false, sidecar);
+  return { note: '已继续执行' };
+}

@@ -1,0 +1,54 @@
+import type { TaskSelection } from '../../contract/tasks.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import type { Records } from '../records.ts';
+import { Refusal } from '../refusal.ts';
+import { findExecution } from './executions.ts';
+import { findTask, type Task } from './rows.ts';
+
+/** The tasks that a request names. Its day and stores must still be theirs: the table may have changed since. */
+export function selectedTasks(selection: TaskSelection, records: Records): Task[] {
+  const { task_keys, store_ids, publish_date, product_code } = selection;
+  if (task_keys.length === 0) throw new Refusal('请先选择任务', 'nothing_selected');
+  const tasks = [...new Set(task_keys)].map(key => findTask(records, key));
+  const unchanged = tasks.every(
+    task =>
+      task.publish_date === publish_date &&
+      store_ids.includes(task.store_record_id) &&
+      (!product_code || task.product_code === product_code),
+  );
+  if (!unchanged) throw new Refusal('任务列表已变化，请重新加载后再选择', 'selection_changed');
+  return tasks;
+}
+
+export interface Duplicates {
+  duplicate_pending: boolean;
+  /** Approves these products as they stand now: after another run it is worth nothing. */
+  duplicate_token: string;
+  error: string;
+  keys: Set<string>;
+}
+
+/** The tasks whose store has the product already, or may have it, and that nobody approved a second one for. */
+export function unapprovedDuplicates(
+  tasks: Task[],
+  approval: string | undefined,
+  records: Records,
+): Duplicates {
+  const published = tasks.filter(task => task.product_id !== '' || task.in_doubt);
+  const token = canonicalDigest(
+    published.map(({ key }) => [key, findExecution(records, key)?.run_id ?? '']).toSorted(),
+  );
+  if (published.length === 0 || approval === token)
+    return { duplicate_pending: false, duplicate_token: '', error: '', keys: new Set() };
+  return {
+    duplicate_pending: true,
+    duplicate_token: token,
+    error: `再次上架会产生重复商品：${published.map(duplicateText).join('；')}`,
+    keys: new Set(published.map(({ key }) => key)),
+  };
+}
+
+export function duplicateText({ product_id, product_code, store }: Task): string {
+  const found = product_id ? `已发布（商品ID ${product_id}）` : '可能已发布，请先在店铺后台核对';
+  return `${product_code} 在“${store.name}”${found}`;
+}

@@ -1,0 +1,209 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Draft } from '../../contract/drafts.ts';
+import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import { ATTRIBUTE_FIELDS } from '../drafts/categories.ts';
+import { keepDraft } from '../drafts/records.ts';
+import { openRecords } from '../records.ts';
+import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+
+const DAY = '2026-03-02';
+const STORES = ['recstore01', 'recstore02'];
+const KEYS = STORES.map(store => `rec0001:${store}`);
+const SELECTION = { task_keys: KEYS, store_ids: STORES, publish_date: DAY, product_code: 'SP-0001' };
+
+const DRAFT: Draft = {
+  id: 'b0001',
+  code: 'SP-0001',
+  revision: 3,
+  state: 'ready',
+  phase: 'ready',
+  form: {
+    title: '厨房置物架免打孔壁挂式多层收纳架',
+    store_ids: STORES,
+    publish_date: DAY,
+    category1: '家居',
+    category2: '厨房',
+    category3: '置物架',
+    attributes: ATTRIBUTE_FIELDS.map(({ name }) => ({ name, value: '其他' })),
+    skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 19.9, stock: 50, image: 'a1' }],
+  },
+  assets: [{ id: 'a1', name: '1.png', category: 'main', file: 'a1.png', sha256: '0'.repeat(64) }],
+  steps: { product: { id: 'rec0001' } },
+  task_record: { 任务编号: 'T-0001', status: '待上架' },
+};
+
+/** A sidecar with one authorised draft for two stores, whose tasks are on the table. */
+async function withTasks(t: TestContext, step_ms: number, change: Partial<Draft['form']> = {}) {
+  const root = testRoot();
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  keepDraft(records, { ...DRAFT, form: { ...DRAFT.form, ...change } });
+  records.close();
+  writeScript(root, { step_ms });
+  const sidecar = startSidecar(t, root);
+  const { tasks } = await sidecar.invoke('tasks.sync', { publish_date: DAY, product_code: 'SP-0001' });
+  assert.deepEqual(
+    tasks.map(task => task.task_key),
+    KEYS,
+  );
+  return { root, ...sidecar };
+}
+
+/** Reads the state until it is as wanted; with one step a read, that is what moves it. */
+async function readUntil(
+  { invoke }: ReturnType<typeof startSidecar>,
+  isThere: (statuses: TaskExecutionStatus[]) => boolean,
+): Promise<TaskExecutionStatus[]> {
+  for (let reads = 0; reads < 20; reads += 1) {
+    const statuses = await invoke('tasks.status');
+    if (isThere(statuses)) return statuses;
+  }
+  assert.fail('The run never came there.');
+}
+
+test('a product is checked, published in its stores, and not a second time unasked', async t => {
+  const { invoke, unsolicited } = await withTasks(t, 1);
+  const checked = await invoke('tasks.validate', { ...SELECTION, approve_low_prices: true });
+  assert.deepEqual([checked.ok, checked.validated], [true, KEYS]);
+
+  const start = { ...SELECTION, start_request_id: 'start-1' };
+  const [reply, joined] = await Promise.all([invoke('tasks.run', start), invoke('tasks.run', start)]);
+  assert.deepEqual(joined, reply);
+  assert.deepEqual(await invoke('tasks.run', start), reply);
+  await assert.rejects(invoke('tasks.run', { ...start, task_keys: KEYS.slice(1) }), {
+    code: 'request_conflict',
+  });
+  assert.deepEqual([reply.run_started, reply.started], [true, 2]);
+  for (const { run_id, ok, status, product_code, product_id } of reply.results) {
+    assert.deepEqual([ok, status, product_code], [true, '已发布', 'SP-0001']);
+    assert.match(product_id, /^\d{8,}$/);
+    const run = await invoke('runs.get', { id: run_id });
+    assert.deepEqual(
+      [run?.product_code, run?.product_id, run?.stage, run?.status, run?.error],
+      [product_code, product_id, '完成', '已发布', ''],
+    );
+  }
+
+  const events = unsolicited.map(line => JSON.parse(line));
+  assert.equal(events.length, 12);
+  assert.deepEqual(
+    events.map(event => event.execution_live),
+    [...Array(11).fill(true), false],
+  );
+  assert.deepEqual(
+    [events[0].stage, events.at(-1).stage, events.at(-1).progress],
+    ['打开店铺', '已发布', 100],
+  );
+
+  const again = await invoke('tasks.run', { ...SELECTION, start_request_id: 'start-2' });
+  assert.deepEqual([again.duplicate_pending, again.started], [true, 0]);
+  const { duplicate_token: duplicate_approval } = await invoke('tasks.validate', SELECTION);
+  const second = await invoke('tasks.run', { ...SELECTION, duplicate_approval });
+  assert.equal(new Set([...reply.results, ...second.results].map(result => result.product_id)).size, 4);
+  const third = await invoke('tasks.run', { ...SELECTION, duplicate_approval });
+  assert.equal(third.duplicate_pending, true);
+});
+
+test('warnings are approved only for the listing that was looked at, and faults never', async t => {
+  const { invoke } = await withTasks(t, 1, {
+    skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 1.5, stock: 50, image: 'a1' }],
+  });
+  const first = await invoke('tasks.precheck', SELECTION);
+  assert.deepEqual([first.ok, first.blocked, first.warnings.length], [false, false, 1]);
+  const approve = (fingerprint: (own: string) => string) =>
+    invoke('tasks.validate', {
+      ...SELECTION,
+      approve_low_prices: true,
+      approval_fingerprints: Object.fromEntries(
+        first.results.map(result => [result.task_key, fingerprint(result.fingerprint)]),
+      ),
+    });
+  assert.equal((await approve(() => 'of another listing')).ok, false);
+  const approved = await approve(own => own);
+  assert.deepEqual([approved.ok, approved.warnings], [true, []]);
+  assert.deepEqual(Object.values(await invoke('tasks.prechecks')), approved.results);
+});
+
+test('what the listing lacks ends a run as failed', async t => {
+  const { invoke } = await withTasks(t, 1, { title: '' });
+  const { results } = await invoke('tasks.run', SELECTION);
+  assert.deepEqual(
+    results.map(result => [result.ok, result.status, result.product_id, result.error !== '']),
+    Array(2).fill([false, '发布失败', '', true]),
+  );
+});
+
+test('a run pauses, goes on and is stopped; a cancelled task starts again only when that is confirmed', async t => {
+  const sidecar = await withTasks(t, 0);
+  const { invoke } = sidecar;
+  const [first, second] = KEYS as [string, string];
+  const run = invoke('tasks.run', SELECTION);
+  await readUntil(sidecar, ([status]) => status?.stage === '上传图片');
+  await invoke('tasks.pause', { task_key: first });
+  await invoke('tasks.status');
+  const [paused] = await invoke('tasks.status');
+  assert.deepEqual([paused?.state, paused?.stage, paused?.execution_live], ['已暂停', '上传图片', true]);
+  await invoke('tasks.resume', { task_key: first });
+  await readUntil(sidecar, ([status]) => status?.state === '已完成');
+  await invoke('tasks.stop');
+  assert.deepEqual(
+    (await run).results.map(result => result.status),
+    ['已发布', '已取消'],
+  );
+
+  const alone = { ...SELECTION, task_keys: [second] };
+  assert.equal((await invoke('tasks.run', alone)).confirmation_kind, 'restart');
+  // Nobody reads how it goes, and it comes to its end all the same.
+  const { results } = await invoke('tasks.restart', { ...alone, restart_confirmed: true });
+  assert.equal(results[0]?.status, '已发布');
+});
+
+test('a run that the end of the program cut off is never taken up again by itself', async t => {
+  const cases = [
+    { stage: '填写资料', state: '失败', status: '发布失败', asks: false },
+    { stage: '提交上架', state: '待确认', status: '发布待确认', asks: true },
+  ];
+  for (const { stage, state, status, asks } of cases) {
+    const before = await withTasks(t, 0);
+    const start = { ...SELECTION, start_request_id: 'start-1' };
+    before.invoke('tasks.run', start);
+    await readUntil(before, ([first]) => first?.stage === stage);
+    writeScript(before.root, { step_ms: 0, rules: [{ type: 'system.ping', do: 'exit' }] });
+    before.invoke('system.ping');
+    await before.exited;
+
+    writeScript(before.root, { step_ms: 1 });
+    const { invoke } = startSidecar(t, before.root);
+    const statuses = await invoke('tasks.status');
+    assert.deepEqual(
+      statuses.map(each => [each.state, each.execution_live, each.error !== '']),
+      [
+        [state, false, true],
+        ['失败', false, true],
+      ],
+    );
+    const { results } = await invoke('tasks.run', start);
+    assert.deepEqual([results[0]?.status, results[0]?.product_id], [status, '']);
+    const { duplicate_pending } = await invoke('tasks.run', { ...start, start_request_id: 'start-2' });
+    assert.equal(duplicate_pending, asks);
+  }
+});
+
+test('marks and dismissals change the table and start nothing', async t => {
+  const { invoke } = await withTasks(t, 1);
+  const [first] = KEYS as [string, string];
+  const mark = { task_keys: [first], status: MARKED_DONE, note: '后台已有' };
+  assert.deepEqual(await invoke('tasks.manual_status', mark), { running: false });
+  assert.deepEqual(await invoke('tasks.status'), []);
+  const [row] = await invoke('tasks.list', { publish_date: DAY });
+  assert.equal(row?.manual_state?.note, '后台已有');
+  const reply = await invoke('tasks.run', SELECTION);
+  assert.equal(reply.duplicate_pending, true);
+  assert.match(reply.error, /暖屿家居/);
+  assert.doesNotMatch(reply.error, /小满厨房/);
+
+  await invoke('tasks.dismiss', { record_ids: ['rec0001'] });
+  assert.deepEqual(await invoke('tasks.list', { publish_date: DAY }), []);
+  assert.equal((await invoke('tasks.sync', { publish_date: DAY })).tasks.length, 2);
+});
