@@ -29,7 +29,7 @@ export const COMMANDS: Answers = {
 /** Commands that can stop half-way, and what they have done by then. */
 export const FIRST_HALVES: Answers = halfCommits;
 
-/** What the families put in place before the first command, each only once in the life of a database. */
+/** What the families put in order before the first command. */
 export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   beginSettings,
   beginStores,

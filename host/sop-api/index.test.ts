@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CommandType } from '../../contract/commands/index.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { deliver, openService } from './test-service.ts';
 
@@ -115,7 +115,7 @@ test('only what was checked and shown is published', async t => {
     await invoke('builder.save', { id: builder_id, revision, form: { ...form, title: '另一个标题' } });
     return true;
   };
-  deliver({ materials_directory } as ListingJob);
+  deliver({ materials_directory });
   await assert.rejects(execute(), /在检查后发生变化/);
   await assert.rejects(execute(), /在检查后发生变化/);
   assert.equal(sent('builder.sop_commit'), 0);

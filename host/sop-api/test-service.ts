@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import type { Payload } from '../../contract/commands/index.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
@@ -21,8 +22,19 @@ const PIXEL = Buffer.from(
   'base64',
 );
 
-/** The jobs on the real local sidecar, in a project folder of their own. */
-export async function openService(t: TestContext, root = testRoot()) {
+/** The jobs in a project folder of their own, which goes with the test. */
+export async function openService(t: TestContext) {
+  const root = testRoot();
+  const service = await startService(root);
+  t.after(async () => {
+    await service.end();
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return service;
+}
+
+/** The jobs on the real local sidecar. */
+export async function startService(root: string) {
   const sidecar = createSidecar({
     root,
     program: PROGRAM,
@@ -37,10 +49,6 @@ export async function openService(t: TestContext, root = testRoot()) {
       'multi_link.sku_preview_request': async () => {},
       'commander.desktop_action': async () => {},
     },
-  });
-  t.after(async () => {
-    await sidecar.end({ force: true });
-    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
   });
   writeScript(root, { step_ms: 1 });
 
@@ -95,17 +103,27 @@ export async function openService(t: TestContext, root = testRoot()) {
     seller,
     script: (script: Partial<Script>) => writeScript(root, { step_ms: 1, ...script }),
     /** How often the sidecar was asked for something. */
-    sent: (type: string) =>
-      readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8').split(`"type":"${type}"`)
-        .length - 1,
+    sent: (type: string) => sidecarRequests(root, type).length,
     imported,
     checked,
     settled,
+    end: () => sidecar.end({ force: true }),
   };
 }
 
+/** What the sidecar was asked, one payload a request. */
+export function sidecarRequests(root: string, type: string): Payload[] {
+  return readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8')
+    .split('\n')
+    .filter(line => line.includes(`"type":"${type}"`))
+    .map(line => JSON.parse(line).payload);
+}
+
 /** Puts images into a job's folder, as a client does, and answers what the client sends with them. */
-export function deliver({ materials_directory = '', revision }: ListingJob & { revision?: number }) {
+export function deliver({
+  materials_directory = '',
+  revision,
+}: Pick<JobView, 'materials_directory' | 'revision'>) {
   const files = ['主图/1.png', '主图/2.png', '详情图/1.png', 'SKU/蓝色.png'];
   const assets = files.map(path => {
     const image = Buffer.concat([PIXEL, Buffer.from(path)]);

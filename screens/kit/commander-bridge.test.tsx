@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
-import { afterEach, beforeEach, test } from 'node:test';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { ThemeProvider } from './appearance/theme-provider.tsx';
 import { CommanderUiBridge } from './commander-bridge.tsx';
 import type { Destination } from './shell/use-navigation.ts';
+
+const toasts: unknown[] = [];
+mock.method(message, 'error', (text: unknown) => void toasts.push(text));
 
 let root: Root;
 let post: (event: SidecarEvent) => void;
@@ -79,7 +83,7 @@ test('a secure input waits until the connection works, and ends for whoever it w
   await click('完成核对');
   await act(async () => checks[0]?.reject(new Error('请先完成飞书连接设置')));
   assert.ok(notice());
-  assert.deepEqual(answers, []);
+  assert.deepEqual([toasts, answers], [['请先完成飞书连接设置'], []]);
   await click('完成核对');
   await act(async () => checks[1]?.resolve({}));
   assert.equal(notice(), null);

@@ -1,67 +1,49 @@
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { timestamp } from '../clock.ts';
-import { findFaults } from '../drafts/check.ts';
-import { findDraft } from '../drafts/records.ts';
-import type { Kind, Records } from '../records.ts';
-import { Refusal } from '../refusal.ts';
+import type { Kind } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { judgeTask } from './judgement.ts';
 import type { Task } from './rows.ts';
 import { duplicateText, selectedTasks, unapprovedDuplicates } from './selection.ts';
 
 /** The latest check of each task. */
 const CHECKS: Kind<PrecheckResult> = { name: 'task_checks' };
 
-interface Judgement extends ReturnType<typeof findFaults> {
-  /** Of everything that was judged. */
-  fingerprint: string;
-}
-
-/** What stands in the way of a task. Its day may be over: a seller may publish later than planned. */
-export function judgeTask({ draft_id, store_record_id }: Task, sidecar: Sidecar): Judgement {
-  try {
-    const draft = findDraft(sidecar.records, draft_id);
-    return {
-      ...findFaults(draft, sidecar, { store: store_record_id, ignorePastDate: true }),
-      fingerprint: canonicalDigest({ form: draft.form, store: store_record_id }),
-    };
-  } catch (error) {
-    // The draft was deleted after its tasks were made.
-    if (!(error instanceof Refusal)) throw error;
-    return { errors: [error.message], duplicateCodes: [], lowPrices: [], fingerprint: '' };
-  }
-}
-
 export function checkTasks(request: TaskSelection & TaskApprovals, sidecar: Sidecar): ValidationReply {
   const { records } = sidecar;
   const tasks = selectedTasks(request, records);
-  const { keys, ...duplicates } = unapprovedDuplicates(tasks, request.duplicate_approval, records);
+  const { keys, duplicate_pending, duplicate_token } = unapprovedDuplicates(
+    tasks,
+    request.duplicate_approval,
+    records,
+  );
   const results = tasks.map(task => {
     const result = checkTask(task, keys.has(task.key), request, sidecar);
     records.write(CHECKS, task.key, result);
     return result;
   });
 
-  const validated = results.filter(({ ok, duplicate_pending }) => ok && !duplicate_pending);
+  const validated = results.filter(result => result.ok && !result.duplicate_pending);
+  const unapproved = results.filter(({ requires_confirmation }) => requires_confirmation);
   const errors = results
-    .filter(({ blocked }) => blocked)
+    .filter(result => result.error !== '')
     .map(({ product_label, error }) => `${product_label}：${error}`);
-  const error = [...errors, ...(duplicates.error ? [duplicates.error] : [])].join('；');
+  const error = errors.join('；');
   return {
-    ...duplicates,
+    duplicate_pending,
+    duplicate_token,
     ok: validated.length === results.length,
     validated: validated.map(({ task_key }) => task_key),
     results,
-    warnings: results
-      .filter(({ requires_confirmation }) => requires_confirmation)
-      .flatMap(({ warnings }) => warnings),
-    blocked: errors.length > 0,
+    // Most warnings are the same in every store.
+    warnings: [...new Set(unapproved.flatMap(({ warnings }) => warnings))],
+    blocked: results.some(result => result.blocked),
     error,
     message: error,
   };
 }
 
-export function latestChecks(_: object, { records }: { records: Records }): Record<string, PrecheckResult> {
+export function latestChecks(_: object, { records }: Sidecar): Record<string, PrecheckResult> {
   return Object.fromEntries(records.readAll(CHECKS).map(result => [result.task_key, result]));
 }
 

@@ -4,7 +4,7 @@ import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { judgeTask } from './checks.ts';
+import { judgeTask } from './judgement.ts';
 import { findTask, keepTask, type TaskStatus } from './rows.ts';
 
 /** How a task is published, or was the last time. */

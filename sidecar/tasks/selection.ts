@@ -43,12 +43,12 @@ export function unapprovedDuplicates(
   return {
     duplicate_pending: true,
     duplicate_token: token,
-    error: `再次上架会产生重复商品：${published.map(duplicateText).join('；')}`,
+    error: `再次上架会产生重复商品：${published.map(task => `${task.product_code}${duplicateText(task)}`).join('；')}`,
     keys: new Set(published.map(({ key }) => key)),
   };
 }
 
-export function duplicateText({ product_id, product_code, store }: Task): string {
+export function duplicateText({ product_id, store }: Task): string {
   const found = product_id ? `已发布（商品ID ${product_id}）` : '可能已发布，请先在店铺后台核对';
-  return `${product_code} 在“${store.name}”${found}`;
+  return `在“${store.name}”${found}`;
 }

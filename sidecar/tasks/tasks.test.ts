@@ -157,6 +157,18 @@ test('a run pauses, goes on and is stopped; a cancelled task starts again only w
   // Nobody reads how it goes, and it comes to its end all the same.
   const { results } = await invoke('tasks.restart', { ...alone, restart_confirmed: true });
   assert.equal(results[0]?.status, '已发布');
+
+  // The second confirmation comes without the approval that the first one gave.
+  const { duplicate_token } = await invoke('tasks.run', alone);
+  const stopped = invoke('tasks.run', { ...alone, duplicate_approval: duplicate_token });
+  await invoke('tasks.stop');
+  assert.equal((await stopped).results[0]?.status, '已取消');
+  const start = { ...alone, start_request_id: 'start-1' };
+  const { duplicate_token: duplicate_approval } = await invoke('tasks.run', start);
+  const asked = await invoke('tasks.run', { ...start, duplicate_approval });
+  assert.equal(asked.confirmation_kind, 'restart');
+  const restarted = await invoke('tasks.restart', { ...start, restart_confirmed: true });
+  assert.equal(restarted.results[0]?.status, '已发布');
 });
 
 test('a run that the end of the program cut off is never taken up again by itself', async t => {
@@ -193,8 +205,12 @@ test('a run that the end of the program cut off is never taken up again by itsel
 test('marks and dismissals change the table and start nothing', async t => {
   const { invoke } = await withTasks(t, 1);
   const [first] = KEYS as [string, string];
-  const mark = { task_keys: [first], status: MARKED_DONE, note: '后台已有' };
-  assert.deepEqual(await invoke('tasks.manual_status', mark), { running: false });
+  const marked = await invoke('tasks.manual_status', {
+    task_keys: [first],
+    status: MARKED_DONE,
+    note: '后台已有',
+  });
+  assert.equal(marked.running, false);
   assert.deepEqual(await invoke('tasks.status'), []);
   const [row] = await invoke('tasks.list', { publish_date: DAY });
   assert.equal(row?.manual_state?.note, '后台已有');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
-import { ConfigProvider } from 'antd';
+import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { UpdateState } from '../../../contract/updates.ts';
@@ -10,6 +10,9 @@ interface Request {
   type: string;
   reply: PromiseWithResolvers<unknown>;
 }
+
+const toasts: unknown[] = [];
+mock.method(message, 'error', (text: unknown) => void toasts.push(text));
 
 let root: Root;
 let requests: Request[];
@@ -120,7 +123,7 @@ test('the card shows maintenance until the sidecar says that it has ended', asyn
   await click('退出维护');
   await act(async () => reply('system.finish_update')?.reject(new Error('还有任务没有核对')));
   await settle();
-  assert.match(document.querySelector('.ant-message')?.textContent ?? '', /还有任务没有核对/);
+  assert.deepEqual(toasts, ['还有任务没有核对']);
   assert.ok(alert());
   await click('退出维护');
   await answer('system.finish_update', { maintenance: false });

@@ -1,0 +1,26 @@
+import { canonicalDigest } from '../../platform/digest.ts';
+import { findFaults } from '../drafts/check.ts';
+import { findDraft } from '../drafts/records.ts';
+import { Refusal } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import type { Task } from './rows.ts';
+
+interface Judgement extends ReturnType<typeof findFaults> {
+  /** Of everything that was judged. */
+  fingerprint: string;
+}
+
+/** What stands in the way of a task. Its day may be over: a seller may publish later than planned. */
+export function judgeTask({ draft_id, store_record_id }: Task, sidecar: Sidecar): Judgement {
+  try {
+    const draft = findDraft(sidecar.records, draft_id);
+    return {
+      ...findFaults(draft, sidecar, { store: store_record_id, ignorePastDate: true }),
+      fingerprint: canonicalDigest({ form: draft.form, store: store_record_id }),
+    };
+  } catch (error) {
+    // The draft was deleted after its tasks were made.
+    if (!(error instanceof Refusal)) throw error;
+    return { errors: [error.message], duplicateCodes: [], lowPrices: [], fingerprint: '' };
+  }
+}

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { PageCommand, Payload } from '../contract/commands/index.ts';
+import type { JobView } from '../contract/jobs.ts';
+import { deliver } from '../host/sop-api/test-service.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import { decrypt } from '../platform/secrets.ts';
+import { type OpenProgram, openProgram } from './setup/program.ts';
+
+let program: OpenProgram;
+let page: Page;
+
+before(async () => {
+  process.env.SOP_API_ENABLE = '1';
+  program = await openProgram();
+  program.script({ step_ms: 20 });
+  page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+});
+after(() => program.end());
+
+/** What another program of the same user does: it reads where the workbench listens, and speaks to it. */
+async function connect(): Promise<(method: string, path: string, body?: object) => Promise<JobView>> {
+  const folder = join(program.root, 'runtime/local-api');
+  while (!existsSync(join(folder, 'connection.json'))) await pause(20);
+  const { url, credential_file } = JSON.parse(readFileSync(join(folder, 'connection.json'), 'utf8'));
+  const token = await decrypt(readFileSync(join(folder, credential_file)));
+  return async (method, path, body) => {
+    const headers = { Authorization: `Bearer ${token}` };
+    const reply = await fetch(`${url}/api/v1/${path}`, {
+      method,
+      headers,
+      body: body && JSON.stringify(body),
+    });
+    const { ok, data, error } = (await reply.json()) as { ok: boolean; data: JobView; error: string };
+    if (!ok) throw new Error(error);
+    return data;
+  };
+}
+
+/** Agrees to the next question of the program, and answers with what it asked. */
+async function agree(): Promise<string> {
+  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
+  const question = (await target.page()) as Page;
+  await question.waitForSelector('button');
+  const asked = await question.evaluate(() => document.body.textContent ?? '');
+  await question.locator('::-p-xpath(//button[contains(., "执行上架")])').click();
+  while (!question.isClosed()) await pause(20);
+  return asked;
+}
+
+/** What the page itself sends. */
+function invoke<T = JobView>(type: PageCommand, payload: Payload = {}): Promise<T> {
+  return page.evaluate(
+    (type, payload) => window.listingApp.invoke(type, payload),
+    type,
+    payload,
+  ) as Promise<T>;
+}
+
+async function finished(id: string): Promise<JobView> {
+  for (;;) {
+    const job = await program.router.invoke('sop.get', { id });
+    if (job.state !== 'executing') return job;
+    await pause(50);
+  }
+}
+
+test('another program delivers a folder of images, the seller agrees, and the listing is published', async () => {
+  const send = await connect();
+  const job = await send('POST', 'listing-jobs', { external_request_id: 'order-7', schema_version: 1 });
+  const { id, revision } = await send('PUT', `listing-jobs/${job.id}/materials`, deliver(job));
+  const checked = await send('POST', `listing-jobs/${id}/check`, { revision });
+  const execution = send('POST', `listing-jobs/${id}/execute`, { revision: checked.revision });
+  assert.match(await agree(), /折叠收纳箱[\s\S]*蓝色[\s\S]*39\.9/);
+  assert.equal((await execution).state, 'executing');
+
+  const done = await finished(id);
+  assert.equal(done.state, 'finished', done.error ?? '');
+  const [run] = await program.router.invoke('runs.list', { product_code: done.code });
+  assert.equal(run?.status, '已发布');
+  assert.equal(run?.product_id, done.result?.results[0]?.product_id);
+});
+
+test('a manifest becomes a listing that the seller completes and publishes in the window', async () => {
+  const folder = join(program.root, 'prepared');
+  const { assets, form } = deliver({ materials_directory: folder });
+  const manifest = {
+    title: form.title,
+    skuDraft: [{ specification: '蓝色', quantityLabel: '1个', price: 19.9, stock: 20 }],
+    assets: assets.map(({ path, sha256 }) => ({
+      kind: path.split('/')[0],
+      path: join(folder, path),
+      sha256,
+    })),
+    store: '暖屿家居旗舰店',
+  };
+  const file = join(folder, 'manifest.json');
+  writeFileSync(file, JSON.stringify(manifest));
+
+  const chooser = page.waitForFileChooser();
+  const imported = invoke('sop.import');
+  await (await chooser).accept([file]);
+  const { id, builder_id = '', ...job } = await imported;
+  assert.equal(job.form?.store_id, 'recstore01');
+
+  const image = job.assets?.find(asset => asset.category === 'sku')?.id ?? '';
+  const skus = job.form?.skus?.map(sku => ({ ...sku, image }));
+  const { category1, category2, category3, publish_date, attributes } = form;
+  const complete = { ...job.form, category1, category2, category3, publish_date, attributes, skus };
+  const saved = await invoke('builder.save', { id: builder_id, revision: job.revision, form: complete });
+  const checked = await invoke('sop.check', { id, revision: saved.revision });
+  const execution = invoke('sop.execute', { id, revision: checked.revision });
+  await agree();
+  await execution;
+  const done = await finished(id);
+  assert.equal(done.state, 'finished', done.error ?? '');
+  assert.equal(done.result?.results[0]?.status, '已发布');
+});
