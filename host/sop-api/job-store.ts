@@ -53,7 +53,7 @@ export async function openJobStore(file: string): Promise<JobStore> {
     read: id => stored.get(id)?.job,
     readAll: () => Array.from(stored.values(), ({ job }) => job),
     async write(job) {
-      const change = storedJob(job);
+      const change = storedJob(job, stored.get(job.id)?.job);
       waiting ??= nextBatch();
       waiting.changes.set(job.id, change);
       await waiting.written;
@@ -111,10 +111,10 @@ function decode(bytes: Buffer): string {
 }
 
 /** Readers get what the next start would load, so the job is taken from its own text. */
-function storedJob(job: ListingJob): StoredJob {
+function storedJob(job: ListingJob, before?: ListingJob): StoredJob {
   const text = JSON.stringify({ [job.id]: job }, null, 2);
   const [written] = Object.values<ListingJob>(JSON.parse(text));
-  return { job: deepFreeze(written as ListingJob), entry: Buffer.from(text.slice(1, -2)) };
+  return { job: frozen(written as ListingJob, before), entry: Buffer.from(text.slice(1, -2)) };
 }
 
 function* fileText(jobs: StoredJobs): Generator<string | Buffer> {
@@ -127,8 +127,16 @@ function* fileText(jobs: StoredJobs): Generator<string | Buffer> {
   yield '\n}';
 }
 
-function deepFreeze<Value>(value: Value): Value {
+function frozen<Value>(value: Value, before: unknown): Value {
   if (typeof value !== 'object' || value === null) return value;
-  for (const part of Object.values(value)) deepFreeze(part);
-  return Object.freeze(value);
+  const parts = value as Record<string, unknown>;
+  const partsBefore = new Map(Object.entries(before ?? {}));
+  const keys = Object.keys(parts);
+  let same = keys.length === partsBefore.size && Array.isArray(value) === Array.isArray(before);
+  for (const key of keys) {
+    const b = partsBefore.get(key);
+    parts[key] = frozen(parts[key], b);
+    same &&= parts[key] === b;
+  }
+  return same ? (before as Value) : Object.freeze(value);
 }

@@ -105,7 +105,7 @@ function MaintenanceAlert() {
           uiRole="functional"
           size="small"
           icon={<LogoutOutlined />}
-          onClick={() => finishMaintenance().catch(showFailure)}
+          onClick={() => finishMaintenance().then(() => ({ ok: true }), showFailure)}
         >
           退出维护
         </ActionButton>

@@ -97,8 +97,8 @@ export function UpdateDialog() {
     >
       <div className="update-offer">
         <p className="update-step">{overdue ? OVERDUE : explain(phase, step)}</p>
-        <ReleaseNotes notes={update.notes} />
         <UpdateProgress update={update}>{PHASE_TEXTS[phase]}</UpdateProgress>
+        <ReleaseNotes notes={update.notes} />
         <UpdateError error={update.error} />
       </div>
     </ActionModal>
