@@ -1,10 +1,17 @@
 import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
 import { commandFigure } from './command.ts';
+import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { startFigure } from './start.ts';
 
-const FIGURES = { start: startFigure, command: commandFigure, sidecar: sidecarFigure };
+const FIGURES = {
+  start: startFigure,
+  command: commandFigure,
+  sidecar: sidecarFigure,
+  'job-store': jobStoreFigure,
+  'job-store-stall-ms': jobStoreStallFigure,
+};
 
 await openDisplay();
 buildScreens();

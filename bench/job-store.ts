@@ -2,6 +2,8 @@ import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import type { ListingJob } from '../contract/jobs.ts';
 import { openJobStore } from '../host/sop-api/job-store.ts';
 import { textDigest } from '../platform/digest.ts';
@@ -49,6 +51,10 @@ async function withFullStore(measure: (store: FullStore) => Promise<number>): Pr
   try {
     const store = await openJobStore(join(folder, 'jobs.json'));
     await Promise.all(Array.from({ length: JOBS }, (_, index) => store.write(largeJob(index))));
+    // What making the jobs, and the figures before, left in the memory is no part of a change.
+    setFlagsFromString('--expose-gc');
+    runInNewContext('gc')();
+
     let changes = 0;
     const change = async () => {
       const job = largeJob(changes % JOBS);

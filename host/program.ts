@@ -3,6 +3,7 @@ import { inspect } from 'node:util';
 import { APP_TITLE } from '../contract/app.ts';
 import { openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
+import { messageOf } from '../platform/failure.ts';
 import { type Instance, takeInstance } from '../platform/instance.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
 import type { Host } from './start.ts';
@@ -60,8 +61,4 @@ function logFailures(log: Log): void {
     const { stack, input, base, code } = (reason ?? {}) as Record<string, unknown>;
     log(`unhandledRejection ${stack ?? reason} details=${JSON.stringify({ input, base, code })}`);
   });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

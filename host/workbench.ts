@@ -1,4 +1,5 @@
 import type { Desktop } from '../platform/desktop/index.ts';
+import { traceOf } from '../platform/failure.ts';
 import { DamagedFileError } from '../platform/files.ts';
 import { unopenedWorkbench, type Workbench } from './collaborators.ts';
 import type { Paths } from './paths.ts';
@@ -34,7 +35,7 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
   try {
     return await startWorkbench(surroundings);
   } catch (error) {
-    surroundings.log(`workbench not started ${error instanceof Error ? error.stack : error}`);
+    surroundings.log(`workbench not started ${traceOf(error)}`);
     if (error instanceof DamagedFileError) throw error;
   }
 }
@@ -54,7 +55,7 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
           imageDispatch: imageConnector.dispatch,
         }).catch(error => {
           // Other programs have to wait for the next start; the seller goes on.
-          log(`local api not started ${error instanceof Error ? error.stack : error}`);
+          log(`local api not started ${traceOf(error)}`);
         })
       : undefined;
 

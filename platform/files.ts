@@ -40,12 +40,12 @@ export function replaceFile(path: string, data: FileData): Promise<void> {
   return replaced;
 }
 
-/** Removes what replacements of a file left beside it when the program was ended in their midst. */
+/** Removes what replacements left beside a file when the program ended in their midst. What is held stays for now. */
 export async function removeUnfinished(path: string): Promise<void> {
   const folder = dirname(path);
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter(name => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'));
-  await Promise.all(unfinished.map(name => rm(join(folder, name), { force: true })));
+  await Promise.all(unfinished.map(name => rm(join(folder, name)).catch(() => {})));
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import { traceOf } from '../../platform/failure.ts';
 import type { Collaborators, Workbench } from '../collaborators.ts';
 
 /** Waits until the workbench has started. */
@@ -21,8 +22,7 @@ export async function dispatchToWorkbench(
     const workbench = await startedWorkbench(host);
     return await workbench.dispatch(type, payload);
   } catch (error) {
-    const cause = error instanceof Error ? error.stack || error.message : error;
-    host.startupLog(`workbench command failed: ${type} ${cause}`);
+    host.startupLog(`workbench command failed: ${type} ${traceOf(error)}`);
     throw error;
   }
 }

@@ -1,4 +1,5 @@
 import type { SidecarEvent } from '../../contract/events.ts';
+import { messageOf } from '../../platform/failure.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
 import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './command.ts';
@@ -75,7 +76,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
     try {
       await handlers[type](message as never);
     } catch (error) {
-      log(`${FAILED_ANSWER[type]}${error instanceof Error ? error.message : error}`);
+      log(`${FAILED_ANSWER[type]}${messageOf(error)}`);
     }
   }
 

@@ -1,8 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import type { DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
-import { materialsDigest, readMaterials } from './materials.ts';
+import { type KnownDigests, materialsDigest, readMaterials } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -13,13 +14,18 @@ export async function checkJob(service: Service, id: string, body: Payload): Pro
     const job = jobs.get(id);
     requireEditable(job);
     await preparation.gate(job);
-    const draft = await readDraft(service, job);
+    let draft = await readDraft(service, job);
     requireEditing(draft, body.revision);
     await requireMaterials(service, job);
 
-    const check = await invoke('builder.check', { id: draft.id });
-    // The check may have filled in codes, which raises the revision: the caller goes on with this one.
-    const checked = await readDraft(service, job);
+    // Somebody may change the draft during the check, and the check itself may fill in codes.
+    let check: DraftCheck;
+    let checked = draft;
+    do {
+      draft = checked;
+      check = await invoke('builder.check', { id: draft.id });
+      checked = await readDraft(service, job);
+    } while (checked.revision !== draft.revision);
     const passed = check.errors.length === 0;
     await save({
       check,
@@ -31,7 +37,11 @@ export async function checkJob(service: Service, id: string, body: Payload): Pro
 }
 
 /** The materials are still those that were imported. */
-export async function requireMaterials({ root }: Service, job: ListingJob): Promise<void> {
-  const current = materialsDigest(await readMaterials(root, job));
+export async function requireMaterials(
+  { root }: Service,
+  job: ListingJob,
+  known?: KnownDigests,
+): Promise<void> {
+  const current = materialsDigest(await readMaterials(root, job, known));
   if (job.source_digest !== current) throw refuse('资料目录已变化，请重新导入资料');
 }

@@ -4,7 +4,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { messageOf } from '../../platform/failure.ts';
+import { failWith } from './jobs.ts';
 import { materialsFolder } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -31,13 +31,13 @@ export async function createJob(service: Service, body: Payload): Promise<JobVie
       await makeMaterialsFolder(materials_directory);
       await save({ materials_directory, state: 'editing' });
     } catch (error) {
-      await save({ state: 'failed', error: messageOf(error) });
-      throw error;
+      await failWith(save, error, { state: 'failed' });
     }
   });
   return viewJob(service, id);
 }
 
+/** An empty folder for each kind of image. */
 export async function makeMaterialsFolder(folder: string): Promise<void> {
   for (const name of Object.keys(MATERIAL_FOLDERS)) await mkdir(join(folder, name), { recursive: true });
 }

@@ -3,7 +3,7 @@ import type { ApprovedDraft, Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
-import { digestImage } from './materials.ts';
+import { digestImage, type KnownDigests } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -26,11 +26,11 @@ export function approved({ id, revision, form, assets }: Draft): ApprovedDraft {
 }
 
 /** The images of a draft must be those that the sidecar recorded. */
-export async function verifyAssets(root: string, draft: Draft): Promise<void> {
+export async function verifyAssets(root: string, draft: Draft, known?: KnownDigests): Promise<void> {
   const folder = join(root, 'runtime/task-builder', draft.id);
   for (const { name, file, sha256 } of draft.assets) {
     const path = assetPath(folder, file);
-    if ((await digestImage(path)) !== sha256) throw refuse(`填写记录的图片已变化：${name}`);
+    if ((await digestImage(path, known)) !== sha256) throw refuse(`填写记录的图片已变化：${name}`);
   }
 }
 

@@ -3,10 +3,9 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { ExecutionAnswer, JobView, ListingJob } from '../../contract/jobs.ts';
 import { taskKey } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { confirmStore, readChecked, requireUnpublished } from './approval.ts';
+import { type Approved, approveListing } from './approval.ts';
 import { approved } from './draft.ts';
 import { changeJob } from './jobs.ts';
-import { refreshPublication } from './publication.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
@@ -21,35 +20,29 @@ export async function executeJob(
   const begun = await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
     if (job.state === 'executing' || job.state === 'finished' || job.run_started) return null;
-    requireUnpublished(job);
-    const shown = await readChecked(service, job);
-    if (shown.revision !== body.revision) throw refuse('记录版本或阶段已变化');
-    const store = await confirmStore(service, job, shown, 'execute');
-    // The seller may have looked at the question for a long time: only what was shown is published.
-    const draft = await readChecked(service, job);
+    const approval = await approveListing(service, job, body.revision, 'execute');
     const stage = '正在创建商品记录';
     await save({ state: 'executing', commit_started: true, stage, error: null });
-    return { draft, store, answer: { id, state: 'executing', stage } as const };
+    return { approval, answer: { id, state: 'executing', stage } as const };
   });
   if (!begun) return viewJob(service, id);
-  void jobs.keepOpen(() => publish(service, id, begun.draft, begun.store));
+  void jobs.besideTurns(id, () => publish(service, id, begun.approval));
   return begun.answer;
 }
 
 /** Whatever fails here may have reached the store. It is noted for a person and never tried again. */
-async function publish(service: Service, id: string, draft: Draft, store: string): Promise<void> {
+async function publish(service: Service, id: string, approval: Approved): Promise<void> {
   const { jobs } = service;
   try {
-    await runTasks(service, id, draft, store);
+    await runTasks(service, id, approval);
     await changeJob(jobs, id, { state: 'finished', stage: '执行已返回，见逐店平台状态' });
   } catch (error) {
-    await changeJob(jobs, id, { state: 'needs_reconcile', error: messageOf(error) });
-    return;
+    // A note that can't be stored is made good by the job's next reader.
+    await changeJob(jobs, id, { state: 'needs_reconcile', error: messageOf(error) }).catch(() => {});
   }
-  await refreshPublication(service, id);
 }
 
-async function runTasks(service: Service, id: string, draft: Draft, store: string): Promise<void> {
+async function runTasks(service: Service, id: string, { draft, store }: Approved): Promise<void> {
   const { jobs, invoke } = service;
   const committed = await invoke('builder.sop_commit', approved(draft));
   const record_id = committed.steps?.product?.id;
@@ -74,7 +67,11 @@ async function runTasks(service: Service, id: string, draft: Draft, store: strin
   if (!validation.ok) throw refuse(`上架前校验未通过：${JSON.stringify(validation.results)}`);
 
   await changeJob(jobs, id, { stage: '原助手执行中', run_started: true });
-  await changeJob(jobs, id, { result: await invoke('tasks.run', selection) });
+  const result = await invoke('tasks.run', selection);
+  await changeJob(jobs, id, { result });
+  if (result.confirmation_required || result.duplicate_pending) {
+    throw refuse(result.message || result.error || '上架任务需要另行确认，没有开始执行');
+  }
 }
 
 /** The commit gives a product its final code, by which its tasks are found. */

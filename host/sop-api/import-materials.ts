@@ -1,13 +1,13 @@
 import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { messageOf } from '../../platform/failure.ts';
 import { makeMaterialsFolder } from './creation.ts';
 import { readDraft, requireEditing, verifyAssets } from './draft.ts';
-import { requireEditable } from './jobs.ts';
+import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Filling, Service } from './service.ts';
@@ -37,9 +37,12 @@ export async function importMaterials(service: Service, id: string, body: Payloa
       const folder = job.materials_directory ?? '';
       const filled = await invoke('builder.import_folder', { id: draft.id, folder });
       if (materialsDigest(await readMaterials(root, job)) !== source_digest) {
-        throw refuse('资料目录在导入时发生变化，请核对后重新建立任务');
+        throw refuse('资料目录在导入时发生变化，请重新导入');
       }
       await verifyAssets(root, filled);
+      if (!isDeepStrictEqual(contents(filled.assets), contents(materials))) {
+        throw refuse('导入的图片与资料目录不一致，请重新导入');
+      }
       const skus = (form.skus as DraftSku[]).map(sku => ({
         ...sku,
         image: skuAsset(filled, images.get(sku.id) ?? ''),
@@ -47,8 +50,9 @@ export async function importMaterials(service: Service, id: string, body: Payloa
       await invoke('builder.save', { id: draft.id, revision: filled.revision, form: { ...form, skus } });
       await save({ source_digest, checked_digest: undefined, state: 'editing', error: null });
     } catch (error) {
-      await save({ state: 'failed', error: messageOf(error) });
-      throw error;
+      // Nothing has left this computer, and the next import replaces whatever came in. Until then nothing goes on.
+      const undone = { source_digest: undefined, checked_digest: undefined };
+      await failWith(save, error, { state: 'editing', ...undone });
     }
   });
   return viewJob(service, id);
@@ -62,25 +66,34 @@ export async function fillJob(service: Service, id: string, { collect, fill }: F
     if (job.prepared) return;
     if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
     const folder = job.materials_directory ?? '';
-    await save({ state: 'importing' });
+    // An attempt that broke off may have left something.
+    await emptyFolder(folder);
     try {
       await collect(folder);
     } catch (error) {
-      await rm(folder, { recursive: true, force: true });
-      await makeMaterialsFolder(folder);
-      await save({ state: 'editing', error: messageOf(error) });
+      await emptyFolder(folder).catch(() => {});
       throw error;
     }
+    await save({ state: 'importing' });
     try {
       await fill(job, await readDraft(service, job));
       const source_digest = materialsDigest(await readMaterials(root, job));
       await save({ source_digest, prepared: true, state: 'editing', error: null });
     } catch (error) {
-      await save({ state: 'needs_reconcile', error: messageOf(error) });
-      throw error;
+      await failWith(save, error, { state: 'needs_reconcile' });
     }
   });
   return viewJob(service, id);
+}
+
+async function emptyFolder(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await makeMaterialsFolder(folder);
+}
+
+/** The contents of images, whatever they are called. */
+function contents(images: { sha256: string }[]): string[] {
+  return images.map(({ sha256 }) => sha256).toSorted();
 }
 
 function isMaterial(entry: unknown): entry is Material {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { CheckAnswer, JobView } from '../../contract/jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { deliver, openService } from './test-service.ts';
 
@@ -119,6 +120,50 @@ test('only what was checked and shown is published', async t => {
   await assert.rejects(execute(), /在检查后发生变化/);
   await assert.rejects(execute(), /在检查后发生变化/);
   assert.equal(sent('builder.sop_commit'), 0);
+});
+
+test('a draft that changes while it is checked is checked as it is then', async t => {
+  const { route, invoke, imported, script } = await openService(t);
+  const { id, revision = 0, builder_id = '', form } = await imported('busy');
+  script({ rules: [{ type: 'builder.check', do: 'late', delay_ms: 300 }] });
+  const checking = route<CheckAnswer>('POST', `listing-jobs/${id}/check`, { revision });
+  await pause(100);
+  const skus = form?.skus?.map(sku => ({ ...sku, price: 0.39 }));
+  await invoke('builder.save', { id: builder_id, revision, form: { ...form, skus } });
+  const { warnings, revision: checked } = await checking;
+  assert.match(warnings.join(), /0\.39/);
+  assert.equal(checked, revision + 1);
+});
+
+test('a listing that another page has published, and a run that did not start, are no success', async t => {
+  const { route, invoke, checked, settled, script, sent } = await openService(t);
+  const elsewhere = await checked('elsewhere');
+  await invoke('builder.commit', { id: elsewhere.builder_id ?? '' });
+  for (const action of ['execute', 'prepare-bind']) {
+    const body = { revision: elsewhere.revision, confirmed: true };
+    await assert.rejects(route('POST', `listing-jobs/${elsewhere.id}/${action}`, body), /已从其他页面提交/);
+  }
+  assert.equal(sent('builder.sop_commit') + sent('builder.sop_prepare_commit'), 0);
+
+  const { id, revision } = await checked('cancelled');
+  script({ rules: [{ type: 'tasks.run', do: 'merge', result: { confirmation_required: true } }] });
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  assert.equal((await settled(id)).state, 'needs_reconcile');
+});
+
+test('a publication whose end could not be stored waits for a person, not for ever', async t => {
+  const { root, route, checked, settled, script } = await openService(t);
+  const { id, revision } = await checked('full-disk');
+  script({ rules: [{ type: 'builder.sop_commit', do: 'late', delay_ms: 300 }] });
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  await pause(100);
+  const store = join(root, 'runtime/sop-api');
+  renameSync(store, `${store}-away`);
+  writeFileSync(store, 'in the way');
+  await pause(400);
+  rmSync(store);
+  renameSync(`${store}-away`, store);
+  assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
 test('a delivery that is not what it says changes nothing', async t => {

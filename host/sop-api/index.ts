@@ -9,7 +9,7 @@ import { readDraft } from './draft.ts';
 import { executeJob } from './execute.ts';
 import { fillJob, importMaterials } from './import-materials.ts';
 import { openJobStore } from './job-store.ts';
-import { changeJob, createJobs, type Jobs } from './jobs.ts';
+import { createJobs, settleAbandoned } from './jobs.ts';
 import { materialsRoot } from './materials.ts';
 import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
 import { prepareBind } from './prepare-bind.ts';
@@ -25,7 +25,6 @@ export type { Filling, ListingJobService } from './service.ts';
 
 type Answer = (body: Payload) => unknown;
 
-const INTERRUPTED: readonly JobState[] = ['creating', 'importing', 'executing'];
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
 
@@ -33,7 +32,7 @@ const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|
 export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
   const root = await realpath(options.root);
   const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
-  await settleInterrupted(jobs);
+  await Promise.all(jobs.all().map(({ id }) => settleAbandoned(jobs, id)));
   const service: Service = { ...options, root, jobs };
   const { preparation, sources, invoke } = service;
   const listJobs = createJobList(service);
@@ -76,7 +75,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     route,
     prepare: (id, filling) => fillJob(service, id, filling),
     attach: preparation.attach,
-    openWork: jobs.openWork,
+    openWork: () => jobs.underWay().size,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {
       const job = jobs.get(id);
@@ -85,12 +84,6 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
   };
-}
-
-async function settleInterrupted(jobs: Jobs): Promise<void> {
-  const interrupted = jobs.all().filter(job => INTERRUPTED.includes(job.state));
-  const error = '进程中断，先核对原记录；禁止自动重提';
-  await Promise.all(interrupted.map(({ id }) => changeJob(jobs, id, { state: 'needs_reconcile', error })));
 }
 
 /** An image delivery that broke off is finished first, so that the seller sees what was paid for. */

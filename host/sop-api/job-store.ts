@@ -29,6 +29,7 @@ interface Batch {
 }
 
 const ENTRY_BORDER = ',\n  "';
+const NOTHING: Record<string, unknown> = Object.freeze({});
 
 /** Fails with a `DamagedFileError` that names the file when it can't be understood; the file stays as it is. */
 export async function openJobStore(file: string): Promise<JobStore> {
@@ -53,7 +54,13 @@ export async function openJobStore(file: string): Promise<JobStore> {
     read: id => stored.get(id)?.job,
     readAll: () => Array.from(stored.values(), ({ job }) => job),
     async write(job) {
-      const change = storedJob(job, stored.get(job.id)?.job);
+      const entry = entryText(job.id, job);
+      // Readers get what the next start would load.
+      const [written] = Object.values(JSON.parse(`{${entry}}`));
+      const change = {
+        job: freeze(written, stored.get(job.id)?.job) as ListingJob,
+        entry: Buffer.from(entry),
+      };
       waiting ??= nextBatch();
       waiting.changes.set(job.id, change);
       await waiting.written;
@@ -85,7 +92,7 @@ async function storedJobs(parts: Iterable<string>): Promise<StoredJobs> {
     if (!isRecord(content)) throw new Error('The store is no object');
     for (const [id, job] of Object.entries(content)) {
       if (!isRecord(job) || job.id !== id) throw new Error(`The entry ${id} is not that job`);
-      jobs.set(id, storedJob(job as unknown as ListingJob));
+      jobs.set(id, { job: freeze(job) as ListingJob, entry: Buffer.from(entryText(id, job)) });
       await breathe();
     }
   }
@@ -110,11 +117,9 @@ function decode(bytes: Buffer): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
 }
 
-/** Readers get what the next start would load, so the job is taken from its own text. */
-function storedJob(job: ListingJob, before?: ListingJob): StoredJob {
-  const text = JSON.stringify({ [job.id]: job }, null, 2);
-  const [written] = Object.values<ListingJob>(JSON.parse(text));
-  return { job: frozen(written as ListingJob, before), entry: Buffer.from(text.slice(1, -2)) };
+/** A job's part of the whole store's JSON. */
+function entryText(id: string, job: object): string {
+  return JSON.stringify({ [id]: job }, null, 2).slice(1, -2);
 }
 
 function* fileText(jobs: StoredJobs): Generator<string | Buffer> {
@@ -127,16 +132,24 @@ function* fileText(jobs: StoredJobs): Generator<string | Buffer> {
   yield '\n}';
 }
 
-function frozen<Value>(value: Value, before: unknown): Value {
-  if (typeof value !== 'object' || value === null) return value;
-  const parts = value as Record<string, unknown>;
-  const partsBefore = new Map(Object.entries(before ?? {}));
-  const keys = Object.keys(parts);
-  let same = keys.length === partsBefore.size && Array.isArray(value) === Array.isArray(before);
-  for (const key of keys) {
-    const b = partsBefore.get(key);
-    parts[key] = frozen(parts[key], b);
-    same &&= parts[key] === b;
+/**
+ * Freezes a value that JSON gave. What is as it was `before` is taken over from there: the fewer objects a change
+ * leaves behind, the shorter the memory's clean-up holds up everything.
+ */
+function freeze(value: unknown, before?: unknown): unknown {
+  if (!isObject(value)) return value;
+  const known = isObject(before) ? before : NOTHING;
+  const names = Object.keys(value);
+  const knownNames = Object.keys(known);
+  let same = names.length === knownNames.length && Array.isArray(value) === Array.isArray(known);
+  for (const [place, name] of names.entries()) {
+    const knownPart = Object.hasOwn(known, name) ? known[name] : undefined;
+    value[name] = freeze(value[name], knownPart);
+    same &&= name === knownNames[place] && value[name] === knownPart;
   }
-  return same ? (before as Value) : Object.freeze(value);
+  return same ? known : Object.freeze(value);
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
 }

@@ -1,4 +1,5 @@
-import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/jobs.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { createTurns } from '../../platform/turns.ts';
 import type { JobStore } from './job-store.ts';
 import { refuse } from './refusal.ts';
@@ -11,17 +12,21 @@ export interface Jobs {
   all(): readonly ListingJob[];
   /** Works on a job that nobody else changes meanwhile. A job that doesn't exist yet has its turns, too. */
   inTurn<T>(id: string, work: (save: Save) => Promise<T>): Promise<T>;
-  /** Counts work as open that goes on beside the turns. */
-  keepOpen<T>(work: () => Promise<T>): Promise<T>;
-  openWork(): number;
+  /** Does a job's work that goes on beside its turns. */
+  besideTurns(id: string, work: () => Promise<void>): Promise<void>;
+  /** The jobs that something is being done for. */
+  underWay(): ReadonlySet<string>;
 }
 
 /** Settles once the changes are safely on disk; answers with the job as it is then. */
 export type Save = (changes: Partial<ListingJob>) => Promise<ListingJob>;
 
+/** No job rests in one of these. */
+const STEPS: readonly JobState[] = ['creating', 'importing', 'executing'];
+
 export function createJobs(store: JobStore): Jobs {
   const inTurn = createTurns();
-  let open = 0;
+  const works = new Map<object, string>();
 
   function get(id: string): ListingJob {
     const job = store.read(id);
@@ -29,12 +34,12 @@ export function createJobs(store: JobStore): Jobs {
     return job;
   }
 
-  async function keepOpen<T>(work: () => Promise<T>): Promise<T> {
-    open += 1;
+  async function counted<T>(id: string, work: () => Promise<T>): Promise<T> {
+    works.set(work, id);
     try {
       return await work();
     } finally {
-      open -= 1;
+      works.delete(work);
     }
   }
 
@@ -49,15 +54,37 @@ export function createJobs(store: JobStore): Jobs {
     get,
     find: store.read,
     all: store.readAll,
-    inTurn: (id, work) => keepOpen(() => inTurn(id, () => work(saving(id)))),
-    keepOpen,
-    openWork: () => open,
+    inTurn: (id, work) => counted(id, () => inTurn(id, () => work(saving(id)))),
+    besideTurns: counted,
+    underWay: () => new Set(works.values()),
   };
 }
 
 /** Changes a job between two steps of something that goes on beside its turns. */
 export function changeJob(jobs: Jobs, id: string, changes: Partial<ListingJob>): Promise<ListingJob> {
   return jobs.inTurn(id, save => save(changes));
+}
+
+/**
+ * Has a person look at a job whose step broke off, be it with the program or with a store that couldn't be written.
+ * How far the step came, nobody knows.
+ */
+export async function settleAbandoned(jobs: Jobs, id: string): Promise<void> {
+  if (!STEPS.includes(jobs.get(id).state) || jobs.underWay().has(id)) return;
+  await changeJob(jobs, id, {
+    state: 'needs_reconcile',
+    error: '进程中断，先核对原记录；禁止自动重提',
+  });
+}
+
+/** Notes what went wrong, and fails with it. A note that can't be stored is made good by the job's next reader. */
+export async function failWith(
+  save: Save,
+  error: unknown,
+  changes: Partial<ListingJob> = {},
+): Promise<never> {
+  await save({ ...changes, error: messageOf(error) }).catch(() => {});
+  throw error;
 }
 
 export function requireEditable({ state }: ListingJob): void {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import type { BigIntStats } from 'node:fs';
 import { lstat, open, readdir, realpath } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { IMAGE_EXTENSIONS, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
@@ -40,8 +41,15 @@ export function materialsDigest(materials: readonly Material[]): string {
   return writtenDigest(entries.toSorted((a, b) => ORDER.compare(a.path, b.path)));
 }
 
+/** The digests of files that were read a moment ago, each with what tells whether its file has changed since. */
+export type KnownDigests = Map<string, { file: string; sha256: string }>;
+
 /** Every image of a job's materials. A folder that holds anything else is refused whole. */
-export async function readMaterials(root: string, job: ListingJob): Promise<Material[]> {
+export async function readMaterials(
+  root: string,
+  job: ListingJob,
+  known: KnownDigests = new Map(),
+): Promise<Material[]> {
   const folder = job.materials_directory ?? materialsFolder(root, job.code ?? '');
   const base = job.preparation ? root : materialsRoot(root);
   if (!folder.startsWith(base + sep)) throw refuse('商品目录不在项目的素材目录中');
@@ -55,7 +63,7 @@ export async function readMaterials(root: string, job: ListingJob): Promise<Mate
   const paths = await listImages(folder);
   if (paths.length === 0) throw refuse('资料目录需包含1至250张图片', 400);
   const materials: Material[] = [];
-  for (const path of paths) materials.push({ path, sha256: await digestImage(join(folder, path)) });
+  for (const path of paths) materials.push({ path, sha256: await digestImage(join(folder, path), known) });
   return materials.toSorted((a, b) => ORDER.compare(a.path, b.path));
 }
 
@@ -80,19 +88,27 @@ async function listImages(folder: string): Promise<string[]> {
 }
 
 /** Of a file that is what it seems to be, and stays as it is while it is read. */
-export async function digestImage(path: string): Promise<string> {
-  const changed = () => refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
-  const listed = await lstat(path, { bigint: true }).catch(() => {
+export async function digestImage(path: string, known: KnownDigests = new Map()): Promise<string> {
+  const found = await lstat(path, { bigint: true }).catch(() => {
     throw refuse(`图片无法读取：${basename(path)}`);
   });
-  if (listed.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
+  if (found.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
+  const before = known.get(path);
+  if (before && before.file === identity(found)) return before.sha256;
+
   await using file = await open(path);
   const hash = createHash('sha256');
   for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
     hash.update(piece);
   }
-  const read = await file.stat({ bigint: true });
-  const same = (['ino', 'size', 'mtimeNs', 'ctimeNs'] as const).every(key => read[key] === listed[key]);
-  if (!same) throw changed();
-  return hash.digest('hex');
+  if (identity(await file.stat({ bigint: true })) !== identity(found)) {
+    throw refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
+  }
+  const sha256 = hash.digest('hex');
+  known.set(path, { file: identity(found), sha256 });
+  return sha256;
+}
+
+function identity({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return [ino, size, mtimeNs, ctimeNs].join(':');
 }

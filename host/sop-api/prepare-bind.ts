@@ -1,9 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { taskKey } from '../../contract/tasks.ts';
-import { messageOf } from '../../platform/failure.ts';
-import { confirmStore, readChecked, requireUnpublished } from './approval.ts';
+import { approveListing } from './approval.ts';
 import { approved } from './draft.ts';
+import { failWith } from './jobs.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -16,11 +16,8 @@ export async function prepareBind(service: Service, id: string, body: Payload): 
     const job = jobs.get(id);
     if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
     if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
-    requireUnpublished(job);
-    const draft = await readChecked(service, job);
-    if (draft.revision !== body.revision) throw refuse('记录版本或阶段已变化');
     if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
-    const store = await confirmStore(service, job, draft, 'prepare_bind');
+    const { draft, store } = await approveListing(service, job, body.revision, 'prepare_bind');
 
     await save({ bind_pending: true, state: 'bind_pending', stage: '正在创建飞书商品记录' });
     let record_id: string | undefined;
@@ -29,8 +26,7 @@ export async function prepareBind(service: Service, id: string, body: Payload): 
       record_id = committed.steps?.product?.id;
       if (!record_id) throw refuse('创建回执缺少商品记录ID');
     } catch (error) {
-      await save({ error: messageOf(error) });
-      throw error;
+      return failWith(save, error);
     }
     return answer(
       await save({

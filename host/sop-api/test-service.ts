@@ -95,6 +95,7 @@ export async function startService(root: string) {
   }
 
   return {
+    root,
     /** The same jobs, as the next start finds them. */
     reopen: open,
     invoke,

@@ -4,13 +4,13 @@ import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { fingerprint } from './fingerprint.ts';
+import { settleAbandoned } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 
 /** A job with its draft as it is now, and how its tasks go. */
 export async function viewJob(service: Service, id: string): Promise<JobView> {
-  const { task_keys = [] } = service.jobs.get(id);
-  return readView(service, id, task_keys.length > 0 ? taskStatuses(service) : []);
+  return readView(service, id, () => taskStatuses(service));
 }
 
 /** Answers a list again as long as neither the drafts nor the jobs have changed and nothing is under way. */
@@ -22,7 +22,11 @@ export function createJobList(service: Service): () => Promise<readonly JobView[
     if (kept && kept.fingerprint === before) return kept.rows;
 
     const jobs = service.jobs.all();
-    const statuses = jobs.some(job => job.task_keys?.length) ? taskStatuses(service) : [];
+    let asked: Promise<TaskExecutionStatus[]> | undefined;
+    const statuses = () => {
+      asked ??= taskStatuses(service);
+      return asked;
+    };
     const rows = await Promise.all(jobs.map(job => readRow(service, job, statuses)));
     const current = rows.every(row => !row.record_read_error && !isLive(row));
     kept = undefined;
@@ -33,7 +37,8 @@ export function createJobList(service: Service): () => Promise<readonly JobView[
   };
 }
 
-type Statuses = TaskExecutionStatus[] | Promise<TaskExecutionStatus[]>;
+/** Asked for by those that have tasks. */
+type Statuses = () => Promise<TaskExecutionStatus[]>;
 
 async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]> {
   const statuses = await invoke('tasks.status');
@@ -41,13 +46,16 @@ async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]>
 }
 
 async function readView(service: Service, id: string, statuses: Statuses): Promise<JobView> {
-  const { builder_id } = service.jobs.get(id);
+  const { jobs, invoke } = service;
+  await settleAbandoned(jobs, id);
+  const { builder_id, task_keys = [] } = jobs.get(id);
   const [draft, running] = await Promise.all([
-    builder_id ? service.invoke('builder.get', { id: builder_id }) : undefined,
-    statuses,
+    builder_id ? invoke('builder.get', { id: builder_id }) : undefined,
+    task_keys.length > 0 ? statuses() : [],
   ]);
   const job = await refreshPublication(service, id);
-  return { ...(await shown(service, job)), ...draftOf(draft), runtime: runtimeOf(job, running) };
+  const runtime = running.filter(({ task_key }) => task_keys.includes(task_key));
+  return { ...(await shown(service, job)), ...draftOf(draft), runtime };
 }
 
 function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<ListingJob> {
@@ -56,10 +64,6 @@ function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<
 
 function draftOf(draft: Draft | undefined): Pick<JobView, 'form' | 'revision' | 'assets'> {
   return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
-}
-
-function runtimeOf({ task_keys = [] }: ListingJob, statuses: TaskExecutionStatus[]): TaskExecutionStatus[] {
-  return statuses.filter(({ task_key }) => task_keys.includes(task_key));
 }
 
 /** One job that can't be read takes nothing from the others. */

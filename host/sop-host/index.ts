@@ -1,5 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { startBoundImages } from './bound-images.ts';
 
 /** Serves the commands that plan, make and accept images. */
@@ -37,6 +38,6 @@ async function startedImages(
   try {
     return await startBoundImages(job, imageConnector);
   } catch (error) {
-    return { state: 'blocked', error: error instanceof Error ? error.message : String(error) };
+    return { state: 'blocked', error: messageOf(error) };
   }
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as restOfTurn } from 'node:timers/promises';
+import { messageOf } from '../failure.ts';
 import { pageScript } from '../page-script.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import type { HostMessage, LinkSettings } from './page-messages.ts';
@@ -83,7 +84,7 @@ function talk(session: Session, contextId: number, link: string, onCommand: Link
   function serve([id, message]: [number, unknown]): void {
     onCommand(message)
       .then(result => tell(result === undefined ? ['done', id] : ['done', id, result]))
-      .catch(error => tell(['failed', id, error instanceof Error ? error.message : String(error)]));
+      .catch(error => tell(['failed', id, messageOf(error)]));
   }
 
   function tell(message: HostMessage): void {

@@ -1,10 +1,4 @@
-import {
-  type Draft,
-  type DraftForm,
-  type DraftSku,
-  type ReviewItem,
-  targetStores,
-} from '../../contract/drafts.ts';
+import type { Draft, DraftForm, DraftSku, ReviewItem } from '../../contract/drafts.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { localDay, now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -32,7 +26,7 @@ export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePast
   const store = readStores(sidecar.records).find(({ record_id }) => record_id === id);
   const earliest = ignorePastDate ? '' : localDay(now(sidecar));
   return [
-    ...storeFaults(draft.form, store),
+    ...storeFaults(id, store),
     ...productFaults(draft, earliest),
     ...skuFaults(draft, store),
     ...sharedCodes(draft.form),
@@ -44,8 +38,8 @@ export function faultText({ affected_field, reason }: Fault): string {
   return `${affected_field}：${reason}`;
 }
 
-function storeFaults(form: DraftForm, store: Store | undefined): Fault[] {
-  if (targetStores(form).length === 0) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
+function storeFaults(id: string | undefined, store: Store | undefined): Fault[] {
+  if (!id) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
   if (!store) return [error('目标店铺', '有店铺已不在店铺配置中', '刷新店铺列表后重新选择')];
   if (storeEnabled({ ...store })) return [];
   return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${store.name}”`)];
