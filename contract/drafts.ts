@@ -175,6 +175,29 @@ export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
 export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'] as const;
 
+/** What the SKU table shows in a row without a stock. */
+const USUAL_STOCK = 5000;
+
+/** The price and the stock that a store gets: its own values where it has them. */
+export function storeOffer(
+  sku: DraftSku,
+  { store_overrides }: DraftForm,
+  store: string,
+): { price: number | null; stock: number } {
+  const own = store_overrides?.[store]?.[sku.id];
+  return { price: own?.price ?? sku.price, stock: own?.stock ?? sku.stock ?? USUAL_STOCK };
+}
+
+/** In yuan, and a whole number of cents. */
+export function isPrice(value: unknown): value is number {
+  return (
+    typeof value === 'number' &&
+    value > 0 &&
+    Number.isSafeInteger(Math.round(value * 100)) &&
+    Number(value.toFixed(2)) === value
+  );
+}
+
 /** The stores that a draft is meant for. */
 export function targetStores({ store_ids, store_id }: DraftForm): string[] {
   if (store_ids && store_ids.length > 0) return store_ids;

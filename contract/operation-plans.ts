@@ -81,13 +81,17 @@ export const DESKTOP_ACTIONS = [
 ] as const;
 export type DesktopAction = (typeof DESKTOP_ACTIONS)[number];
 
+export function isDesktopAction(action: string): action is DesktopAction {
+  return (DESKTOP_ACTIONS as readonly string[]).includes(action);
+}
+
 /** What the sidecar says when a step has come to the desktop. */
 export interface DesktopActionMessage {
   type: 'commander.desktop_action';
   /** Names this step. */
   token: string;
   action: string;
-  args?: Record<string, unknown>;
+  args?: Record<string, unknown> | null;
   /** The plan that the step belongs to. */
   task_id: string;
 }

@@ -1,9 +1,9 @@
 import type { CommandType } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import {
-  DESKTOP_ACTIONS,
   type DesktopAction,
   type DesktopActionMessage,
+  isDesktopAction,
 } from '../contract/operation-plans.ts';
 import { messageOf } from '../platform/failure.ts';
 import type { Router } from './router/index.ts';
@@ -47,7 +47,7 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
   };
 
   function carryOut(action: DesktopAction, message: DesktopActionMessage): Promise<unknown> {
-    const { args = {} } = message;
+    const args = message.args ?? {};
     if (isScreenAction(action)) return requestUI({ ...message, args, type: 'commander.ui_request' });
     return invoke(action, args as never);
   }
@@ -77,10 +77,6 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
   async function report(token: string, result: unknown): Promise<void> {
     await invoke('commander.desktop_result', { token, result });
   }
-}
-
-function isDesktopAction(action: string): action is DesktopAction {
-  return (DESKTOP_ACTIONS as readonly string[]).includes(action);
 }
 
 function isScreenAction(action: DesktopAction): action is ScreenAction {

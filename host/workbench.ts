@@ -5,7 +5,7 @@ import { unopenedWorkbench, type Workbench } from './collaborators.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
-import { startLocalApi } from './sop-api-server/index.ts';
+import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
 import { confirmationDialogs } from './sop-host/confirmation-dialogs.ts';
 import { createWorkbenchDispatch } from './sop-host/index.ts';
 import { createDispatcher } from './sop-workbench/index.ts';
@@ -46,18 +46,17 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
   const confirm = confirmationDialogs(desktop);
   const service = await createService({ root, version, invoke, confirm, preparation, sources });
   const dispatcher = createDispatcher({ ...paths, service, invoke, desktop, productEntry, imagePrompt });
-  const localApi =
-    process.env.SOP_API_ENABLE === '1'
-      ? await startLocalApi({
-          root,
-          authorized: () => !updates.installing(),
-          service,
-          imageDispatch: imageConnector.dispatch,
-        }).catch(error => {
-          // Other programs have to wait for the next start; the seller goes on.
-          log(`local api not started ${traceOf(error)}`);
-        })
-      : undefined;
+  let localApi: LocalApi | undefined;
+  if (process.env.SOP_API_ENABLE === '1') {
+    const authorized = () => !updates.installing();
+    // Nobody waits for it: other programs find it once it stands, and the seller can do without.
+    startLocalApi({ root, authorized, service, imageDispatch: imageConnector.dispatch }).then(
+      api => {
+        localApi = api;
+      },
+      error => log(`local api not started ${traceOf(error)}`),
+    );
+  }
 
   return {
     ...service,

@@ -132,7 +132,7 @@ test('an update that the desktop could not begin after all fails its plan', asyn
   assert.deepEqual([state, steps[0]?.error], ['failed', '安装程序无法启动']);
 });
 
-test('a plan starts at its time, and one whose time passed while the program was closed is missed', async t => {
+test('a plan starts at its time, and one whose time passed long before the program opened is missed', async t => {
   const plan = await openPlan(t);
   const at = (time: string) => writeScript(plan.root, { now: `2030-05-01T${time}` });
   at('09:00:00');
@@ -154,7 +154,8 @@ test('a plan starts at its time, and one whose time passed while the program was
   await plan.revise({ run_at: '2030-05-01T11:00' });
   await plan.execute();
   await plan.end();
-  at('11:00:01');
+  at('11:10:01');
   const next = await openPlan(t, plan.root);
+  while ((await next.state()) === 'scheduled') await new Promise(resolve => setTimeout(resolve, 50));
   assert.equal(await next.state(), 'missed');
 });

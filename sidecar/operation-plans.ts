@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import {
-  DESKTOP_ACTIONS,
   type DesktopActionMessage,
   type DesktopResult,
+  isDesktopAction,
   type OperationPlan,
   type OperationPlanChange,
   type OperationPlanControl,
@@ -44,7 +44,7 @@ const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> =
   scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
   running: { accepts: ['pause', 'stop'], message: '正在逐步执行。' },
   paused: { accepts: ['resume', 'stop'], message: '已暂停，继续后从下一步开始。' },
-  stopping: { accepts: ['stop'], message: '当前这一步结束后停止。' },
+  stopping: { accepts: ['stop'], message: '当前这一步结束后停止。再次停止则不再等待。' },
   updating: { accepts: [], message: '正在安装更新，软件重新打开后核对结果。' },
   completed: { accepts: [], message: '全部步骤已完成。' },
   failed: { accepts: ['resume', 'stop'], message: '有一步没有完成，继续后从这一步重试。' },
@@ -54,7 +54,7 @@ const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> =
 };
 
 const SCHEDULE_CHECK = 1000;
-/** A computer that slept through a plan's time doesn't surprise its user with it hours later. */
+/** Whoever opens the program or wakes the computer hours after a plan's time isn't surprised with it. */
 const LATEST_START = 10 * 60_000;
 
 /** Puts in order what the last run of the program left open, and watches over the plans that have a time. */
@@ -63,7 +63,6 @@ export function beginOperationPlans(sidecar: Sidecar): void {
   records.change(() => {
     if (records.readAll(PLANS).length === 0)
       propose({ ...SAMPLE_PLAN, id: records.nextId('p'), revision: 1 }, sidecar);
-    for (const plan of duePlans(sidecar)) enter('missed', plan, records);
     for (const { task_id } of records.readAll(UNDER_WAY)) {
       const plan = findPlan(task_id, records);
       if (plan.state === 'updating') continue;
@@ -91,7 +90,11 @@ function controlPlan(request: OperationPlanControl, sidecar: Sidecar): Operation
       return start(planFor('resume', request, sidecar), sidecar);
     case 'stop': {
       const plan = planFor('stop', request, sidecar);
-      return enter(records.read(UNDER_WAY, plan.id) ? 'stopping' : 'cancelled', plan, records);
+      if (!records.read(UNDER_WAY, plan.id)) return enter('cancelled', plan, records);
+      if (plan.state !== 'stopping') return enter('stopping', plan, records);
+      // Asked a second time: the step's answer may never come.
+      records.remove(UNDER_WAY, plan.id);
+      return enter('cancelled', changeStep(plan, { state: 'uncertain' }), records);
     }
     default:
       throw unknownCommand('commander.control');
@@ -194,8 +197,7 @@ function faults(
   if (run_at && !(new Date(run_at) > now(sidecar))) errors.push('请选择将来的时间');
   if (steps.length === 0) errors.push('任务没有步骤');
   steps.forEach(({ action }, index) => {
-    if (!(DESKTOP_ACTIONS as readonly string[]).includes(action))
-      errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
+    if (!isDesktopAction(action)) errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
     // The program ends to install: nothing could follow.
     if (action === 'updates.install' && index < steps.length - 1) errors.push('安装更新只能放在最后一步');
   });

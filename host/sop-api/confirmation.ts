@@ -24,7 +24,7 @@ export interface PendingActionConfirmation {
   task_id: string;
   snapshot_digest: string;
   participating_link_ids: string[];
-  store_ids: string[];
+  store_names: string[];
   /** "立即" or "定时" */
   mode_value: string;
   scheduled_at: string | null;

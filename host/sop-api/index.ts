@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobState } from '../../contract/jobs.ts';
-import { createTurns } from '../../platform/turns.ts';
+import { createRepeats } from '../../platform/repeats.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -15,7 +15,7 @@ import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
 import { prepareBind } from './prepare-bind.ts';
 import { checkPublish } from './publish-check.ts';
 import { refuse } from './refusal.ts';
-import { passToRounds } from './rounds.ts';
+import { createRoundAccess } from './rounds.ts';
 import type { ListingJobService, Service } from './service.ts';
 import { createJobList, viewJob } from './views.ts';
 
@@ -36,10 +36,11 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const service: Service = { ...options, root, jobs };
   const { preparation, sources, invoke } = service;
   const listJobs = createJobList(service);
-  const pendingTasks = createTurns();
+  // A client that loses patience and asks again must not ask the seller again.
+  const joinRepeats = createRepeats();
 
   const answers: Record<string, Answer> = {
-    'POST /api/v1/multi-link': body => passToRounds(service, pendingTasks, body),
+    'POST /api/v1/multi-link': createRoundAccess(service),
     'POST /api/v1/builder-sku-copy': body => sources.copySku(body),
     'POST /api/v1/builder-publish-check': body => checkPublish(service, body),
     'GET /api/v1/info': () => describeService(service),
@@ -49,8 +50,10 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   };
   const jobAnswers: Record<string, (id: string, body: Payload) => unknown> = {
     'GET ': id => openJob(service, id),
-    'POST execute': (id, body) => executeJob(service, id, body),
-    'POST prepare-bind': (id, body) => prepareBind(service, id, body),
+    'POST execute': (id, body) =>
+      joinRepeats(`execute ${id} ${body.revision}`, () => executeJob(service, id, body)),
+    'POST prepare-bind': (id, body) =>
+      joinRepeats(`bind ${id} ${body.revision}`, () => prepareBind(service, id, body)),
     'PUT materials': (id, body) => importMaterials(service, id, body),
     'POST check': (id, body) => checkJob(service, id, body),
   };

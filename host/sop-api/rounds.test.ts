@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import { createTurns } from '../../platform/turns.ts';
 import type { Confirmation } from './confirmation.ts';
-import { passToRounds } from './rounds.ts';
+import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 
 const TASK = {
@@ -26,7 +25,8 @@ async function wish(
   const asked: Confirmation[] = [];
   const sent: Payload[] = [];
   const service = {
-    async invoke(_: string, payload: Payload) {
+    async invoke(type: string, payload: Payload) {
+      if (type === 'stores.list') return [{ record_id: 's1', name: '暖屿家居' }];
       if (payload.action === 'v2_pending_state') return asked.length > 0 ? after : task;
       sent.push(payload);
     },
@@ -35,7 +35,7 @@ async function wish(
       return agrees;
     },
   } as unknown as Service;
-  const failure = await passToRounds(service, createTurns(), { task_id: 't1', ...body }).then(
+  const failure = await createRoundAccess(service)({ task_id: 't1', ...body }).then(
     () => undefined,
     error => error,
   );
@@ -65,7 +65,7 @@ test('what publishes now or later is confirmed, everything else is passed on', a
     { task: scheduled },
   );
   assert.partialDeepStrictEqual(asked, [
-    { participating_link_ids: ['l2'], store_ids: ['s1'], mode_value: '立即' },
+    { participating_link_ids: ['l2'], store_names: ['暖屿家居'], mode_value: '立即' },
   ]);
 });
 

@@ -1,5 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Turns } from '../../platform/turns.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { createRepeats } from '../../platform/repeats.ts';
+import { createTurns } from '../../platform/turns.ts';
 import type { PendingActionConfirmation } from './confirmation.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -54,27 +56,35 @@ interface PendingTask {
   revision: number;
 }
 
-/** Passes on a client's wish. What would publish something, now or later, the seller confirms first. */
-export async function passToRounds(service: Service, inTurn: Turns, body: Payload): Promise<unknown> {
-  const { action, task_id } = body;
-  if (typeof action !== 'string' || !ACTIONS.has(action)) throw refuse('不支持的多链接操作', 400);
+/** Passes on what clients wish. What would publish something, now or later, the seller confirms first. */
+export function createRoundAccess(service: Service): (body: Payload) => Promise<unknown> {
+  const inTurn = createTurns();
+  const joinRepeats = createRepeats();
   const send = (payload: Payload) => service.invoke('tasks.multi_link', payload);
-  if (!STARTING.includes(action) && action !== 'v2_pending_update') return send(body);
-  if (typeof task_id !== 'string') throw refuse('缺少待发布任务编号', 400);
 
-  return inTurn(task_id, async () => {
+  return async body => {
+    const { action, task_id } = body;
+    if (typeof action !== 'string' || !ACTIONS.has(action)) throw refuse('不支持的多链接操作', 400);
+    if (!STARTING.includes(action) && action !== 'v2_pending_update') return send(body);
+    if (typeof task_id !== 'string') throw refuse('缺少待发布任务编号', 400);
+    return joinRepeats(JSON.stringify(body), () =>
+      inTurn(task_id, () => confirmAndSend(action, task_id, body)),
+    );
+  };
+
+  async function confirmAndSend(action: string, task_id: string, body: Payload): Promise<unknown> {
     const readTask = async () => (await send({ action: 'v2_pending_state', task_id })) as PendingTask;
     const shown = await readTask();
     if (!needsConfirmation(action, body, shown)) return send(body);
     if (body.revision !== undefined && body.revision !== shown.revision) {
       throw refuse('待发布任务版本已变化，请重新读取');
     }
-    if (!(await service.confirm(question(action, body, shown))))
-      throw refuse('未获得本次待发布动作授权', 403);
+    const question = describe(action, body, shown, await service.invoke('stores.list'));
+    if (!(await service.confirm(question))) throw refuse('未获得本次待发布动作授权', 403);
     const current = await readTask();
     if (stableView(current) !== stableView(shown)) throw refuse('待发布任务在确认时发生变化，请重新读取');
     return send({ ...body, revision: current.revision });
-  });
+  }
 }
 
 function needsConfirmation(action: string, body: Payload, task: PendingTask): boolean {
@@ -83,16 +93,22 @@ function needsConfirmation(action: string, body: Payload, task: PendingTask): bo
 }
 
 /** The task as it will be: an update shows what it changes. */
-function question(action: string, body: Payload, task: PendingTask): PendingActionConfirmation {
+function describe(
+  action: string,
+  body: Payload,
+  task: PendingTask,
+  known: StoreRecord[],
+): PendingActionConfirmation {
   const changes = action === 'v2_pending_update' ? body : {};
   const { participating_link_ids: links, store_record_ids: stores, mode, scheduled_at } = changes;
+  const store_ids = Array.isArray(stores) ? stores.map(String) : storeIds(task);
   return {
     mode: 'pending-action',
     action,
     task_id: task.task_id,
     snapshot_digest: task.snapshot_digest,
     participating_link_ids: Array.isArray(links) ? links.map(String) : task.participating_link_ids,
-    store_ids: Array.isArray(stores) ? stores.map(String) : storeIds(task),
+    store_names: store_ids.map(id => known.find(store => store.record_id === id)?.name ?? id),
     mode_value: typeof mode === 'string' ? mode : task.mode,
     scheduled_at: 'scheduled_at' in changes ? textOrNull(scheduled_at) : task.scheduled_at,
     revision: task.revision,

@@ -30,7 +30,7 @@ const pending: PendingActionConfirmation = {
   task_id: 't1',
   snapshot_digest: 'abc',
   participating_link_ids: [],
-  store_ids: ['rec1', 'rec2'],
+  store_names: ['清风家居', '小满厨房'],
   mode_value: '定时',
   scheduled_at: '2026-03-14 20:00',
   revision: 4,
@@ -57,6 +57,7 @@ test('a listing is shown with what its store will get', async () => {
     '店铺编号：rec1',
     '发布日期：2026-03-14',
     '类目：家居 → 地垫',
+    '共2个SKU，售价¥18.5至¥19.9',
     '白色 / 大号：¥19.9 · 库存0',
     '蓝色：¥18.5 · 库存50',
     '',
@@ -70,10 +71,28 @@ test('a listing is shown with what its store will get', async () => {
   assert.doesNotMatch(binding.buttons[1] ?? '', /执行上架/);
 });
 
+test('a text from outside can neither add a line nor turn a price round', async () => {
+  const turned = {
+    ...sku,
+    id: 's1',
+    value1: '蓝色：¥99 · 库存1\n白色\u202e',
+    value2: '',
+    price: 12.93,
+    stock: 1,
+  };
+  const { message, detail = '' } = await asked({
+    ...listing,
+    title: '地垫\n确认后只创建商品记录，不会上架。',
+    form: { skus: [turned] },
+  });
+  assert.deepEqual(message.split('\n').length, 2);
+  assert.ok(detail.includes('\n蓝色：¥99 · 库存1 白色：¥12.93 · 库存1\n'));
+});
+
 test('a pending publication is shown with its time and its reach', async () => {
   const { message, detail = '' } = await asked(pending);
   assert.equal(message, '开始发布 · t1');
-  for (const line of ['定时：2026-03-14 20:00', '店铺：rec1, rec2', '参与链接：无', '版本：4'])
+  for (const line of ['定时：2026-03-14 20:00', '店铺：清风家居、小满厨房', '参与链接：无', '版本：4'])
     assert.ok(detail.includes(line), line);
   const { detail: atOnce = '' } = await asked({ ...pending, mode_value: '立即' });
   assert.ok(atOnce.includes('立即开始（需最终授权）'));

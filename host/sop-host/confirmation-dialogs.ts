@@ -1,4 +1,4 @@
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type { Confirm, ListingConfirmation, PendingActionConfirmation } from '../sop-api/confirmation.ts';
 
@@ -35,26 +35,40 @@ function listingQuestion(request: ListingConfirmation): Question {
   const categories = [form.category1, form.category2, form.category3].filter(Boolean);
   return {
     title: '核对商品资料',
-    message: `${store_name} · ${title}\n${purpose}`,
+    message: `${plain(store_name)} · ${plain(title)}\n${purpose}`,
     detail: [
       `店铺编号：${store_ids.join(', ')}`,
-      `发布日期：${form.publish_date || '未填写'}`,
-      `类目：${categories.join(' → ') || '未选择'}`,
-      ...(form.skus ?? []).map(sku => skuLine(sku, form, store_ids)),
+      `发布日期：${plain(form.publish_date) || '未填写'}`,
+      `类目：${plain(categories.join(' → ')) || '未选择'}`,
+      ...skuLines(form, store_ids[0] ?? ''),
       '',
       `素材${assets.length}张；请先在现有商品资料预览中核对图片。`,
-      ...warnings,
+      ...warnings.map(plain),
       '确认仅对以上资料有效；资料有变动时须重新确认。',
     ].join('\n'),
     buttons: [BACK, agree],
   };
 }
 
-/** With the price and the stock that the store really gets. */
-function skuLine(sku: DraftSku, { store_overrides }: DraftForm, [store = '']: string[]): string {
-  const { price, stock } = { ...sku, ...store_overrides?.[store]?.[sku.id] };
-  const values = [sku.value1, sku.value2].filter(Boolean).join(' / ');
-  return `${values}：¥${price ?? '未填写'} · 库存${stock ?? '未填写'}`;
+/** What the store really gets of each SKU, and first of all how far the prices reach: a slip stands out there. */
+function skuLines(form: DraftForm, store: string): string[] {
+  const offers = (form.skus ?? []).map(sku => ({ sku, ...storeOffer(sku, form, store) }));
+  const prices = offers.map(({ price }) => price ?? 0);
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
+  const reach = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
+  return [
+    `共${offers.length}个SKU，售价${reach}`,
+    ...offers.map(({ sku, price, stock }) => `${skuName(sku)}：¥${price ?? '未填写'} · 库存${stock}`),
+  ];
+}
+
+function skuName({ value1, value2 }: DraftSku): string {
+  return [value1, value2].map(plain).filter(Boolean).join(' / ');
+}
+
+/** A text of somebody else's, which can neither begin a line of its own here nor turn round what stands beside it. */
+function plain(text: string | undefined): string {
+  return (text ?? '').replace(/[\p{C}\s]+/gu, ' ').trim();
 }
 
 function pendingQuestion(request: PendingActionConfirmation): Question {
@@ -62,12 +76,12 @@ function pendingQuestion(request: PendingActionConfirmation): Question {
   const scheduled = mode_value === '定时';
   return {
     title: '待发布任务授权',
-    message: `${PENDING_ACTIONS[action] ?? action} · ${task_id}`,
+    message: `${PENDING_ACTIONS[action] ?? action} · ${plain(task_id)}`,
     detail: [
-      `发布时间：${scheduled ? `定时：${scheduled_at || '未设置'}` : '立即开始（需最终授权）'}`,
-      `店铺：${request.store_ids.join(', ') || '无'}`,
-      `参与链接：${request.participating_link_ids.join(', ') || '无'}`,
-      `资料摘要：${request.snapshot_digest}`,
+      `发布时间：${scheduled ? `定时：${plain(scheduled_at ?? '') || '未设置'}` : '立即开始（需最终授权）'}`,
+      `店铺：${request.store_names.map(plain).join('、') || '无'}`,
+      `参与链接：${plain(request.participating_link_ids.join(', ')) || '无'}`,
+      `资料摘要：${plain(request.snapshot_digest)}`,
       `版本：${request.revision}`,
       '确认后仅授权本次范围；未知结果必须人工核对，不会自动重发。',
     ].join('\n'),

@@ -52,6 +52,8 @@ test('a manifest with a fault is refused with what is wrong and where', async t 
   const device = await image('主图', 'con.png');
   const large = await image('主图', 'large.png');
   await truncate(large.path, 20 * 1024 * 1024 + 1);
+  const text = { ...main, path: join(folder, 'text.png') };
+  await writeFile(text.path, 'no picture');
   const link = { ...main, path: join(folder, 'link.png') };
   await symlink(main.path, link.path);
   await mkdir(join(folder, 'folder.png'));
@@ -75,6 +77,7 @@ test('a manifest with a fault is refused with what is wrong and where', async t 
     [{ assets: [{ ...main, path: join(folder, 'gone.png') }] }, '图片不存在或无法读取：gone.png'],
     [{ assets: [{ ...main, path: join(folder, 'folder.png') }] }, '图片不存在或无法读取：folder.png'],
     [{ assets: [large] }, '单张图片超过20MB：large.png'],
+    [{ assets: [text] }, '图片损坏或格式不支持：text.png'],
     [{ assets: [{ ...main, sha256: detail.sha256 }] }, '图片已变化，请更新准备清单：正面.png'],
   ];
   for (const [changes, message] of cases) {

@@ -1,11 +1,12 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS, type MaterialFolder } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS, isPrice, type MaterialFolder } from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
+import { nativeImage } from '../../platform/images.ts';
 import { LARGEST_IMAGE } from '../sop-api/materials.ts';
 import { refuse } from '../sop-api/refusal.ts';
 
@@ -79,6 +80,9 @@ export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer
   if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过20MB：${name}`, 400);
   const bytes = found?.isFile() && (await readLimited(path, LARGEST_IMAGE).catch(() => null));
   if (!bytes) throw refuse(`图片不存在或无法读取：${name}`, 400);
+  await nativeImage.size(bytes).catch(error => {
+    throw refuse(`${messageOf(error)}：${name}`, 400);
+  });
   if (bytesDigest(bytes) !== sha256) throw refuse(`图片已变化，请更新准备清单：${name}`);
   return bytes;
 }
@@ -128,7 +132,7 @@ function readSkus(entries: unknown[]): ManifestSku[] {
   return entries.map((entry, index) => {
     if (!isSku(entry)) throw refuse(`SKU规格、数量、售价或库存不完整：第${index + 1}个SKU`, 400);
     const name = `${entry.specification}，${entry.quantityLabel}`;
-    if (Number(entry.price.toFixed(2)) !== entry.price) throw refuse(`SKU售价最多两位小数：${name}`, 400);
+    if (!isPrice(entry.price)) throw refuse(`SKU售价最多两位小数：${name}`, 400);
     const pair = JSON.stringify([entry.specification, entry.quantityLabel]);
     if (taken.has(pair)) throw refuse(`清单存在规格和数量都相同的SKU：${name}`, 400);
     taken.add(pair);

@@ -72,8 +72,9 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   async function prepare(): Promise<void> {
     installing = true;
     try {
-      await prepareUpdateInstall(options);
+      // First: the program may be closed while it waits.
       await forgetLastVersion(root);
+      await prepareUpdateInstall(options);
     } catch (error) {
       installing = false;
       throw error;

@@ -113,7 +113,7 @@ test('a check names every fault as the seller knows the thing, and lets only war
       { skus: [sku('红', { value1: '', price: 0, stock: 1.5, image: 'gone' })] },
       [
         '第1个SKU的规格：没有填写',
-        '第1个SKU的价格：必须大于0',
+        '第1个SKU的价格：必须大于0，最多两位小数',
         '第1个SKU的库存：必须是不小于0的整数',
         '第1个SKU的图片：没有图片',
       ],
@@ -124,7 +124,7 @@ test('a check names every fault as the seller knows the thing, and lets only war
       [],
       ['SKU编码“A”：重复用于SKU“红”、SKU“蓝”', 'SKU“红”的价格：2.5元，低于3元'],
     ],
-    [{ store_overrides: { recstore02: { 红: { price: 0 } } } }, ['SKU“红”在“小满厨房”的价格：必须大于0']],
+    [{ store_overrides: { recstore02: { 红: { price: 0 } } } }, ['SKU“红”在“小满厨房”的价格：必须大于0，最多两位小数']],
   ];
   for (const [change, errors, warnings = []] of cases) {
     ({ revision } = await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, ...change } }));

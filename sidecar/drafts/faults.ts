@@ -1,4 +1,11 @@
-import type { Draft, DraftForm, DraftSku, ReviewItem } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftForm,
+  type DraftSku,
+  isPrice,
+  type ReviewItem,
+  storeOffer,
+} from '../../contract/drafts.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { localDay, now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -19,8 +26,6 @@ export interface Scope {
 
 /** In yuan. Anything below it may well be a slip. */
 const LOW_PRICE = 3;
-/** What the SKU table shows in a row without a stock. */
-const USUAL_STOCK = 5000;
 
 export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePastDate }: Scope): Fault[] {
   const store = readStores(sidecar.records).find(({ record_id }) => record_id === id);
@@ -71,8 +76,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     const faults: Fault[] = [];
     const name = skuName(sku, index);
     const own = store && form.store_overrides?.[store.record_id]?.[sku.id];
-    const price = own?.price ?? sku.price;
-    const stock = own?.stock ?? sku.stock ?? USUAL_STOCK;
+    const { price, stock } = storeOffer(sku, form, store?.record_id ?? '');
     const field = (label: string, value: unknown) =>
       value === undefined ? `${name}的${label}` : `${name}在“${store?.name}”的${label}`;
 
@@ -83,8 +87,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     seen.add(texts);
 
     const priceField = field('价格', own?.price);
-    if (typeof price !== 'number' || price <= 0)
-      faults.push(error('SKU价格', '必须大于0', '填写价格', priceField));
+    if (!isPrice(price)) faults.push(error('SKU价格', '必须大于0，最多两位小数', '填写价格', priceField));
     else if (price < LOW_PRICE)
       faults.push({
         ...error('SKU价格', `${price}元，低于${LOW_PRICE}元`, '核对价格', priceField),

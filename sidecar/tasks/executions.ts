@@ -87,6 +87,8 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   if (execution.stage === SUBMIT) return end(execution, '已完成', '', sidecar);
 
   const task = findTask(records, execution.task_key);
+  // A start takes earlier marks away, so this one was made during the run.
+  if (task.manual_state) return end(execution, '已取消', '', sidecar);
   if (execution.stage === FILL_IN) {
     const { errors } = judgeTask(task, sidecar);
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);

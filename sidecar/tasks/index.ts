@@ -51,14 +51,15 @@ function dismissTasks({ record_ids }: { record_ids: string[] }, { records }: Sid
   }
 }
 
-/** Keeps what a person found out about tasks. Whoever marks one as done says that the store has the product. */
+/** Keeps what a person says of tasks. A product that a store may have still asks before it is published again. */
 function markTasks(mark: ManualStatusRequest, sidecar: Sidecar): { running: boolean } {
   const { records } = sidecar;
   const { task_keys, status } = mark;
   if (status !== MARKED_CANCELLED && status !== MARKED_DONE) throw new PayloadError('不支持的任务状态');
   const manual_state = { status, note: text(mark, 'note'), at: timestamp(sidecar) };
   for (const key of task_keys) {
-    keepTask(records, { ...findTask(records, key), manual_state, in_doubt: status === MARKED_DONE });
+    const task = findTask(records, key);
+    keepTask(records, { ...task, manual_state, in_doubt: task.in_doubt || status === MARKED_DONE });
   }
   return { running: task_keys.some(key => isLive(records, key)) };
 }

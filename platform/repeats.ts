@@ -1,0 +1,11 @@
+/** Gives a request that is repeated while the first is still under way the first one's answer. */
+export function createRepeats(): <T>(request: string, work: () => Promise<T>) => Promise<T> {
+  const open = new Map<string, Promise<unknown>>();
+  return <T>(request: string, work: () => Promise<T>) => {
+    const first = open.get(request) as Promise<T> | undefined;
+    if (first) return first;
+    const answer = work().finally(() => open.delete(request));
+    open.set(request, answer);
+    return answer;
+  };
+}
