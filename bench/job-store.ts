@@ -10,7 +10,6 @@ import { textDigest } from '../platform/digest.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const JOBS = 400;
-const JOB_BYTES = 250_000;
 const CHANGES = 41;
 
 interface FullStore {
@@ -57,7 +56,7 @@ async function withFullStore(measure: (store: FullStore) => Promise<number>): Pr
 
     let changes = 0;
     const change = async () => {
-      const job = largeJob(changes % JOBS);
+      const job = store.readAll()[changes % JOBS] as ListingJob;
       changes += 1;
       const began = performance.now();
       await store.write({ ...job, stage: `第 ${changes} 次修改` });
@@ -69,24 +68,20 @@ async function withFullStore(measure: (store: FullStore) => Promise<number>): Pr
   }
 }
 
-/** Its size comes from many small records, as a prepared product's does. */
+/** 250 KB of many small records, as a prepared product has them. */
 function largeJob(index: number): ListingJob {
   const external_request_id = `bench-${index}`;
-  const rows: object[] = [];
-  const job: ListingJob = {
+  const rows = Array.from({ length: 1200 }, (_, row) => ({
+    code: `SKU-${1000 + row}`,
+    name: '加厚陶瓷马克杯 350ml',
+    price: 1990,
+    stock: 200,
+    images: ['主图/1.png'],
+  }));
+  return {
     id: textDigest(external_request_id),
     external_request_id,
     state: 'editing',
     preparation: { rows },
   };
-  const row = {
-    code: 'SKU-0001',
-    name: '加厚陶瓷马克杯 350ml',
-    price: 1990,
-    stock: 200,
-    images: ['主图/1.png'],
-  };
-  const rowBytes = Buffer.byteLength(JSON.stringify({ a: { b: [row] } }, null, 2));
-  while (rows.length * rowBytes < JOB_BYTES) rows.push({ ...row, code: `SKU-${rows.length}` });
-  return job;
 }

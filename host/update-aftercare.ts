@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { messageOf } from '../platform/failure.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import type { SidecarCommand } from './sidecar/command.ts';
@@ -18,7 +19,12 @@ interface Program {
 export function careForUpdate({ paths, version, sidecar, invoke, log }: Program) {
   const { root, resources, program, packaged } = paths;
   const diagnose = createCleanupDiagnostics(join(root, 'runtime', 'logs'));
-  const cleanup = readUpdateSettings(paths).then(({ publicKey }) =>
+  const settings = readUpdateSettings(paths).catch(error => {
+    log(`update-settings-unreadable ${messageOf(error)}`);
+    // Without a key no script is run.
+    return { publicKey: '' };
+  });
+  const cleanup = settings.then(({ publicKey }) =>
     createCleanup({
       root,
       packaged,
@@ -36,11 +42,16 @@ export function careForUpdate({ paths, version, sidecar, invoke, log }: Program)
     }),
   );
 
+  let running = false;
   return {
+    /** After every load of the page. */
     async ready(): Promise<void> {
-      await reconcileInstall({ root, version, invoke }).catch(error =>
-        log(`install-reconcile-failed ${error}`),
-      );
+      if (!running) {
+        running = true;
+        reconcileInstall({ root, version, invoke }).catch(error =>
+          log(`install-reconcile-failed ${messageOf(error)}`),
+        );
+      }
       await (await cleanup).ready();
     },
     async exit(): Promise<void> {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -43,6 +43,16 @@ test('a second start leaves the window to the first, which ends when it is told 
   assert.equal(first.exitCode, null);
   first.kill('SIGTERM');
   assert.deepEqual(await once(first, 'exit'), [0, null]);
+});
+
+test('damaged settings keep the program neither from opening nor from closing', async t => {
+  const root = folder(t);
+  mkdirSync(join(root, 'config'));
+  writeFileSync(join(root, 'config/settings.json'), '{');
+  const program = start(root);
+  await opened(root);
+  program.kill('SIGTERM');
+  assert.deepEqual(await once(program, 'exit'), [0, null]);
 });
 
 test('without a browser that works the program says why', async t => {

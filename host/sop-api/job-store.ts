@@ -22,7 +22,7 @@ interface StoredJob {
 
 type StoredJobs = ReadonlyMap<string, StoredJob>;
 
-/** Changes that go to disk together. */
+/** Changes that go to disk together: those that arrived during the write before. */
 interface Batch {
   changes: Map<string, StoredJob>;
   written: Promise<void>;

@@ -45,19 +45,22 @@ async function pass(ms: number): Promise<void> {
 test('an installed program looks for updates by itself, a checkout and a test version never do', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] });
   try {
-    const installed = setup(project('installed'), true);
+    const source = { update_feed_url: 'ftp://feed', update_public_key: 'PEM' };
+    const installed = setup(project('installed', { 'config/settings.json': source }), true);
+    const sourceless = setup(project('sourceless'), true);
     const checkout = setup(project('checkout'), false);
     const marketing = setup(project('marketing', { 'marketing-test-mode.json': {} }), true);
     mock.timers.tick(15_000);
     while (installed.log.length === 0) await turn();
-    assert.match(String(installed.log), /^update-check-failed 尚未设置更新来源/);
+    assert.match(String(installed.log), /^update-check-failed 更新地址不正确/);
     installed.updates.close();
+    sourceless.updates.close();
 
     await assert.rejects(checkout.updates.invoke('updates.check'), /开发版本/);
     await assert.rejects(marketing.updates.invoke('updates.check'), /不执行在线更新/);
     const { message } = (await marketing.updates.invoke('updates.status')) as { message: string };
     assert.equal(message, '营销测试版不执行在线更新');
-    assert.deepEqual([checkout.log, marketing.log], [[], []]);
+    assert.deepEqual([sourceless.log, checkout.log, marketing.log], [[], [], []]);
   } finally {
     mock.timers.reset();
   }

@@ -47,6 +47,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   if (existsSync(join(root, 'marketing-test-mode.json'))) return testMode;
 
   let installing = false;
+  let closed = false;
   const client = createUpdateClient({
     version,
     root,
@@ -66,7 +67,10 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   return {
     invoke: updates.invoke,
     installing: () => installing,
-    close: () => timers.forEach(clearTimeout),
+    close() {
+      closed = true;
+      timers.forEach(clearTimeout);
+    },
   };
 
   async function prepare(): Promise<void> {
@@ -75,6 +79,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
       // First: the program may be closed while it waits.
       await forgetLastVersion(root);
       await prepareUpdateInstall(options);
+      if (closed) throw new Error('软件正在退出，更新没有安装');
     } catch (error) {
       installing = false;
       throw error;
@@ -82,7 +87,12 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   }
 
   async function check(): Promise<void> {
-    await updates.invoke('updates.check').catch(error => log(`update-check-failed ${messageOf(error)}`));
+    try {
+      const { feedUrl } = await readUpdateSettings(paths);
+      if (feedUrl) await updates.invoke('updates.check');
+    } catch (error) {
+      log(`update-check-failed ${messageOf(error)}`);
+    }
   }
 }
 

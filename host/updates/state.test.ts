@@ -24,7 +24,9 @@ function open(changes: Partial<UpdateClient> = {}, beforeInstall = async () => {
       reports.emit('progress', 41.6);
       reports.emit('downloaded', INFO);
     },
-    quitAndInstall: () => calls.push('install'),
+    async quitAndInstall() {
+      calls.push('install');
+    },
     session: { useDirect: () => calls.push('direct') },
     ...changes,
   };

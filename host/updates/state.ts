@@ -82,7 +82,7 @@ export function createUpdates(
     if (state.phase !== 'downloaded') throw new Error('请先完成更新下载');
     await beforeInstall();
     change({ phase: 'installing', error: '' });
-    client.quitAndInstall();
+    await client.quitAndInstall();
   }
 
   /** Runs a step of the client, and once more without the user's proxy when that can't be reached. */

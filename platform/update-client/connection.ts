@@ -89,12 +89,14 @@ async function request(
 async function ask(address: URL, proxyEnv: NodeJS.ProcessEnv, signal: AbortSignal): Promise<IncomingMessage> {
   const { Agent, get } = address.protocol === 'https:' ? https : http;
   const asked = get(address, { agent: new Agent({ proxyEnv }), signal });
+  // What breaks off later is told by the response, too.
+  asked.on('error', () => {});
   try {
-    const [response] = await once(asked, 'response');
-    // What breaks off from now on is told by the response, too.
-    asked.on('error', () => {});
+    // A request that still waits for its proxy doesn't hear the signal itself.
+    const [response] = await once(asked, 'response', { signal });
     return response;
   } catch (error) {
+    if (signal.aborted && !asked.socket) throw new Error('ERR_PROXY_CONNECTION_FAILED No tunnel in time');
     throw connectionError(error as SystemError, address);
   }
 }

@@ -97,8 +97,8 @@ test('an update is found, fetched and installed into the project', async () => {
   await client.download();
   assert.ok(progress.length > 1 && progress.at(-1) === 100, String(progress));
 
-  client.quitAndInstall();
-  await until(() => reports.includes('quit') && existsSync(told));
+  await client.quitAndInstall();
+  await until(() => existsSync(told));
   assert.deepEqual(reports, ['available 1.10.0', 'downloaded 1.10.0', 'quit']);
   await until(() => readFileSync(told, 'utf8') !== '');
   assert.deepEqual(JSON.parse(readFileSync(told, 'utf8')), ['--root', root, '--restart']);
@@ -147,8 +147,7 @@ test('a file that is not the promised one is neither kept nor run', async () => 
   await client.check();
   await client.download();
   writeFileSync(join(folder, String(readdirSync(folder)[0])), changed);
-  client.quitAndInstall();
-  await until(() => reports.length === 3);
+  await assert.rejects(client.quitAndInstall(), /不一致/);
   assert.match(String(reports[2]), /不一致/);
   assert.equal(existsSync(told), false);
 });

@@ -13,8 +13,8 @@ export interface UpdateClient {
   check(): Promise<void>;
   /** Fetches what the last check found. */
   download(): Promise<void>;
-  /** Starts the installer and has the program quit. What keeps it from that is reported as an error. */
-  quitAndInstall(): void;
+  /** Starts the installer and has the program quit. What keeps it from that is also reported as an error. */
+  quitAndInstall(): Promise<void>;
   /** Where a client has none, nothing can lead it past the user's proxy. */
   session?: { useDirect(): void };
 }
@@ -88,16 +88,18 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
       await keepInstaller(pieces, installerPath(offer), offer, percent => reports.emit('progress', percent));
       reports.emit('downloaded', offer);
     },
-    quitAndInstall() {
-      install().then(quit, error => reports.emit('error', error));
+    async quitAndInstall() {
+      try {
+        if (!offer) throw new Error('请先检查更新');
+        await startInstaller(installerPath(offer), offer, root);
+      } catch (error) {
+        reports.emit('error', error);
+        throw error;
+      }
+      quit();
     },
     session: connection,
   };
-
-  async function install(): Promise<void> {
-    if (!offer) throw new Error('请先检查更新');
-    await startInstaller(installerPath(offer), offer, root);
-  }
 
   /** No name from outside: a version holds nothing but digits and dots. */
   function installerPath({ version }: Offer): string {

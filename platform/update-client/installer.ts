@@ -19,7 +19,10 @@ export async function keepInstaller(
     await writeFile(path, checked(), { mode: 0o700 });
   } catch (error) {
     await rm(path, { force: true });
-    throw error;
+    const { code, syscall } = error as NodeJS.ErrnoException;
+    if (!syscall) throw error;
+    const reason = code === 'ENOSPC' ? '磁盘空间不足' : '文件无法写入';
+    throw new Error(`更新没有下载完成：${reason}`, { cause: error });
   }
 
   async function* checked(): AsyncGenerator<Buffer> {
@@ -45,12 +48,13 @@ export async function keepInstaller(
  * and to start the program again afterwards.
  */
 export async function startInstaller(path: string, { sha256 }: Promised, root: string): Promise<void> {
-  if ((await fileDigest(path)) !== sha256) {
+  const digest = await fileDigest(path).catch(blocked);
+  if (digest !== sha256) {
     await rm(path, { force: true });
     throw wrongFile();
   }
   const installer = spawn(path, ['--root', root, '--restart'], { detached: true, stdio: 'ignore' });
-  await once(installer, 'spawn');
+  await once(installer, 'spawn').catch(blocked);
   installer.unref();
 }
 
@@ -58,6 +62,10 @@ async function fileDigest(path: string): Promise<string> {
   const digest = createHash('sha256');
   await pipeline(createReadStream(path), digest);
   return digest.digest('hex');
+}
+
+function blocked(cause: unknown): never {
+  throw new Error('安装程序不能启动，可能被安全软件拦截。请重新检查并下载更新', { cause });
 }
 
 function wrongFile(): Error {
