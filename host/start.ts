@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import { APP_TITLE } from '../contract/app.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
+import type { UpdateState } from '../contract/updates.ts';
 import packageRecord from '../package.json' with { type: 'json' };
 import { type Desktop, isLoopback, type MainWindow, PAGE_ORIGIN } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
+import type { Background } from './background.ts';
 import { unopened, unopenedMessages } from './collaborators.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
@@ -16,11 +18,8 @@ import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
 import { formatUIError } from './ui-error-log.ts';
-import { careForUpdate } from './update-aftercare.ts';
-import { setupUpdates } from './updates/index.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
 import { apply, FIRST_COLORS } from './window-theme.ts';
-import type { OpenWorkbench } from './workbench.ts';
 
 export interface Host {
   window: MainWindow;
@@ -61,16 +60,8 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     post: postEvent,
     handlers: { ...unopenedMessages, 'commander.desktop_action': message => carryOutStep(message) },
   });
-  let workbench: OpenWorkbench | undefined;
-  const updates = setupUpdates({
-    paths,
-    version,
-    log,
-    emit: state => window?.post('updates:event', state),
-    openWork: () => sidecar.openRequests() + (workbench?.openWork() ?? 0),
-    endSidecar: sidecar.end,
-    quit: () => void desktop.close(),
-  });
+  let background: Background | undefined;
+  const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
     ...unopened,
     root,
@@ -88,19 +79,14 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     },
     openHelp: () => openFeishuHelp(desktop, paths),
     desktop,
-    updates,
-    workbench: () => workbenchOpened,
+    updates: {
+      invoke: async type => (await backgroundOpened.promise).updates.invoke(type),
+      installing: () => background?.updates.installing() ?? false,
+    },
+    workbench: async () => (await backgroundOpened.promise).workbench,
   });
   const { invoke, requestUI } = router;
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });
-  // Read and opened while the page loads: the first thing that the seller sees waits for none of it.
-  const workbenchOpened = opened.promise.then(async () => {
-    const { openWorkbench } = await import('./workbench.ts');
-    workbench = await openWorkbench({ paths, version, desktop, updates, invoke, log });
-    return workbench;
-  });
-  workbenchOpened.catch(() => {});
-
   window = await desktop.openMainWindow({
     title: APP_TITLE,
     fixedTitle: existsSync(join(root, 'marketing-test-mode.json'))
@@ -119,9 +105,14 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   });
   const display = attach(window, join(root, 'runtime', 'display-size.json'));
   fitApprovedLayout(window, display);
-  const aftercare = careForUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
-  window.on('loaded', aftercare.ready);
   opened.resolve({ window, display });
+  const onUpdate = (state: UpdateState) => window?.post('updates:event', state);
+  window.on('loaded', async () => {
+    const { openBackground } = await import('./background.ts');
+    background ??= openBackground({ paths, version, desktop, sidecar, invoke, log, onUpdate });
+    backgroundOpened.resolve(background);
+    await background.pageLoaded();
+  });
 
   const closed = Promise.withResolvers<void>();
   window.on('closed', closed.resolve);
@@ -131,9 +122,9 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     router,
     close: () => void desktop.close(),
     ended: closed.promise.then(async () => {
-      updates.close();
-      await Promise.all([workbench?.close(), sidecar.end({ force: true }), desktop.close()]);
-      await aftercare.exit();
+      background?.close();
+      await Promise.all([sidecar.end({ force: true }), desktop.close()]);
+      await background?.exit();
     }),
   };
 }

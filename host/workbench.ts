@@ -15,7 +15,7 @@ import type { HostUpdates } from './updates/index.ts';
 export interface OpenWorkbench extends Workbench {
   /** Operations that must come to their end before the program may. */
   openWork(): number;
-  close(): Promise<void>;
+  close(): void;
 }
 
 interface Surroundings {
@@ -62,6 +62,6 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
     ...service,
     ...validation,
     dispatch: createWorkbenchDispatch({ dispatcher, imageConnector: () => imageConnector }),
-    close: async () => localApi?.close(),
+    close: () => void localApi?.close(),
   };
 }

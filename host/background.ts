@@ -1,0 +1,63 @@
+import type { UpdateState } from '../contract/updates.ts';
+import type { Desktop } from '../platform/desktop/index.ts';
+import type { Paths } from './paths.ts';
+import type { Router } from './router/index.ts';
+import type { Sidecar } from './sidecar/index.ts';
+import type { Log } from './startup-log.ts';
+import { careForUpdate } from './update-aftercare.ts';
+import { type HostUpdates, setupUpdates } from './updates/index.ts';
+import { type OpenWorkbench, openWorkbench } from './workbench.ts';
+
+/** What the first page doesn't wait for: its code is read once the page stands. */
+export interface Background {
+  updates: HostUpdates;
+  workbench: Promise<OpenWorkbench | undefined>;
+  /** To be called after every load of the page. */
+  pageLoaded(): Promise<void>;
+  /** Takes in nothing more. */
+  close(): void;
+  /** The last thing before the program ends. */
+  exit(): Promise<void>;
+}
+
+export interface BackgroundOptions {
+  paths: Paths;
+  version: string;
+  desktop: Desktop;
+  sidecar: Sidecar;
+  invoke: Router['invoke'];
+  log: Log;
+  onUpdate(state: UpdateState): void;
+}
+
+export function openBackground(options: BackgroundOptions): Background {
+  const { paths, version, desktop, sidecar, invoke, log, onUpdate } = options;
+  let opened: OpenWorkbench | undefined;
+  const updates = setupUpdates({
+    paths,
+    version,
+    log,
+    emit: onUpdate,
+    openWork: () => sidecar.openRequests() + (opened?.openWork() ?? 0),
+    endSidecar: sidecar.end,
+    quit: () => void desktop.close(),
+  });
+  const workbench = openWorkbench({ paths, version, desktop, updates, invoke, log }).then(ready => {
+    opened = ready;
+    return ready;
+  });
+  // Whoever needs the workbench is told why there is none.
+  workbench.catch(() => {});
+  const aftercare = careForUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
+
+  return {
+    updates,
+    workbench,
+    pageLoaded: aftercare.ready,
+    close() {
+      updates.close();
+      opened?.close();
+    },
+    exit: aftercare.exit,
+  };
+}
