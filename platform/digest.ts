@@ -1,5 +1,4 @@
 import { hash } from 'node:crypto';
-import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 
 /** Of a value's JSON with the keys of every object sorted: equal values have equal digests, however they were built. */
@@ -21,10 +20,30 @@ export function bytesDigest(bytes: Uint8Array): string {
 }
 
 /** Of files of any size, in their order. Fails when one of them can't be read. */
-export async function fileDigests(paths: string[]): Promise<string[]> {
-  const worker = new Worker(new URL('./digest.worker.ts', import.meta.url), { workerData: paths });
-  const [digests] = await once(worker, 'message');
-  return digests;
+export function fileDigests(paths: string[]): Promise<string[]> {
+  reader ??= startReader();
+  return reader(paths);
+}
+
+let reader: ((paths: string[]) => Promise<string[]>) | undefined;
+
+/** One thread reads for everybody: to start one costs more than to read a few pictures. */
+function startReader(): (paths: string[]) => Promise<string[]> {
+  const worker = new Worker(new URL('./digest.worker.ts', import.meta.url));
+  const waiting: PromiseWithResolvers<string[]>[] = [];
+  worker.on('message', ({ digests, error }) => {
+    const request = waiting.shift();
+    if (waiting.length === 0) worker.unref();
+    if (error) request?.reject(error);
+    else request?.resolve(digests);
+  });
+  return paths => {
+    const request = Promise.withResolvers<string[]>();
+    waiting.push(request);
+    worker.ref();
+    worker.postMessage(paths);
+    return request.promise;
+  };
 }
 
 function sortedKeys(_key: string, value: unknown): unknown {

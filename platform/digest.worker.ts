@@ -1,19 +1,29 @@
 // On a thread of its own and piece by piece: a program of a hundred megabytes would hold up everything else.
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
-import { parentPort, workerData } from 'node:worker_threads';
+import { parentPort } from 'node:worker_threads';
 
 const piece = Buffer.allocUnsafe(256 * 1024);
-parentPort?.postMessage((workerData as string[]).map(digestFile));
+
+parentPort?.on('message', (paths: string[]) => {
+  try {
+    parentPort?.postMessage({ digests: paths.map(digestFile) });
+  } catch (error) {
+    parentPort?.postMessage({ error });
+  }
+});
 
 function digestFile(path: string): string {
   const digest = createHash('sha256');
   const file = openSync(path, 'r');
-  let length = readSync(file, piece);
-  while (length > 0) {
-    digest.update(piece.subarray(0, length));
-    length = readSync(file, piece);
+  try {
+    let length = readSync(file, piece);
+    while (length > 0) {
+      digest.update(piece.subarray(0, length));
+      length = readSync(file, piece);
+    }
+  } finally {
+    closeSync(file);
   }
-  closeSync(file);
   return digest.digest('hex');
 }

@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs';
 import { type FileHandle, mkdir, open, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { createTurns } from './turns.ts';
 
 /** A whole file, or its pieces in order: a large one is made and written piece by piece. */
 export type FileData =
@@ -22,7 +23,7 @@ const MISREAD_NAME = /[\p{Cc}<>:"|?*]|[. ]$/u;
 /** Many small writes cost more time than their bytes, so pieces are written together from this size on. */
 const WRITTEN_TOGETHER = 4 * 1024 * 1024;
 
-const replacing = new Map<string, Promise<unknown>>();
+const inTurn = createTurns();
 
 /**
  * Replaces a file, or makes it and its folder. Whoever reads it meets the old content or the new one, never a
@@ -30,14 +31,7 @@ const replacing = new Map<string, Promise<unknown>>();
  */
 export function replaceFile(path: string, data: FileData): Promise<void> {
   const target = resolve(path);
-  const replaced = Promise.resolve(replacing.get(target)).then(() => writeBeside(target, data));
-  const settled = replaced
-    .catch(() => {})
-    .then(() => {
-      if (replacing.get(target) === settled) replacing.delete(target);
-    });
-  replacing.set(target, settled);
-  return replaced;
+  return inTurn(target, () => writeBeside(target, data));
 }
 
 /** Removes what replacements left beside a file when the program ended in their midst. What is held stays for now. */

@@ -11,7 +11,7 @@ import { openJobStore } from './job-store.ts';
 import { sidecarRequests } from './test-service.ts';
 
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
-const KILLS = 8;
+const TOLD = 120;
 
 /** A job never goes back on this road; the last two are its ends. */
 const ROAD = ['creating', 'importing', 'editing', 'checked', 'executing', 'needs_reconcile', 'finished'];
@@ -22,7 +22,7 @@ test('a host that is killed at any moment forgets nothing it has said, and publi
   const told = new Map<string, string>();
   let changes = 0;
 
-  for (let run = 1; run <= KILLS; run += 1) {
+  for (let run = 1; changes < TOLD; run += 1) {
     const client = spawn(process.execPath, [CLIENT, root, `run${run}`], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
@@ -45,7 +45,6 @@ test('a host that is killed at any moment forgets nothing it has said, and publi
     }
   }
 
-  assert.ok(changes > 100, `only ${changes} changes`);
   const steps: [type: string, key: string][] = [
     ['builder.sop_commit', 'id'],
     ['builder.authorize', 'id'],

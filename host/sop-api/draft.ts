@@ -3,7 +3,7 @@ import type { ApprovedDraft, Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
-import { digestImage, type KnownDigests } from './materials.ts';
+import { digestImages, type KnownDigests } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -28,10 +28,10 @@ export function approved({ id, revision, form, assets }: Draft): ApprovedDraft {
 /** The images of a draft must be those that the sidecar recorded. */
 export async function verifyAssets(root: string, draft: Draft, known?: KnownDigests): Promise<void> {
   const folder = join(root, 'runtime/task-builder', draft.id);
-  for (const { name, file, sha256 } of draft.assets) {
-    const path = assetPath(folder, file);
-    if ((await digestImage(path, known)) !== sha256) throw refuse(`填写记录的图片已变化：${name}`);
-  }
+  const paths = draft.assets.map(({ file }) => assetPath(folder, file));
+  const digests = await digestImages(paths, known);
+  const changed = draft.assets.find(({ sha256 }, index) => sha256 !== digests[index]);
+  if (changed) throw refuse(`填写记录的图片已变化：${changed.name}`);
 }
 
 function assetPath(folder: string, file: string): string {

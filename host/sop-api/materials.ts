@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto';
-import type { BigIntStats } from 'node:fs';
-import { lstat, open, readdir, realpath } from 'node:fs/promises';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { IMAGE_EXTENSIONS, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { fileDigests, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from './refusal.ts';
 
@@ -62,8 +60,11 @@ export async function readMaterials(
 
   const paths = await listImages(folder);
   if (paths.length === 0) throw refuse('资料目录需包含1至250张图片', 400);
-  const materials: Material[] = [];
-  for (const path of paths) materials.push({ path, sha256: await digestImage(join(folder, path), known) });
+  const digests = await digestImages(
+    paths.map(path => join(folder, path)),
+    known,
+  );
+  const materials = paths.map((path, index) => ({ path, sha256: digests[index] ?? '' }));
   return materials.toSorted((a, b) => ORDER.compare(a.path, b.path));
 }
 
@@ -87,28 +88,25 @@ async function listImages(folder: string): Promise<string[]> {
   return found;
 }
 
-/** Of a file that is what it seems to be, and stays as it is while it is read. */
-export async function digestImage(path: string, known: KnownDigests = new Map()): Promise<string> {
-  const found = await lstat(path, { bigint: true }).catch(() => {
-    throw refuse(`图片无法读取：${basename(path)}`);
-  });
-  if (found.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
-  const before = known.get(path);
-  if (before && before.file === identity(found)) return before.sha256;
-
-  await using file = await open(path);
-  const hash = createHash('sha256');
-  for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
-    hash.update(piece);
+/** Of files that stay as they are while they are read. */
+export async function digestImages(paths: string[], known: KnownDigests = new Map()): Promise<string[]> {
+  const found = new Map(await Promise.all(paths.map(async path => [path, await identify(path)] as const)));
+  const unread = paths.filter(path => known.get(path)?.file !== found.get(path));
+  const digests = unread.length > 0 ? await fileDigests(unread).catch(() => []) : [];
+  for (const [index, path] of unread.entries()) {
+    const file = await identify(path);
+    const sha256 = digests[index];
+    if (!sha256 || file !== found.get(path)) throw refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
+    known.set(path, { file, sha256 });
   }
-  if (identity(await file.stat({ bigint: true })) !== identity(found)) {
-    throw refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
-  }
-  const sha256 = hash.digest('hex');
-  known.set(path, { file: identity(found), sha256 });
-  return sha256;
+  return paths.map(path => known.get(path)?.sha256 ?? '');
 }
 
-function identity({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+/** Tells whether a file is still the same as before. */
+async function identify(path: string): Promise<string> {
+  const file = await lstat(path, { bigint: true }).catch(() => null);
+  if (!file?.isFile()) throw refuse(`图片无法读取：${basename(path)}`);
+  if (file.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
+  const { ino, size, mtimeNs, ctimeNs } = file;
   return [ino, size, mtimeNs, ctimeNs].join(':');
 }

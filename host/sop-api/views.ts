@@ -2,7 +2,6 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
-import { frozen } from '../../platform/frozen.ts';
 import { fingerprint } from './fingerprint.ts';
 import { settleAbandoned } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
@@ -86,4 +85,14 @@ async function readRow(service: Service, job: ListingJob, statuses: Statuses): P
 
 function isLive({ state, runtime = [] }: JobView): boolean {
   return state === 'executing' || runtime.some(({ is_live, queued, paused }) => is_live || queued || paused);
+}
+
+/** Keeps the rows as they are, whoever gets them. */
+function frozen<T>(value: T): T {
+  // The jobs in the rows are frozen already.
+  if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
+    Object.freeze(value);
+    for (const part of Object.values(value)) frozen(part);
+  }
+  return value;
 }

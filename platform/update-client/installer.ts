@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { fileDigests } from '../digest.ts';
 import type { Promised } from './feed.ts';
 
 /** Keeps an installer as it arrives, when it is the promised one to the last byte. Else nothing is left of it. */
@@ -48,7 +47,7 @@ export async function keepInstaller(
  * and to start the program again afterwards.
  */
 export async function startInstaller(path: string, { sha256 }: Promised, root: string): Promise<void> {
-  const digest = await fileDigest(path).catch(blocked);
+  const [digest] = await fileDigests([path]).catch(blocked);
   if (digest !== sha256) {
     await rm(path, { force: true });
     throw wrongFile();
@@ -56,12 +55,6 @@ export async function startInstaller(path: string, { sha256 }: Promised, root: s
   const installer = spawn(path, ['--root', root, '--restart'], { detached: true, stdio: 'ignore' });
   await once(installer, 'spawn').catch(blocked);
   installer.unref();
-}
-
-async function fileDigest(path: string): Promise<string> {
-  const digest = createHash('sha256');
-  await pipeline(createReadStream(path), digest);
-  return digest.digest('hex');
 }
 
 function blocked(cause: unknown): never {
