@@ -221,6 +221,7 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
   ][] = [
     ['page', 'builder.import_folder', { id: 'd', folder: '/' }, 'IPC command denied'],
     ['page', 'internal.image_provider.resolve', {}, 'IPC command denied'],
+    ['page', 'tasks.multi_link', { action: 'v2_pending_start', task_id: 't' }, 'IPC command denied'],
     ['page', 'constructor', {}, '不支持的命令：constructor'],
     ['host', 'tasks.explode', {}, '不支持的命令：tasks.explode'],
     ['page', 'stores.list', undefined, /格式有误/],

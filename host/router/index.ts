@@ -55,6 +55,7 @@ export function createRouter(collaborators: Collaborators): Router {
   );
 
   const rows: Row[] = [
+    [request => request.fromPage && isNotForPages(request), () => refuse('IPC command denied')],
     [round('v2_provider_result'), () => refuse('私有图片回传只允许桌面主进程调用')],
     [round('v2_image_result'), () => refuse('私有图片回传只允许桌面主进程调用')],
     [is('commander.ui_result'), payload => screens.settle(payload)],
@@ -141,6 +142,12 @@ function family(prefix: string): Match {
 function round(action: string, { except = [] }: { except?: readonly unknown[] } = {}): Match {
   return ({ type, payload }) =>
     type === 'tasks.multi_link' && payload.action === action && !except.includes(payload.operation);
+}
+
+/** Steps of a round that local clients take, with the seller's consent, or the host itself. */
+function isNotForPages({ type, payload: { action } }: Request): boolean {
+  const others = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
+  return type === 'tasks.multi_link' && others.test(String(action));
 }
 
 /** What the sidecar trusts comes from the router's own rows, never from whoever sends the command. */
