@@ -37,6 +37,10 @@ function startReader(): (paths: string[]) => Promise<string[]> {
     if (error) request?.reject(error);
     else request?.resolve(digests);
   });
+  worker.on('error', error => {
+    reader = undefined;
+    for (const request of waiting) request.reject(error);
+  });
   return paths => {
     const request = Promise.withResolvers<string[]>();
     waiting.push(request);

@@ -3,6 +3,7 @@ import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, verifyAssets } from './draft.ts';
+import { hasReachedOut } from './jobs.ts';
 import type { KnownDigests } from './materials.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -19,10 +20,7 @@ export async function approveListing(
   revision: unknown,
   mode: 'execute' | 'prepare_bind',
 ): Promise<Approved> {
-  // Nothing leads from a job that has once reached for the outside to a second record or publication.
-  if (job.record_id || job.bind_pending || job.commit_started) {
-    throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
-  }
+  if (hasReachedOut(job)) throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
   if (job.state !== 'checked') throw refuse('任务尚未通过检查，请先完成检查');
 
   const known: KnownDigests = new Map();

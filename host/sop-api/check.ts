@@ -20,18 +20,19 @@ export async function checkJob(service: Service, id: string, body: Payload): Pro
 
     // Somebody may change the draft during the check, and the check itself may fill in codes.
     let check: DraftCheck;
+    let obstacles: string[];
     let checked = draft;
     do {
       draft = checked;
+      // Low prices are the seller's to approve. Anything else would stop the publication after its record is made.
+      const { errors, warnings } = await invoke('builder.check', { id: draft.id, approve_low_prices: true });
+      obstacles = [...errors, ...warnings];
       check = await invoke('builder.check', { id: draft.id });
       checked = await readDraft(service, job);
     } while (checked.revision !== draft.revision);
-    const passed = check.errors.length === 0;
-    await save({
-      check,
-      checked_digest: passed ? draftDigest(checked) : undefined,
-      state: passed ? 'checked' : 'editing',
-    });
+    const passed = { state: 'checked', checked_digest: draftDigest(checked), error: null } as const;
+    const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
+    await save({ check, ...(obstacles.length === 0 ? passed : refused) });
     return { id, revision: checked.revision, ...check };
   });
 }

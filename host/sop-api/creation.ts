@@ -20,6 +20,8 @@ export async function createJob(service: Service, body: Payload): Promise<JobVie
     throw refuse('只接受external_request_id（1至120位字母、数字、“_”“.”“-”）和schema_version（1）', 400);
   }
   const id = textDigest(external_request_id);
+  const known = service.jobs.find(id);
+  if (known && known.state !== 'creating') return viewJob(service, id);
   // The turn is the job's own, which its id gives before it exists: no other product waits for this draft.
   await service.jobs.inTurn(id, async save => {
     if (service.jobs.find(id)) return;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ApprovedDraft, Draft } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
@@ -19,10 +19,6 @@ export function requireEditing(draft: Draft, revision: unknown): void {
 /** Names a draft exactly as it is. */
 export function draftDigest({ revision, form, assets }: Draft): string {
   return writtenDigest({ revision, form, assets });
-}
-
-export function approved({ id, revision, form, assets }: Draft): ApprovedDraft {
-  return { id, revision, approved_form: form, approved_assets: assets };
 }
 
 /** The images of a draft must be those that the sidecar recorded. */

@@ -1,10 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Draft } from '../../contract/drafts.ts';
-import type { ExecutionAnswer, JobView, ListingJob } from '../../contract/jobs.ts';
-import { taskKey } from '../../contract/tasks.ts';
+import type { ExecutionAnswer, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { type Approved, approveListing } from './approval.ts';
-import { approved } from './draft.ts';
+import { commitListing } from './commit.ts';
 import { changeJob } from './jobs.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -42,18 +40,16 @@ async function publish(service: Service, id: string, approval: Approved): Promis
   }
 }
 
-async function runTasks(service: Service, id: string, { draft, store }: Approved): Promise<void> {
+async function runTasks(service: Service, id: string, approval: Approved): Promise<void> {
   const { jobs, invoke } = service;
-  const committed = await invoke('builder.sop_commit', approved(draft));
-  const record_id = committed.steps?.product?.id;
-  if (!record_id) throw refuse('提交回执缺少商品记录ID');
-  const task_keys = [taskKey(record_id, store)];
-  const job = await changeJob(jobs, id, { record_id, task_keys, ...finalIdentity(jobs.get(id), committed) });
+  const { draft, store } = approval;
+  const made = await commitListing(service, jobs.get(id), approval, 'builder.sop_commit');
+  const { code: product_code = '', task_keys = [] } = await changeJob(jobs, id, made);
+  if (!product_code || /[/\\]/.test(product_code)) throw refuse('提交回执缺少有效的商品编码');
   await invoke('builder.authorize', { id: draft.id });
 
   await changeJob(jobs, id, { stage: '正在核对上架任务' });
   const publish_date = draft.form.publish_date ?? '';
-  const product_code = job.code ?? '';
   const { tasks } = await invoke('tasks.sync', { publish_date, product_code });
   const listed = new Set(tasks.map(task => task.task_key));
   if (!task_keys.every(key => listed.has(key))) throw refuse('上架任务尚未出现在任务表中，请核对飞书记录');
@@ -69,20 +65,7 @@ async function runTasks(service: Service, id: string, { draft, store }: Approved
   await changeJob(jobs, id, { stage: '原助手执行中', run_started: true });
   const result = await invoke('tasks.run', selection);
   await changeJob(jobs, id, { result });
-  if (result.confirmation_required || result.duplicate_pending) {
-    throw refuse(result.message || result.error || '上架任务需要另行确认，没有开始执行');
+  if (!result.run_started || result.confirmation_required || result.duplicate_pending) {
+    throw refuse(result.error || result.message || '上架任务没有开始执行');
   }
-}
-
-/** The commit gives a product its final code, by which its tasks are found. */
-function finalIdentity(
-  { code, draft_code = code, builder_id = '', materials_directory = '' }: ListingJob,
-  committed: Draft,
-): Partial<ListingJob> {
-  if (!committed.code || /[/\\]/.test(committed.code)) throw refuse('提交回执缺少有效的商品编码');
-  return {
-    draft_code,
-    code: committed.code,
-    final_identity: { code: committed.code, builder_id, materials_directory },
-  };
 }

@@ -1,16 +1,14 @@
-import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { makeMaterialsFolder } from './creation.ts';
 import { readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import { refuse } from './refusal.ts';
-import type { Filling, Service } from './service.ts';
+import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 
 /** Takes over a materials folder that a client has filled, together with the form that goes with it. */
@@ -56,39 +54,6 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     }
   });
   return viewJob(service, id);
-}
-
-/** Fills a job that was made for one source and never needs filling again. */
-export async function fillJob(service: Service, id: string, { collect, fill }: Filling): Promise<JobView> {
-  const { root, jobs } = service;
-  await jobs.inTurn(id, async save => {
-    const job = jobs.get(id);
-    if (job.prepared) return;
-    if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
-    const folder = job.materials_directory ?? '';
-    // An attempt that broke off may have left something.
-    await emptyFolder(folder);
-    try {
-      await collect(folder);
-    } catch (error) {
-      await emptyFolder(folder).catch(() => {});
-      throw error;
-    }
-    await save({ state: 'importing' });
-    try {
-      await fill(job, await readDraft(service, job));
-      const source_digest = materialsDigest(await readMaterials(root, job));
-      await save({ source_digest, prepared: true, state: 'editing', error: null });
-    } catch (error) {
-      await failWith(save, error, { state: 'needs_reconcile' });
-    }
-  });
-  return viewJob(service, id);
-}
-
-async function emptyFolder(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true });
-  await makeMaterialsFolder(folder);
 }
 
 /** The contents of images, whatever they are called. */

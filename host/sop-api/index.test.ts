@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
+import type { DraftSku } from '../../contract/drafts.ts';
 import type { CheckAnswer, JobView } from '../../contract/jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
-import { deliver, openService } from './test-service.ts';
+import type { Filling } from './service.ts';
+import { deliver, openService, startService } from './test-service.ts';
 
 test('a folder of images becomes one listing that is published once', async t => {
   const { route, invoke, sent, checked, settled, questions } = await openService(t);
@@ -38,7 +40,7 @@ test('whenever the sidecar dies, nothing is sent a second time', async t => {
     ['before the run', { type: 'tasks.run', do: 'exit' }, 1],
     ['after the run', { type: 'tasks.run', do: 'exit_after' }, 1],
   ];
-  const { route, invoke, sent, checked, settled, script, reopen } = await openService(t);
+  const { service, route, invoke, sent, checked, settled, script, reopen } = await openService(t);
   for (const [when, rule, records] of deaths) {
     const { id, revision, builder_id = '' } = await checked(when.replaceAll(' ', '-'));
     const before = sent(rule.type);
@@ -49,14 +51,13 @@ test('whenever the sidecar dies, nothing is sent a second time', async t => {
     assert.ok(left.error, when);
 
     script({});
-    const { route: nextRoute } = await reopen();
-    for (const next of [
-      route,
-      (method: string, path: string, body: object) => nextRoute(method, `/api/v1/${path}`, { ...body }),
-    ]) {
-      for (const action of ['execute', 'prepare-bind', 'check', 'materials']) {
+    const restarted = await reopen();
+    const again = { ...deliver(left), revision: left.revision, confirmed: true };
+    for (const { route } of [service, restarted]) {
+      for (const action of ['materials', 'check', 'execute', 'prepare-bind']) {
         const method = action === 'materials' ? 'PUT' : 'POST';
-        await next(method, `listing-jobs/${id}/${action}`, { revision, confirmed: true }).catch(() => {});
+        await route(method, `/api/v1/listing-jobs/${id}/${action}`, again).catch(() => {});
+        assert.equal((await settled(id)).state, 'needs_reconcile', `${when}, then ${action}`);
       }
     }
     assert.equal(sent(rule.type), before + 1, when);
@@ -164,6 +165,57 @@ test('a publication whose end could not be stored waits for a person, not for ev
   rmSync(store);
   renameSync(`${store}-away`, store);
   assert.equal((await settled(id)).state, 'needs_reconcile');
+});
+
+test('a manifest that came to nothing is imported again, one that was published never', async t => {
+  const { service, invoke, checked, settled, route } = await openService(t);
+  let broken = true;
+  const filling: Filling = {
+    collect: async materials => void deliver({ materials_directory: materials }),
+    async fill({ materials_directory: folder = '' }, { id }) {
+      if (broken) throw new Error('助手服务退出');
+      await invoke('builder.import_folder', { id, folder });
+    },
+  };
+  await assert.rejects(service.prepare('manifest', filling), /服务退出/);
+  broken = false;
+  const job = await service.prepare('manifest', filling);
+  assert.equal((await service.prepare('manifest', filling)).id, job.id);
+  await invoke('builder.delete', { id: job.builder_id ?? '' });
+  assert.notEqual((await service.prepare('manifest', filling)).id, job.id);
+
+  const { id, revision, builder_id = '' } = await checked('sold');
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  await settled(id);
+  await invoke('builder.delete', { id: builder_id });
+  await assert.rejects(service.prepare('sold', filling), /填写记录不存在/);
+});
+
+test('a duplicate code stops a listing before its record is made', async t => {
+  const { route, invoke, imported } = await openService(t);
+  const { id, revision = 0, builder_id = '', form } = await imported('twice');
+  const [sku] = form?.skus ?? [];
+  const skus = ['s1', 's2'].map(id => ({ ...sku, id, value2: id, code: 'A' })) as DraftSku[];
+  const saved = await invoke('builder.save', { id: builder_id, revision, form: { ...form, skus } });
+  await route('POST', `listing-jobs/${id}/check`, { revision: saved.revision });
+  const { state, error } = await route('GET', `listing-jobs/${id}`);
+  assert.equal(state, 'editing');
+  assert.match(error ?? '', /重复用于/);
+});
+
+test('a project that was moved goes on with its jobs', async t => {
+  const { root, imported, end } = await openService(t);
+  const { id, revision } = await imported('moved');
+  await end();
+  const place = `${root}-moved`;
+  renameSync(root, place);
+  const { route, ...moved } = await startService(place);
+  t.after(async () => {
+    await moved.end();
+    rmSync(place, { recursive: true, force: true, maxRetries: 5 });
+  });
+  await route('POST', `listing-jobs/${id}/check`, { revision });
+  assert.equal((await route('GET', `listing-jobs/${id}`)).state, 'checked');
 });
 
 test('a delivery that is not what it says changes nothing', async t => {

@@ -1,15 +1,16 @@
 import { realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobState } from '../../contract/jobs.ts';
+import type { JobState, ListingJob } from '../../contract/jobs.ts';
 import { createRepeats } from '../../platform/repeats.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
 import { executeJob } from './execute.ts';
-import { fillJob, importMaterials } from './import-materials.ts';
+import { fillJob } from './fill.ts';
+import { importMaterials } from './import-materials.ts';
 import { openJobStore } from './job-store.ts';
-import { createJobs, settleAbandoned } from './jobs.ts';
+import { changeJob, createJobs, type Jobs, settleAbandoned } from './jobs.ts';
 import { materialsRoot } from './materials.ts';
 import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
 import { prepareBind } from './prepare-bind.ts';
@@ -32,7 +33,7 @@ const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|
 export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
   const root = await realpath(options.root);
   const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
-  await Promise.all(jobs.all().map(({ id }) => settleAbandoned(jobs, id)));
+  await Promise.all(jobs.all().map(job => putInOrder(jobs, root, job)));
   const service: Service = { ...options, root, jobs };
   const { preparation, sources, invoke } = service;
   const listJobs = createJobList(service);
@@ -51,9 +52,9 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const jobAnswers: Record<string, (id: string, body: Payload) => unknown> = {
     'GET ': id => openJob(service, id),
     'POST execute': (id, body) =>
-      joinRepeats(`execute ${id} ${body.revision}`, () => executeJob(service, id, body)),
+      joinRepeats(`execute ${id} ${JSON.stringify(body)}`, () => executeJob(service, id, body)),
     'POST prepare-bind': (id, body) =>
-      joinRepeats(`bind ${id} ${body.revision}`, () => prepareBind(service, id, body)),
+      joinRepeats(`bind ${id} ${JSON.stringify(body)}`, () => prepareBind(service, id, body)),
     'PUT materials': (id, body) => importMaterials(service, id, body),
     'POST check': (id, body) => checkJob(service, id, body),
   };
@@ -76,7 +77,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
 
   return {
     route,
-    prepare: (id, filling) => fillJob(service, id, filling),
+    prepare: (source, filling) => fillJob(service, source, filling),
     attach: preparation.attach,
     openWork: () => jobs.underWay().size,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
@@ -87,6 +88,18 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
   };
+}
+
+/** What can't be stored now is made good by the job's next reader, and by the next start. */
+async function putInOrder(jobs: Jobs, root: string, job: ListingJob): Promise<void> {
+  try {
+    const folder = job.materials_directory;
+    const present = folder && join(materialsRoot(root), basename(folder));
+    // The project folder may have been moved.
+    if (!job.preparation && folder !== present)
+      await changeJob(jobs, job.id, { materials_directory: present });
+    await settleAbandoned(jobs, job.id);
+  } catch {}
 }
 
 /** An image delivery that broke off is finished first, so that the seller sees what was paid for. */

@@ -87,6 +87,11 @@ export async function failWith(
   throw error;
 }
 
+/** Nothing leads from a job that has once reached for the outside to a second record or publication. */
+export function hasReachedOut({ record_id, bind_pending, commit_started }: ListingJob): boolean {
+  return Boolean(record_id || bind_pending || commit_started);
+}
+
 export function requireEditable({ state }: ListingJob): void {
   if (!EDITABLE_JOB_STATES.includes(state)) throw refuse('任务已锁定，先核对执行记录');
 }

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
 
 /** How the jobs meet what prepares a product. Jobs without a `preparation` never need it. */
 export interface Preparation {
@@ -22,8 +22,6 @@ export interface SkuSources {
   freeze(job: ListingJob, draft: Draft): Promise<unknown>;
   previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
 }
-
-export type View = (id: string) => Promise<JobView>;
 
 export const PREPARATION_PATH = '/api/v1/preparation-jobs';
 export const PLANS_PATH = '/api/v1/product-plans';

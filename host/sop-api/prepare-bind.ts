@@ -1,8 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { taskKey } from '../../contract/tasks.ts';
 import { approveListing } from './approval.ts';
-import { approved } from './draft.ts';
+import { commitListing } from './commit.ts';
 import { failWith } from './jobs.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -11,33 +10,20 @@ export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage'
 
 /** Makes the product record alone, so that multi-link rounds can be bound to it. Nothing is published. */
 export async function prepareBind(service: Service, id: string, body: Payload): Promise<BindAnswer> {
-  const { jobs, invoke } = service;
+  const { jobs } = service;
   return jobs.inTurn(id, async save => {
     const job = jobs.get(id);
     if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
     if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
     if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
-    const { draft, store } = await approveListing(service, job, body.revision, 'prepare_bind');
+    const approval = await approveListing(service, job, body.revision, 'prepare_bind');
 
     await save({ bind_pending: true, state: 'bind_pending', stage: '正在创建飞书商品记录' });
-    let record_id: string | undefined;
-    try {
-      const committed = await invoke('builder.sop_prepare_commit', approved(draft));
-      record_id = committed.steps?.product?.id;
-      if (!record_id) throw refuse('创建回执缺少商品记录ID');
-    } catch (error) {
-      return failWith(save, error);
-    }
-    return answer(
-      await save({
-        record_id,
-        task_keys: [taskKey(record_id, store)],
-        bind_pending: false,
-        state: 'bind_ready',
-        bind_ready: true,
-        stage: '已创建飞书任务，等待身份绑定',
-      }),
+    const made = await commitListing(service, job, approval, 'builder.sop_prepare_commit').catch(error =>
+      failWith(save, error),
     );
+    const stage = '已创建飞书任务，等待身份绑定';
+    return answer(await save({ ...made, bind_pending: false, state: 'bind_ready', bind_ready: true, stage }));
   });
 }
 

@@ -10,8 +10,8 @@ import type { Preparation, SkuSources } from './neighbours.ts';
 export interface ListingJobService {
   /** The jobs' own small API, for the program's modules and for local clients alike. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
-  /** Fills a new job's materials and draft, once in the job's life. */
-  prepare(id: string, filling: Filling): Promise<JobView>;
+  /** Makes the job of a source, such as a manifest, and fills its materials and its draft, once. */
+  prepare(source: string, filling: Filling): Promise<JobView>;
   attach(id: string, payload: Payload, files: string[]): Promise<unknown>;
   freezeSource(id: string): Promise<unknown>;
   previewSkuCopy(id: string, rules: unknown): Promise<unknown>;

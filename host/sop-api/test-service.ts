@@ -96,6 +96,7 @@ export async function startService(root: string) {
 
   return {
     root,
+    service,
     /** The same jobs, as the next start finds them. */
     reopen: open,
     invoke,

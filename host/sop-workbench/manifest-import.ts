@@ -26,11 +26,7 @@ export async function importSampleManifest(host: Host): Promise<JobView | null> 
 
 async function importManifest({ service, invoke }: Host, path: string): Promise<JobView> {
   const { data, assets, requestId } = await readManifest(path);
-  const job = (await service.route('POST', '/api/v1/listing-jobs', {
-    schema_version: 1,
-    external_request_id: requestId,
-  })) as JobView;
-  return service.prepare(job.id, {
+  return service.prepare(requestId, {
     collect: materials => copyImages(assets, materials),
     fill: (job, draft) => fillDraft(invoke, data, job, draft),
   });

@@ -112,11 +112,8 @@ async function workbench(
   const sent: [type: string, payload: { form?: DraftForm }][] = [];
   const draft = { id: 'draft', code: 'P7', revision: 1, form: { brand: '暖屿' } } as Draft;
   const service = {
-    async route(_method: string, _path: string, body: Payload) {
-      requests.add(JSON.stringify(body));
-      return job;
-    },
-    async prepare(_id: string, { collect, fill }: Filling) {
+    async prepare(source: string, { collect, fill }: Filling) {
+      requests.add(source);
       if (job.prepared) return job;
       await mkdir(materials, { recursive: true });
       await meanwhile?.();
