@@ -15,12 +15,18 @@ export default function ask({ title, message, detail, buttons }: Question): Prom
     document.body.append(paragraph);
   }
 
+  // The second click on an earlier question would fall on this one.
+  const timeToSee = 800;
   const footer = document.createElement('footer');
   for (const [index, text] of buttons.entries()) {
     const button = document.createElement('button');
     button.textContent = text;
     button.className = index === 0 ? 'primary' : '';
     button.addEventListener('click', () => resolve(index));
+    button.disabled = index > 0;
+    setTimeout(() => {
+      button.disabled = false;
+    }, timeToSee);
     footer.append(button);
   }
   document.body.append(footer);

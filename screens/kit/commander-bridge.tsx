@@ -84,7 +84,7 @@ function useRequests(navigate: Navigate) {
       if (newest.current) refuse(newest.current, '已有新的安全输入请求，这一次不再等待');
       newest.current = request;
       setAwaited(request);
-      void navigate('settings');
+      void navigate('settings').then(showConnection);
     }
     async function carryOut(request: CommanderUiRequest) {
       const act = ACTIONS[request.action];
@@ -131,6 +131,15 @@ function useRequests(navigate: Navigate) {
   }
 
   return { awaited, checking: awaited !== null && checked === awaited, finish, cancel };
+}
+
+/** It stands far down on the page, which comes with code of its own. */
+async function showConnection() {
+  for (let look = 0; look < 40; look += 1) {
+    const card = document.querySelector('.connection-card');
+    if (card) return card.scrollIntoView({ block: 'center' });
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
 }
 
 function changePalette({ theme }: Arguments, { setPalette }: Screens) {

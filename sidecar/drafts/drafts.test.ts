@@ -107,6 +107,7 @@ test('a check names every fault as the seller knows the thing, and lets only war
     [{ publish_date: '' }, ['发布日期：没有填写']],
     [{ publish_date: '2026-03-01' }, ['发布日期：2026-03-01已经过去']],
     [{ category3: '' }, ['商品类目：没有选完三级']],
+    [{ category3: '置物架' }, ['商品类目：没有“家居日用 → 收纳整理 → 置物架”']],
     [{ attributes: [{ name: '材质', value: '' }] }, ['属性“材质”：必填，没有填写']],
     [{ skus: [] }, ['SKU：没有填写']],
     [
@@ -124,7 +125,10 @@ test('a check names every fault as the seller knows the thing, and lets only war
       [],
       ['SKU编码“A”：重复用于SKU“红”、SKU“蓝”', 'SKU“红”的价格：2.5元，低于3元'],
     ],
-    [{ store_overrides: { recstore02: { 红: { price: 0 } } } }, ['SKU“红”在“小满厨房”的价格：必须大于0，最多两位小数']],
+    [
+      { store_overrides: { recstore02: { 红: { price: 0 } } } },
+      ['SKU“红”在“小满厨房”的价格：必须大于0，最多两位小数'],
+    ],
   ];
   for (const [change, errors, warnings = []] of cases) {
     ({ revision } = await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, ...change } }));

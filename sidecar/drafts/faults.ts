@@ -32,7 +32,7 @@ export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePast
   const earliest = ignorePastDate ? '' : localDay(now(sidecar));
   return [
     ...storeFaults(id, store),
-    ...productFaults(draft, earliest),
+    ...productFaults(draft, earliest, sidecar),
     ...skuFaults(draft, store),
     ...sharedCodes(draft.form),
   ];
@@ -50,15 +50,20 @@ function storeFaults(id: string | undefined, store: Store | undefined): Fault[] 
   return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${store.name}”`)];
 }
 
-function productFaults({ form, assets }: Draft, earliest: string): Fault[] {
+function productFaults({ form, assets }: Draft, earliest: string, { categories }: Sidecar): Fault[] {
   const faults: Fault[] = [];
   const { publish_date = '', attributes = [], skus = [] } = form;
   if (isBlank(form.title)) faults.push(error('商品标题', '没有填写', '填写商品标题'));
-  if (!/^\d{4}-\d\d-\d\d$/.test(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
+  if (isBlank(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
+  else if (!/^\d{4}-\d\d-\d\d$/.test(publish_date))
+    faults.push(error('发布日期', `${publish_date}不是“年-月-日”的日期`, '选择发布日期'));
   else if (publish_date < earliest)
     faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
-  if ([form.category1, form.category2, form.category3].some(isBlank))
+  const { category1 = '', category2 = '', category3 = '' } = form;
+  if ([category1, category2, category3].some(isBlank))
     faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
+  else if (!categories.tree[category1]?.[category2]?.includes(category3))
+    faults.push(error('商品类目', `没有“${category1} → ${category2} → ${category3}”`, '重新选择类目'));
   for (const { name, required } of ATTRIBUTE_FIELDS) {
     if (required && !attributes.some(attribute => attribute.name === name && !isBlank(attribute.value)))
       faults.push(error('商品属性', '必填，没有填写', `填写“${name}”`, `属性“${name}”`));
