@@ -4,6 +4,7 @@ import type { Payload } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Preparation, SkuSources } from './sop-api/neighbours.ts';
+import { refuse } from './sop-api/refusal.ts';
 import type { ImageConnector } from './sop-host/index.ts';
 import type { ProductEntry } from './sop-workbench/index.ts';
 
@@ -106,5 +107,5 @@ export const unopenedMessages = {
 };
 
 async function unavailable(feature: string): Promise<never> {
-  throw new Error(`${feature}功能尚未开放`);
+  throw refuse(`${feature}功能尚未开放`, 503);
 }

@@ -3,7 +3,14 @@ import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
 /** Asks the seller; true only when the seller agrees. */
 export type Confirm = (request: Confirmation) => Promise<boolean>;
 
-export type Confirmation = ListingConfirmation | PendingActionConfirmation;
+export type Confirmation = ListingConfirmation | PendingActionConfirmation | RepeatConfirmation;
+
+/** A manifest was imported before, and what became of its draft is not known for certain. */
+export interface RepeatConfirmation {
+  mode: 'import_again';
+  /** Of the earlier draft. */
+  code: string;
+}
 
 /** A listing is to be published, or only its record is to be made so that an identity can be bound to it. */
 export interface ListingConfirmation {

@@ -1,11 +1,8 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { failWith } from './jobs.ts';
-import { materialsFolder } from './materials.ts';
+import { claimMaterialsFolder } from './materials-folder.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
@@ -29,17 +26,11 @@ export async function createJob(service: Service, body: Payload): Promise<JobVie
     try {
       const { id: builder_id, code } = await service.invoke('builder.create', {});
       await save({ builder_id, code });
-      const materials_directory = materialsFolder(service.root, code);
-      await makeMaterialsFolder(materials_directory);
+      const materials_directory = await claimMaterialsFolder(service.root, code);
       await save({ materials_directory, state: 'editing' });
     } catch (error) {
       await failWith(save, error, { state: 'failed' });
     }
   });
   return viewJob(service, id);
-}
-
-/** An empty folder for each kind of image. */
-export async function makeMaterialsFolder(folder: string): Promise<void> {
-  for (const name of Object.keys(MATERIAL_FOLDERS)) await mkdir(join(folder, name), { recursive: true });
 }

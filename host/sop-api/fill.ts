@@ -1,12 +1,12 @@
-import { rm } from 'node:fs/promises';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { createJob, makeMaterialsFolder } from './creation.ts';
+import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
 import { failWith, hasReachedOut } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
+import { fillMaterialsFolder } from './materials-folder.ts';
 import { refuse } from './refusal.ts';
 import type { Filling, Service } from './service.ts';
 import { viewJob } from './views.ts';
@@ -24,15 +24,7 @@ export async function fillJob(
     const job = jobs.get(id);
     if (job.prepared) return;
     if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
-    const folder = job.materials_directory ?? '';
-    // An attempt that broke off may have left something.
-    await emptyFolder(folder);
-    try {
-      await collect(folder);
-    } catch (error) {
-      await emptyFolder(folder).catch(() => {});
-      throw error;
-    }
+    await fillMaterialsFolder(job.materials_directory ?? '', collect);
     await save({ state: 'importing' });
     try {
       await fill(job, await readDraft(service, job));
@@ -47,24 +39,26 @@ export async function fillJob(
 
 /** A source whose job came to nothing may be imported again, under a request of its own. */
 async function openRequest(service: Service, source: string): Promise<string> {
-  for (let attempt = 1; ; attempt += 1) {
-    const request = attempt === 1 ? source : `${source}-${attempt}`;
-    const job = service.jobs.find(textDigest(request));
-    if (!job || !(await cameToNothing(service, job))) return request;
-  }
+  const attempt = (number: number) => (number === 1 ? source : `${source}-${number}`);
+  const find = (number: number) => service.jobs.find(textDigest(attempt(number)));
+  let latest = 1;
+  while (find(latest + 1)) latest += 1;
+
+  const job = find(latest);
+  if (!job || !(await cameToNothing(service, job))) return attempt(latest);
+  // Its draft had a page of its own, from which the seller may have published it.
+  const agreed = !job.builder_id || (await service.confirm({ mode: 'import_again', code: job.code ?? '' }));
+  if (!agreed) throw refuse('没有再次导入');
+  return attempt(latest + 1);
 }
 
-/** Nothing of it has left this computer, and it can't go on. */
+/** As far as the job knows, nothing of it has left this computer, and it can't go on. */
 async function cameToNothing(service: Service, job: ListingJob): Promise<boolean> {
-  if (hasReachedOut(job)) return false;
-  if (job.state === 'failed' || job.state === 'needs_reconcile') return true;
-  return readDraft(service, job).then(
-    () => false,
-    error => messageOf(error) === DRAFT_GONE,
-  );
-}
-
-async function emptyFolder(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  await makeMaterialsFolder(folder);
+  const stopped = job.state === 'failed' || job.state === 'needs_reconcile';
+  if (hasReachedOut(job) || job.state === 'creating') return false;
+  if (!job.builder_id) return stopped;
+  const draft = await readDraft(service, job).catch(error => {
+    if (messageOf(error) !== DRAFT_GONE) throw error;
+  });
+  return draft ? stopped && draft.state === 'editing' : true;
 }

@@ -5,6 +5,7 @@ import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { readDraft, requireEditing, verifyAssets } from './draft.ts';
+import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import { refuse } from './refusal.ts';
@@ -19,10 +20,11 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     requireEditable(job);
     const draft = await readDraft(service, job);
     requireEditing(draft, body.revision);
-    const { form, assets, sku_images } = body;
-    if (!isRecord(form) || !Array.isArray(assets) || !isRecord(sku_images)) {
+    const { assets, sku_images } = body;
+    if (!isRecord(body.form) || !Array.isArray(assets) || !isRecord(sku_images)) {
       throw refuse('缺少form、assets或sku_images', 400);
     }
+    const form = readForm(body.form);
     const materials = await readMaterials(root, job);
     const source_digest = materialsDigest(materials);
     if (!assets.every(isMaterial) || materialsDigest(assets) !== source_digest) {

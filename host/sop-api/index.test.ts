@@ -167,8 +167,8 @@ test('a publication whose end could not be stored waits for a person, not for ev
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
-test('a manifest that came to nothing is imported again, one that was published never', async t => {
-  const { service, invoke, checked, settled, route } = await openService(t);
+test('a manifest that came to nothing is imported again when the seller says so, one that was published never', async t => {
+  const { service, invoke, checked, settled, route, questions, seller } = await openService(t);
   let broken = true;
   const filling: Filling = {
     collect: async materials => void deliver({ materials_directory: materials }),
@@ -179,16 +179,24 @@ test('a manifest that came to nothing is imported again, one that was published 
   };
   await assert.rejects(service.prepare('manifest', filling), /服务退出/);
   broken = false;
+  seller.answer = async () => false;
+  await assert.rejects(service.prepare('manifest', filling), /没有再次导入/);
+  seller.answer = async () => true;
   const job = await service.prepare('manifest', filling);
   assert.equal((await service.prepare('manifest', filling)).id, job.id);
   await invoke('builder.delete', { id: job.builder_id ?? '' });
   assert.notEqual((await service.prepare('manifest', filling)).id, job.id);
+  assert.equal(questions.length, 3);
 
   const { id, revision, builder_id = '' } = await checked('sold');
   await route('POST', `listing-jobs/${id}/execute`, { revision });
   await settled(id);
   await invoke('builder.delete', { id: builder_id });
-  await assert.rejects(service.prepare('sold', filling), /填写记录不存在/);
+  assert.partialDeepStrictEqual(await route('GET', `listing-jobs/${id}`), {
+    state: 'finished',
+    missing_builder_record: true,
+  });
+  await assert.rejects(service.prepare('sold', filling), /不能再次导入/);
 });
 
 test('a duplicate code stops a listing before its record is made', async t => {
@@ -230,6 +238,8 @@ test('a delivery that is not what it says changes nothing', async t => {
     [{ ...good, assets: good.assets.map(asset => ({ ...asset, sha256: '0' })) }, /不一致/],
     [{ ...good, sku_images: { s1: '主图/1.png' } }, /已交付SKU图片/],
     [{ ...good, sku_images: {} }, /已交付SKU图片/],
+    [{ ...good, form: { ...good.form, store_ids: 'recstore01' } }, /form\.store_ids/],
+    [{ ...good, form: { ...good.form, skus: [{ ...other, value2: 2 }] } }, /form\.skus/],
     [{ ...good, form: { ...good.form, skus: [other, other] } }, /不重复/],
   ];
   for (const [body, message] of cases) {

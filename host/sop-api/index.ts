@@ -11,7 +11,7 @@ import { fillJob } from './fill.ts';
 import { importMaterials } from './import-materials.ts';
 import { openJobStore } from './job-store.ts';
 import { changeJob, createJobs, type Jobs, settleAbandoned } from './jobs.ts';
-import { materialsRoot } from './materials.ts';
+import { materialsRoot } from './materials-folder.ts';
 import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
 import { prepareBind } from './prepare-bind.ts';
 import { checkPublish } from './publish-check.ts';

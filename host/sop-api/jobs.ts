@@ -10,7 +10,7 @@ export interface Jobs {
   get(id: string): ListingJob;
   find(id: string): ListingJob | undefined;
   all(): readonly ListingJob[];
-  /** Works on a job that nobody else changes meanwhile. A job that doesn't exist yet has its turns, too. */
+  /** Works on a job that nobody else changes meanwhile. Whatever has an id has its turns, a job yet to be made too. */
   inTurn<T>(id: string, work: (save: Save) => Promise<T>): Promise<T>;
   /** Does a job's work that goes on beside its turns. */
   besideTurns(id: string, work: () => Promise<void>): Promise<void>;

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   realpathSync,
   rmSync,
   symlinkSync,
@@ -13,6 +15,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { readMaterials } from './materials.ts';
+import { claimMaterialsFolder, fillMaterialsFolder } from './materials-folder.ts';
 
 function folder(t: TestContext) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'vendara-')));
@@ -75,4 +78,24 @@ test('a folder behind a link, or outside the materials, is refused', async t => 
     readMaterials(root, { materials_directory: elsewhere } as ListingJob),
     /不在项目的素材目录/,
   );
+});
+
+test('a listing gets a folder of its own, and its images come in whole without touching others', async t => {
+  const { root, materials_directory, put } = folder(t);
+  const older = put('主图/older.png');
+  const own = await claimMaterialsFolder(root, 'A1');
+  assert.notEqual(own, materials_directory);
+
+  const collect = async (place: string) => writeFileSync(join(place, '主图/new.png'), '');
+  await fillMaterialsFolder(own, collect);
+  assert.deepEqual(readdirSync(join(own, '主图')), ['new.png']);
+  const failing = async (place: string) => {
+    await collect(place);
+    throw new Error('磁盘空间不足');
+  };
+  await assert.rejects(fillMaterialsFolder(await claimMaterialsFolder(root, 'B1'), failing), /磁盘空间不足/);
+  await assert.rejects(fillMaterialsFolder(own, collect), /已有其他文件/);
+  assert.deepEqual(readdirSync(join(own, '主图')), ['new.png']);
+  assert.deepEqual(readdirSync(dirname(own)).toSorted(), ['A1', 'A1-2', 'B1']);
+  assert.ok(existsSync(older));
 });

@@ -3,7 +3,7 @@ import { basename, join, sep } from 'node:path';
 import { IMAGE_EXTENSIONS, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
-import { insideFolder } from '../../platform/files.ts';
+import { materialsFolder, materialsRoot } from './materials-folder.ts';
 import { refuse } from './refusal.ts';
 
 /** An image of a job's materials folder: its place below the folder, with "/", and its content. */
@@ -20,19 +20,6 @@ const IMAGE_PLACE = new RegExp(
 );
 /** The same order on every machine: the digest of the list depends on it. */
 const ORDER = new Intl.Collator('zh-CN');
-
-export function materialsRoot(root: string): string {
-  return join(root, '商品素材');
-}
-
-/** The folder of a listing's images, which the seller knows by the draft's code. */
-export function materialsFolder(root: string, code: string): string {
-  try {
-    return insideFolder(materialsRoot(root), code);
-  } catch {
-    throw refuse('商品编码不能作为素材目录名');
-  }
-}
 
 export function materialsDigest(materials: readonly Material[]): string {
   const entries = materials.map(({ path, sha256 }) => ({ path, sha256 }));

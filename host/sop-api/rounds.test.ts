@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
+import { createTurns } from '../../platform/turns.ts';
 import type { Confirmation } from './confirmation.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
@@ -25,6 +26,7 @@ async function wish(
   const asked: Confirmation[] = [];
   const sent: Payload[] = [];
   const service = {
+    jobs: { inTurn: createTurns() },
     async invoke(type: string, payload: Payload) {
       if (type === 'stores.list') return [{ record_id: 's1', name: '暖屿家居' }];
       if (payload.action === 'v2_pending_state') return asked.length > 0 ? after : task;
@@ -50,8 +52,7 @@ test('what publishes now or later is confirmed, everything else is passed on', a
     [{ action: 'v2_pending_retry' }, TASK, true],
     [{ action: 'v2_pending_update', participating_link_ids: ['l2'] }, TASK, false],
     [{ action: 'v2_pending_update', mode: '定时' }, TASK, true],
-    [{ action: 'v2_pending_update', participating_link_ids: ['l2'] }, scheduled, false],
-    [{ action: 'v2_pending_update', scheduled_at: '' }, scheduled, true],
+    [{ action: 'v2_pending_update', participating_link_ids: ['l2'] }, scheduled, true],
     [{ action: 'v2_pending_update', mode: '立即', participating_link_ids: ['l2'] }, scheduled, true],
   ];
   for (const [body, task, expected] of cases) {

@@ -1,7 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { createRepeats } from '../../platform/repeats.ts';
-import { createTurns } from '../../platform/turns.ts';
 import type { PendingActionConfirmation } from './confirmation.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -58,7 +57,6 @@ interface PendingTask {
 
 /** Passes on what clients wish. What would publish something, now or later, the seller confirms first. */
 export function createRoundAccess(service: Service): (body: Payload) => Promise<unknown> {
-  const inTurn = createTurns();
   const joinRepeats = createRepeats();
   const send = (payload: Payload) => service.invoke('tasks.multi_link', payload);
 
@@ -68,7 +66,7 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
     if (!STARTING.includes(action) && action !== 'v2_pending_update') return send(body);
     if (typeof task_id !== 'string') throw refuse('缺少待发布任务编号', 400);
     return joinRepeats(JSON.stringify(body), () =>
-      inTurn(task_id, () => confirmAndSend(action, task_id, body)),
+      service.jobs.inTurn(task_id, () => confirmAndSend(action, task_id, body)),
     );
   };
 
@@ -88,8 +86,9 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
 }
 
 function needsConfirmation(action: string, body: Payload, task: PendingTask): boolean {
+  // What was confirmed for its time is confirmed again when anything about it changes.
   if (STARTING.includes(action) || body.mode === SCHEDULED) return true;
-  return task.mode === SCHEDULED && ('scheduled_at' in body || body.mode === '立即');
+  return task.mode === SCHEDULED;
 }
 
 /** The task as it will be: an update shows what it changes. */

@@ -2,8 +2,9 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { fingerprint } from './fingerprint.ts';
-import { settleAbandoned } from './jobs.ts';
+import { hasReachedOut, settleAbandoned } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 
@@ -47,21 +48,31 @@ async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]>
 async function readView(service: Service, id: string, statuses: Statuses): Promise<JobView> {
   const { jobs, invoke } = service;
   await settleAbandoned(jobs, id);
-  const { builder_id, task_keys = [] } = jobs.get(id);
+  const before = jobs.get(id);
+  const { builder_id, task_keys = [] } = before;
   const [draft, running] = await Promise.all([
-    builder_id ? invoke('builder.get', { id: builder_id }) : undefined,
+    builder_id
+      ? invoke('builder.get', { id: builder_id }).catch(error => withoutDraft(before, error))
+      : undefined,
     task_keys.length > 0 ? statuses() : [],
   ]);
   const job = await refreshPublication(service, id);
   const runtime = running.filter(({ task_key }) => task_keys.includes(task_key));
-  return { ...(await shown(service, job)), ...draftOf(draft), runtime };
+  const missing_builder_record = draft === null || undefined;
+  return { ...(await shown(service, job)), ...draftOf(draft), runtime, missing_builder_record };
 }
 
 function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<ListingJob> {
   return job.preparation ? preparation.view(job) : job;
 }
 
-function draftOf(draft: Draft | undefined): Pick<JobView, 'form' | 'revision' | 'assets'> {
+/** What has left this computer stays as it is, even when its draft was deleted here. */
+function withoutDraft(job: ListingJob, error: unknown): null {
+  if (hasReachedOut(job) && messageOf(error) === DRAFT_GONE) return null;
+  throw error;
+}
+
+function draftOf(draft: Draft | null | undefined): Pick<JobView, 'form' | 'revision' | 'assets'> {
   return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
 }
 
@@ -71,7 +82,7 @@ async function readRow(service: Service, job: ListingJob, statuses: Statuses): P
     return await readView(service, job.id, statuses);
   } catch (error) {
     const row = { ...job, form: null, assets: [], state: 'failed' as const };
-    if (error instanceof Error && error.message === DRAFT_GONE) {
+    if (messageOf(error) === DRAFT_GONE) {
       return {
         ...row,
         preparation: undefined,

@@ -1,6 +1,12 @@
 import { type DraftForm, type DraftSku, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
-import type { Confirm, ListingConfirmation, PendingActionConfirmation } from '../sop-api/confirmation.ts';
+import type {
+  Confirm,
+  Confirmation,
+  ListingConfirmation,
+  PendingActionConfirmation,
+  RepeatConfirmation,
+} from '../sop-api/confirmation.ts';
 
 const BACK = '返回检查';
 
@@ -24,8 +30,27 @@ const PENDING_ACTIONS: Record<string, string> = {
 /** Asks the seller in boxes of the host's own, which no page can answer. */
 export function confirmationDialogs(desktop: Pick<Desktop, 'ask'>): Confirm {
   return async request => {
-    const question = request.mode === 'pending-action' ? pendingQuestion(request) : listingQuestion(request);
-    return (await desktop.ask(question)) === 1;
+    return (await desktop.ask(questionFor(request))) === 1;
+  };
+}
+
+function questionFor(request: Confirmation): Question {
+  switch (request.mode) {
+    case 'pending-action':
+      return pendingQuestion(request);
+    case 'import_again':
+      return repeatQuestion(request);
+    default:
+      return listingQuestion(request);
+  }
+}
+
+function repeatQuestion({ code }: RepeatConfirmation): Question {
+  return {
+    title: '再次导入',
+    message: '这份清单以前导入过，要再次导入吗？',
+    detail: `上一次的填写记录是 ${plain(code)}。如果那件商品已经上架，再次导入并上架就会重复。`,
+    buttons: [BACK, '再次导入'],
   };
 }
 
@@ -67,8 +92,10 @@ function skuName({ value1, value2 }: DraftSku): string {
 }
 
 /** A text of somebody else's, which can neither begin a line of its own here nor turn round what stands beside it. */
-function plain(text: string | undefined): string {
-  return (text ?? '').replace(/[\p{C}\s]+/gu, ' ').trim();
+function plain(text: unknown): string {
+  return String(text ?? '')
+    .replace(/[\p{C}\s]+/gu, ' ')
+    .trim();
 }
 
 function pendingQuestion(request: PendingActionConfirmation): Question {

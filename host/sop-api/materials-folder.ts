@@ -1,0 +1,75 @@
+import { mkdir, rename, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import { insideFolder } from '../../platform/files.ts';
+import { refuse } from './refusal.ts';
+
+export function materialsRoot(root: string): string {
+  return join(root, '商品素材');
+}
+
+/** The folder of a listing's images, which the seller knows by the draft's code. */
+export function materialsFolder(root: string, code: string): string {
+  try {
+    return insideFolder(materialsRoot(root), code);
+  } catch {
+    throw refuse('商品编码不能作为素材目录名');
+  }
+}
+
+/** Makes a folder that nobody else uses: codes may come again when the sidecar's records were lost. */
+export async function claimMaterialsFolder(root: string, code: string): Promise<string> {
+  await mkdir(materialsRoot(root), { recursive: true });
+  for (let number = 1; ; number += 1) {
+    const folder = materialsFolder(root, number === 1 ? code : `${code}-${number}`);
+    const made = await mkdir(folder).then(
+      () => true,
+      error => unless(error, 'EEXIST'),
+    );
+    if (!made) continue;
+    await makeKinds(folder);
+    return folder;
+  }
+}
+
+/** Puts images into an empty materials folder, all or none. What somebody else has put there stays. */
+export async function fillMaterialsFolder(
+  folder: string,
+  collect: (folder: string) => Promise<void>,
+): Promise<void> {
+  const incoming = `${folder}.new`;
+  const removeIncoming = () => rm(incoming, { recursive: true, force: true, maxRetries: 5 });
+  // An attempt that broke off may have left something.
+  await removeIncoming();
+  await makeKinds(incoming);
+  try {
+    await collect(incoming);
+    for (const place of [...kindsOf(folder), folder]) await removeEmpty(place);
+    await rename(incoming, folder);
+  } catch (error) {
+    await removeIncoming().catch(() => {});
+    throw error;
+  }
+}
+
+/** Below each materials folder, one for each kind of image. */
+function kindsOf(folder: string): string[] {
+  return Object.keys(MATERIAL_FOLDERS).map(kind => join(folder, kind));
+}
+
+async function makeKinds(folder: string): Promise<void> {
+  for (const place of kindsOf(folder)) await mkdir(place, { recursive: true });
+}
+
+async function removeEmpty(folder: string): Promise<void> {
+  await rmdir(folder).catch(error => {
+    if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先移走：${folder}`);
+    unless(error, 'ENOENT');
+  });
+}
+
+/** False for the failure that was to be expected. */
+function unless(error: NodeJS.ErrnoException, expected: string): false {
+  if (error.code !== expected) throw error;
+  return false;
+}
