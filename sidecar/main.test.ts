@@ -120,6 +120,8 @@ test('a damaged database is kept aside, and the program starts afresh', async t 
   writeIn(root, 'runtime/app.db', 'no database at all, though long enough to be one'.repeat(100));
   const sidecar = startSidecar(t, root);
   assert.equal((await sidecar.invoke('runs.list', {})).length, 30);
+  // A listing job may still know a draft of the lost database by its id.
+  assert.notEqual((await sidecar.invoke('builder.create', {})).id, 'b0001');
   await sidecar.end();
   assert.match(sidecar.errors(), /app\.db is damaged/);
   const kept = readdirSync(join(root, 'runtime')).filter(name => name.includes('damaged'));

@@ -28,6 +28,8 @@ export interface Records {
 }
 
 const COUNTERS: Kind<number> = { name: 'counters' };
+/** Where the counters begin. */
+const EARLIER = 'earlier';
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS records (
@@ -49,7 +51,10 @@ export async function openRecords(file: string): Promise<Records> {
     if (!isDamage(error)) throw error;
     const kept = await setDatabaseAside(file);
     console.error(`${file} is damaged (${error.message}). It is kept as ${kept}; starting afresh.`);
-    return { ...openDatabase(file), replacesDamaged: true };
+    const records = openDatabase(file);
+    // Others still know the ids of the lost records. No new record may be taken for one of them.
+    records.write(COUNTERS, EARLIER, Math.floor(Date.now() / 1000));
+    return { ...records, replacesDamaged: true };
   }
 }
 
@@ -112,7 +117,7 @@ function recordsOf(database: DatabaseSync): Records {
     nextId: prefix => {
       // Before the read: another process on the same database must wait for its turn.
       begin();
-      const number = (records.read(COUNTERS, prefix) ?? 0) + 1;
+      const number = (records.read(COUNTERS, prefix) ?? records.read(COUNTERS, EARLIER) ?? 0) + 1;
       records.write(COUNTERS, prefix, number);
       return `${prefix}${String(number).padStart(4, '0')}`;
     },

@@ -2,7 +2,7 @@ import { type Draft, targetStores } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import { requireMaterials } from './check.ts';
-import { draftDigest, readDraft, verifyAssets } from './draft.ts';
+import { draftDigest, readDraft, requireUncommitted, verifyAssets } from './draft.ts';
 import { hasReachedOut } from './jobs.ts';
 import type { KnownDigests } from './materials.ts';
 import { refuse } from './refusal.ts';
@@ -47,7 +47,7 @@ export async function approveListing(
 async function readChecked(service: Service, job: ListingJob, known: KnownDigests): Promise<Draft> {
   await service.preparation.gate(job);
   const draft = await readDraft(service, job);
-  if (draft.state !== 'editing') throw refuse('填写记录已从其他页面提交，请先核对原记录；禁止重复提交');
+  requireUncommitted(draft);
   await verifyAssets(service.root, draft, known);
   if (draftDigest(draft) !== job.checked_digest) throw refuse('资料在检查后发生变化，请重新检查');
   await requireMaterials(service, job, known);

@@ -13,7 +13,13 @@ export function readDraft({ invoke }: Service, { builder_id = '' }: ListingJob):
 
 /** Nobody has changed the draft since the caller read it. */
 export function requireEditing(draft: Draft, revision: unknown): void {
-  if (draft.revision !== revision || draft.state !== 'editing') throw refuse('记录版本或阶段已变化');
+  requireUncommitted(draft);
+  if (draft.revision !== revision) throw refuse('记录版本或阶段已变化');
+}
+
+/** A draft has a page of its own, from which it may be published, too. */
+export function requireUncommitted({ state }: Draft): void {
+  if (state !== 'editing') throw refuse('填写记录已从其他页面提交，请先核对原记录；禁止重复提交');
 }
 
 /** Names a draft exactly as it is. */

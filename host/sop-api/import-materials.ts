@@ -32,6 +32,8 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     }
     const images = skuImages(form, sku_images, materials);
 
+    // To read many images takes a while, and the draft has a page of its own.
+    requireEditing(await readDraft(service, job), body.revision);
     await save({ state: 'importing' });
     try {
       const folder = job.materials_directory ?? '';

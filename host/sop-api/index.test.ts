@@ -167,6 +167,19 @@ test('a publication whose end could not be stored waits for a person, not for ev
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
+test('what the seller types during an import is not written over', async t => {
+  const { route, invoke, script } = await openService(t);
+  const job = await route('POST', 'listing-jobs', { external_request_id: 'typed', schema_version: 1 });
+  const { id, builder_id = '', revision = 0, form } = job;
+  const delivery = deliver(job);
+  script({ rules: [{ type: 'builder.get', do: 'late', delay_ms: 200 }] });
+  const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
+  await pause(50);
+  await invoke('builder.save', { id: builder_id, revision, form: { ...form, title: '卖家的标题' } });
+  await assert.rejects(importing, /版本或阶段已变化/);
+  assert.equal((await invoke('builder.get', { id: builder_id })).form.title, '卖家的标题');
+});
+
 test('a manifest that came to nothing is imported again when the seller says so, one that was published never', async t => {
   const { service, invoke, checked, settled, route, questions, seller } = await openService(t);
   let broken = true;

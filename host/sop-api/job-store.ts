@@ -80,7 +80,10 @@ async function load(file: string): Promise<StoredJobs> {
     // Somebody may have edited the file and changed its layout: then it is read in one go.
     return await storedJobs(jsonParts(bytes)).catch(() => storedJobs([decode(bytes)]));
   } catch (cause) {
-    throw new DamagedFileError(`接入任务文件已损坏，无法读取。文件已原样保留：${file}`, { cause });
+    throw new DamagedFileError(
+      `接入任务文件已损坏，无法读取。文件已原样保留：${file}。请用备份恢复它，再重新打开软件；没有备份时先移走它，并在店铺后台核对已上架的商品，以免重复上架`,
+      { cause },
+    );
   }
 }
 
