@@ -12,9 +12,9 @@ export type FileData =
 /** The file is there and readable, but its content is broken. */
 export class DamagedFileError extends Error {}
 
-/** A virus scanner or a reader holds a file for moments only, so a refused rename is tried again. */
+/** A virus scanner or a reader holds a file for moments only, so what it refuses is tried again. */
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
-const RENAME_PAUSES = [20, 50, 100, 200, 400, 800];
+const BUSY_PAUSES = [20, 50, 100, 200, 400, 800];
 
 /** What Windows takes for a device, a stream or another name. Refused everywhere: a project folder may move. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
@@ -32,6 +32,19 @@ const inTurn = createTurns();
 export function replaceFile(path: string, data: FileData): Promise<void> {
   const target = resolve(path);
   return inTurn(target, () => writeBeside(target, data));
+}
+
+/** Moves or removes something, once nobody holds it any more. */
+export async function whenFree(work: () => Promise<void>): Promise<void> {
+  for (const wait of BUSY_PAUSES) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!BUSY.has(errorCode(error))) throw error;
+    }
+    await pause(wait);
+  }
+  await work();
 }
 
 /** Removes what replacements left beside a file when the program ended in their midst. What is held stays for now. */
@@ -74,7 +87,7 @@ export async function setAside(path: string): Promise<string> {
   const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
   const kept = await reserveName(stem);
   try {
-    await renameBusy(path, kept);
+    await whenFree(() => rename(path, kept));
   } catch (error) {
     await rm(kept, { force: true });
     throw error;
@@ -119,7 +132,7 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await writeFlushed(temporary, data);
-    await renameBusy(temporary, target);
+    await whenFree(() => rename(temporary, target));
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -153,18 +166,6 @@ async function writePieces(
     if (size >= WRITTEN_TOGETHER) await flush();
   }
   if (size > 0) await flush();
-}
-
-async function renameBusy(from: string, to: string): Promise<void> {
-  for (const wait of RENAME_PAUSES) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (!BUSY.has(errorCode(error))) throw error;
-    }
-    await pause(wait);
-  }
-  await rename(from, to);
 }
 
 /** Makes an empty file under the first free name, so that a rename onto it takes nothing from anyone. */

@@ -1,7 +1,8 @@
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type JobView, type ListingJob } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
 import { failWith, hasReachedOut } from './jobs.ts';
@@ -22,7 +23,7 @@ export async function fillJob(
   const { id } = await createJob(service, { schema_version: 1, external_request_id });
   await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
-    if (job.prepared) return;
+    if (job.prepared) return restoreMaterials(service, job, collect);
     if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
     await fillMaterialsFolder(job.materials_directory ?? '', collect);
     await save({ state: 'importing' });
@@ -35,6 +36,20 @@ export async function fillJob(
     }
   });
   return viewJob(service, id);
+}
+
+/** Once filled, a draft is the seller's. Only images that are no longer what was imported are brought again. */
+async function restoreMaterials(
+  service: Service,
+  job: ListingJob,
+  collect: Filling['collect'],
+): Promise<void> {
+  if (!EDITABLE_JOB_STATES.includes(job.state)) return;
+  const intact = await requireMaterials(service, job).then(
+    () => true,
+    () => false,
+  );
+  if (!intact) await fillMaterialsFolder(job.materials_directory ?? '', collect);
 }
 
 /** A source whose job came to nothing may be imported again, under a request of its own. */

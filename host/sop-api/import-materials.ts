@@ -38,6 +38,8 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     try {
       const folder = job.materials_directory ?? '';
       const filled = await invoke('builder.import_folder', { id: draft.id, folder });
+      // A change that was made in between would be written over.
+      if (filled.revision !== draft.revision + 1) throw refuse('记录版本或阶段已变化');
       if (materialsDigest(await readMaterials(root, job)) !== source_digest) {
         throw refuse('资料目录在导入时发生变化，请重新导入');
       }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -169,15 +169,26 @@ test('a publication whose end could not be stored waits for a person, not for ev
 
 test('what the seller types during an import is not written over', async t => {
   const { route, invoke, script } = await openService(t);
-  const job = await route('POST', 'listing-jobs', { external_request_id: 'typed', schema_version: 1 });
-  const { id, builder_id = '', revision = 0, form } = job;
-  const delivery = deliver(job);
-  script({ rules: [{ type: 'builder.get', do: 'late', delay_ms: 200 }] });
-  const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
-  await pause(50);
-  await invoke('builder.save', { id: builder_id, revision, form: { ...form, title: '卖家的标题' } });
-  await assert.rejects(importing, /版本或阶段已变化/);
-  assert.equal((await invoke('builder.get', { id: builder_id })).form.title, '卖家的标题');
+  // While the draft is read, and when its images are in.
+  for (const [slow, changes] of [
+    ['builder.get', 0],
+    ['builder.import_folder', 1],
+  ] as const) {
+    const job = await route('POST', 'listing-jobs', { external_request_id: slow, schema_version: 1 });
+    const { id, builder_id = '', revision = 0, form } = job;
+    const delivery = deliver(job);
+    script({ rules: [{ type: slow, do: 'late', delay_ms: 300 }] });
+    const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
+    importing.catch(() => {});
+    await pause(150);
+    await invoke('builder.save', {
+      id: builder_id,
+      revision: current,
+      form: { ...form, title: '卖家的标题' },
+    });
+    await assert.rejects(importing, /冲突|已变化/);
+    assert.equal((await invoke('builder.get', { id: builder_id })).form.title, '卖家的标题');
+  }
 });
 
 test('a manifest that came to nothing is imported again when the seller says so, one that was published never', async t => {
@@ -196,7 +207,10 @@ test('a manifest that came to nothing is imported again when the seller says so,
   await assert.rejects(service.prepare('manifest', filling), /没有再次导入/);
   seller.answer = async () => true;
   const job = await service.prepare('manifest', filling);
-  assert.equal((await service.prepare('manifest', filling)).id, job.id);
+  rmSync(job.materials_directory ?? '', { recursive: true });
+  const restored = await service.prepare('manifest', filling);
+  assert.deepEqual([restored.id, restored.revision], [job.id, job.revision]);
+  assert.ok(existsSync(join(job.materials_directory ?? '', '主图/1.png')));
   await invoke('builder.delete', { id: job.builder_id ?? '' });
   assert.notEqual((await service.prepare('manifest', filling)).id, job.id);
   assert.equal(questions.length, 3);

@@ -1,7 +1,7 @@
 import { mkdir, rename, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
-import { insideFolder } from '../../platform/files.ts';
+import { insideFolder, whenFree } from '../../platform/files.ts';
 import { refuse } from './refusal.ts';
 
 export function materialsRoot(root: string): string {
@@ -45,7 +45,7 @@ export async function fillMaterialsFolder(
   try {
     await collect(incoming);
     for (const place of [...kindsOf(folder), folder]) await removeEmpty(place);
-    await rename(incoming, folder);
+    await whenFree(() => rename(incoming, folder));
   } catch (error) {
     await removeIncoming().catch(() => {});
     throw error;
@@ -62,7 +62,7 @@ async function makeKinds(folder: string): Promise<void> {
 }
 
 async function removeEmpty(folder: string): Promise<void> {
-  await rmdir(folder).catch(error => {
+  await whenFree(() => rmdir(folder)).catch(error => {
     if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先移走：${folder}`);
     unless(error, 'ENOENT');
   });
