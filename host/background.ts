@@ -58,6 +58,9 @@ export function openBackground(options: BackgroundOptions): Background {
       updates.close();
       opened?.close();
     },
-    exit: aftercare.exit,
+    async exit() {
+      // The installer that has just begun writes where the cleanup works.
+      if (!updates.installing()) await aftercare.exit();
+    },
   };
 }

@@ -18,7 +18,8 @@ export interface Instance {
 const ON_WINDOWS = process.platform === 'win32';
 const SEEN = 'seen';
 const ANSWER_TIME = 2_000;
-const PATIENCE = 10_000;
+/** Longer than the cleanup after an update may hold up the end of the program before. */
+const PATIENCE = 25_000;
 const SQLITE_BUSY = 5;
 
 /**

@@ -211,8 +211,9 @@ function start(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
 }
 
 function startDuePlans(sidecar: Sidecar): void {
-  for (const plan of duePlans(sidecar)) {
+  for (const plan of sidecar.records.readAll(PLANS)) {
     const late = now(sidecar).getTime() - Date.parse(plan.run_at);
+    if (plan.state !== 'scheduled' || late < 0) continue;
     if (late > LATEST_START) enter('missed', plan, sidecar.records);
     else run(plan, sidecar);
   }
@@ -266,9 +267,4 @@ function openStep({ steps }: OperationPlan): OperationStep | undefined {
 function changeStep(plan: OperationPlan, change: Partial<OperationStep>): OperationPlan {
   const open = openStep(plan);
   return { ...plan, steps: plan.steps.map(step => (step === open ? { ...step, ...change } : step)) };
-}
-
-function duePlans(sidecar: Sidecar): OperationPlan[] {
-  const plans = sidecar.records.readAll(PLANS);
-  return plans.filter(({ state, run_at }) => state === 'scheduled' && new Date(run_at) <= now(sidecar));
 }

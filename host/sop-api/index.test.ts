@@ -183,7 +183,7 @@ test('what the seller types during an import is not written over', async t => {
     await pause(150);
     await invoke('builder.save', {
       id: builder_id,
-      revision: current,
+      revision: revision + changes,
       form: { ...form, title: '卖家的标题' },
     });
     await assert.rejects(importing, /冲突|已变化/);

@@ -56,10 +56,9 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
     log,
     quit,
   });
-  client.reports.on('error', () => {
-    installing = false;
-  });
-  const updates = createUpdates(client, prepare, emit, packaged);
+  // Until the next start a plan may come to wait for the installation, and must learn of it however it ends.
+  client.reports.on('downloaded', () => void forgetLastVersion(root));
+  const updates = createUpdates({ ...client, quitAndInstall }, prepare, emit, packaged);
 
   const timers = packaged ? [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)] : [];
   for (const timer of timers) timer.unref();
@@ -76,10 +75,17 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   async function prepare(): Promise<void> {
     installing = true;
     try {
-      // First: the program may be closed while it waits.
-      await forgetLastVersion(root);
       await prepareUpdateInstall(options);
       if (closed) throw new Error('软件正在退出，更新没有安装');
+    } catch (error) {
+      installing = false;
+      throw error;
+    }
+  }
+
+  async function quitAndInstall(): Promise<void> {
+    try {
+      await client.quitAndInstall();
     } catch (error) {
       installing = false;
       throw error;

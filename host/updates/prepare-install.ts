@@ -1,8 +1,8 @@
 export interface OpenWork {
   /** Requests to the sidecar, page reads and paid image calls that must come to their end first. */
   openWork(): number;
-  /** Ends the sidecar's input and settles when it is gone. */
-  endSidecar(): Promise<void>;
+  /** Ends the sidecar's input and settles when it is gone; with `force` it is soon killed. */
+  endSidecar(options?: { force: boolean }): Promise<void>;
 }
 
 const WORK_PATIENCE_MS = 120_000;
@@ -22,5 +22,13 @@ export async function prepareUpdateInstall({ openWork, endSidecar }: OpenWork): 
     () => late.reject(new Error('助手服务没有及时结束，请稍后再安装更新')),
     SIDECAR_PATIENCE_MS,
   );
-  await Promise.race([endSidecar(), late.promise]).finally(() => clearTimeout(patience));
+  try {
+    await Promise.race([endSidecar(), late.promise]);
+  } catch (error) {
+    // Nothing is open in it any more, and the next attempt must not wait for it again.
+    void endSidecar({ force: true });
+    throw error;
+  } finally {
+    clearTimeout(patience);
+  }
 }

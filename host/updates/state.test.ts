@@ -92,7 +92,6 @@ test('one command runs at a time, while the state is always told', async () => {
 test('a proxy that is out of reach is left once, without an error on the way', async () => {
   let failures = 1;
   const check = async () => {
-    reports.emit('error', PROXY_DOWN);
     if (failures-- > 0) throw PROXY_DOWN;
     reports.emit('available', INFO);
   };
@@ -111,8 +110,8 @@ test('a proxy that is out of reach is left once, without an error on the way', a
 });
 
 test('an installer that does not start is an error of the state', async () => {
-  const { reports, run, states } = open();
-  await run('check', 'download', 'install');
-  reports.emit('error', new Error('拒绝访问'));
-  assert.deepEqual([states.at(-1)?.phase, states.at(-1)?.error], ['error', '更新失败，请稍后重试：拒绝访问']);
+  const { run, states } = open({ quitAndInstall: () => Promise.reject(new Error('拒绝访问')) });
+  await run('check', 'download');
+  await assert.rejects(run('install'), /拒绝访问/);
+  assert.deepEqual([states.at(-1)?.phase, states.at(-1)?.error], ['error', '拒绝访问']);
 });

@@ -36,14 +36,6 @@ export function createUpdates(
     .on('progress', percent => change({ phase: 'downloading', percent: Math.round(percent) }))
     .on('downloaded', ({ version }) => {
       change({ phase: 'downloaded', version, percent: 100, error: '' });
-    })
-    .on('error', error => {
-      if (isProxyError(error)) {
-        client.log(`update-proxy: ${errorDetail(error)}`);
-        // The command that meets it tries again without the proxy.
-        if (busy) return;
-      }
-      change({ phase: 'error', error: `更新失败，请稍后重试：${messageOf(error)}` });
     });
 
   return {

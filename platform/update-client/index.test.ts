@@ -79,8 +79,7 @@ function open({
   client.reports
     .on('available', ({ version }) => reports.push(`available ${version}`))
     .on('current', () => reports.push('current'))
-    .on('downloaded', ({ version }) => reports.push(`downloaded ${version}`))
-    .on('error', error => reports.push((error as Error).message));
+    .on('downloaded', ({ version }) => reports.push(`downloaded ${version}`));
   return { client, reports };
 }
 
@@ -143,12 +142,11 @@ test('a file that is not the promised one is neither kept nor run', async () => 
   }
 
   cut = false;
-  const { client, reports } = open();
+  const { client } = open();
   await client.check();
   await client.download();
   writeFileSync(join(folder, String(readdirSync(folder)[0])), changed);
   await assert.rejects(client.quitAndInstall(), /不一致/);
-  assert.match(String(reports[2]), /不一致/);
   assert.equal(existsSync(told), false);
 });
 

@@ -13,7 +13,7 @@ export interface UpdateClient {
   check(): Promise<void>;
   /** Fetches what the last check found. */
   download(): Promise<void>;
-  /** Starts the installer and has the program quit. What keeps it from that is also reported as an error. */
+  /** Starts the installer and has the program quit. */
   quitAndInstall(): Promise<void>;
   /** Where a client has none, nothing can lead it past the user's proxy. */
   session?: { useDirect(): void };
@@ -25,7 +25,6 @@ export interface UpdateReports {
   current: [];
   progress: [percent: number];
   downloaded: [UpdateInfo];
-  error: [unknown];
 }
 
 export interface UpdateInfo {
@@ -89,13 +88,8 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
       reports.emit('downloaded', offer);
     },
     async quitAndInstall() {
-      try {
-        if (!offer) throw new Error('请先检查更新');
-        await startInstaller(installerPath(offer), offer, root);
-      } catch (error) {
-        reports.emit('error', error);
-        throw error;
-      }
+      if (!offer) throw new Error('请先检查更新');
+      await startInstaller(installerPath(offer), offer, root);
       quit();
     },
     session: connection,
