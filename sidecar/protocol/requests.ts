@@ -2,7 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, PayloadError } from '../../contract/payload.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
 import { Refusal, unknownCommand } from '../refusal.ts';
-import type { Answers, Sidecar } from '../sidecar.ts';
+import type { Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
 import type { Rule, ScriptFile } from './script.ts';
 import { type Answer, wordOf } from './words.ts';
@@ -21,6 +21,12 @@ interface Surroundings {
   end(exitCode: number): void;
 }
 
+type Command = (payload: never, sidecar: Sidecar) => unknown;
+
+/** Looked up far quicker than in an object of this size. */
+const commands = new Map<string, Command>(Object.entries(COMMANDS));
+const firstHalves = new Map<string, Command>(Object.entries(FIRST_HALVES));
+
 const SCRIPTED_EXIT_CODE = 3;
 
 /** Serves the lines that the host writes, and lets the script's rules have their say. */
@@ -32,7 +38,7 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
     if (!request) return;
     const rule = script.ruleFor(request.type, request.payload);
     const effect = rule ? wordOf(rule).effect : true;
-    const own = effect ? carryOut(request, effect === 'half' ? FIRST_HALVES : COMMANDS, sidecar) : null;
+    const own = effect ? carryOut(request, effect === 'half' ? firstHalves : commands, sidecar) : null;
     if (own instanceof Promise) {
       underWay.add(request);
       void own.then(answer => {
@@ -76,9 +82,13 @@ function readRequest(line: string): Request | undefined {
   }
 }
 
-function carryOut({ type, payload }: Request, commands: Answers, sidecar: Sidecar): Answer | Promise<Answer> {
+function carryOut(
+  { type, payload }: Request,
+  served: Map<string, Command>,
+  sidecar: Sidecar,
+): Answer | Promise<Answer> {
   try {
-    const command = Object.hasOwn(commands, type) && commands[type as keyof typeof commands];
+    const command = served.get(type);
     if (!command) throw unknownCommand(type);
     if (!isRecord(payload)) throw new PayloadError('请求格式有误，请刷新后重试');
     // Whatever a command writes at once is one transaction; one that writes later makes changes of its own.
