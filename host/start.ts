@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { APP_TITLE } from '../contract/app.ts';
 import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
@@ -31,6 +32,7 @@ export interface Host {
 }
 
 const IDENTITY_PATIENCE = 15_000;
+const FIRST_PAINT = 500;
 
 /** Opens the window with everything that answers it. This is where the host's modules meet. */
 export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<Host> {
@@ -108,6 +110,9 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   opened.resolve({ window, display });
   const onUpdate = (state: UpdateState) => window?.post('updates:event', state);
   window.on('loaded', async () => {
+    // While its code is read nobody is answered, and the first page waits for answers before it shows anything.
+    await pause(FIRST_PAINT);
+    if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
     background ??= openBackground({ paths, version, desktop, sidecar, invoke, log, onUpdate });
     backgroundOpened.resolve(background);
