@@ -44,7 +44,7 @@ export async function fillMaterialsFolder(
   await makeKinds(incoming);
   try {
     await collect(incoming);
-    for (const place of [...kindsOf(folder), folder]) await removeEmpty(place);
+    await removeEmpty(folder);
     await whenFree(() => rename(incoming, folder));
   } catch (error) {
     await removeIncoming().catch(() => {});
@@ -62,10 +62,12 @@ async function makeKinds(folder: string): Promise<void> {
 }
 
 async function removeEmpty(folder: string): Promise<void> {
-  await whenFree(() => rmdir(folder)).catch(error => {
-    if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先移走：${folder}`);
-    unless(error, 'ENOENT');
-  });
+  for (const place of [...kindsOf(folder), folder]) {
+    await whenFree(() => rmdir(place)).catch(error => {
+      if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先把整个目录移走：${folder}`);
+      unless(error, 'ENOENT');
+    });
+  }
 }
 
 /** False for the failure that was to be expected. */
