@@ -111,13 +111,15 @@ test('an answer that never comes gives the form back, with what was typed', asyn
   await type(1, 'https://qingmu.feishu.cn/base/new');
   save = () => new Promise(() => {});
   const wait = globalThis.setTimeout;
-  // The patience of half a minute passes at once; everything else takes its time.
-  t.mock.method(globalThis, 'setTimeout', (work: () => void, time = 0) =>
-    wait(work, time >= 30_000 ? 50 : time),
-  );
+  const patience: (() => void)[] = [];
+  t.mock.method(globalThis, 'setTimeout', (work: () => void, time = 0) => {
+    if (time < 30_000) return wait(work, time);
+    patience.push(work);
+  });
   await submit();
   assert.ok(document.querySelector('input')?.disabled);
-  await act(() => new Promise<void>(done => wait(done, 100)));
+  for (const runOut of patience) await act(async () => runOut());
+  await settle();
   assert.ok(!document.querySelector('input')?.disabled);
   assert.deepEqual(values(), [STORED.feishu_app_id, 'https://qingmu.feishu.cn/base/new', '']);
   assert.match(String(toasts), /超时/);
