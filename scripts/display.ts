@@ -30,7 +30,9 @@ async function firstLine(server: ChildProcess): Promise<string> {
   const ended = once(server, 'exit').then(() => {
     throw new Error('The virtual display ended before it stood');
   });
-  const [chunk] = await Promise.race([once(numbers, 'data'), ended]);
+  let line = '';
+  // To the end of the line: a server that can't finish it gives up.
+  while (!line.endsWith('\n')) line += (await Promise.race([once(numbers, 'data'), ended]))[0];
   numbers.destroy();
-  return String(chunk).trim();
+  return line.trim();
 }
