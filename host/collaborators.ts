@@ -103,7 +103,6 @@ export const unopenedWorkbench = {
 export const unopenedMessages = {
   'multi_link.image_request': () => unavailable('多链接图片'),
   'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
-  'commander.desktop_action': () => unavailable('任务指令'),
 };
 
 async function unavailable(feature: string): Promise<never> {

@@ -66,7 +66,7 @@ export function UpdateDialog() {
       width={520}
       title={
         <>
-          <span className="update-attention" aria-hidden="true">
+          <span className="update-mark update-attention" aria-hidden="true">
             !
           </span>
           发现新版本 {version && `V${version}`}
