@@ -33,7 +33,7 @@ async function publish(service: Service, id: string, approval: Approved): Promis
   const { jobs } = service;
   try {
     await runTasks(service, id, approval);
-    await changeJob(jobs, id, { state: 'finished', stage: '执行已返回，见逐店平台状态' });
+    await changeJob(jobs, id, { state: 'finished', stage: '执行已返回，见逐店平台状态', error: null });
   } catch (error) {
     // A note that can't be stored is made good by the job's next reader.
     await changeJob(jobs, id, { state: 'needs_reconcile', error: messageOf(error) }).catch(() => {});

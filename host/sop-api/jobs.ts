@@ -1,4 +1,5 @@
 import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/jobs.ts';
+import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { createTurns } from '../../platform/turns.ts';
 import type { JobStore } from './job-store.ts';
@@ -23,6 +24,7 @@ export type Save = (changes: Partial<ListingJob>) => Promise<ListingJob>;
 
 /** No job rests in one of these. */
 const STEPS: readonly JobState[] = ['creating', 'importing', 'executing'];
+const ANSWER_PATIENCE = 60_000;
 
 export function createJobs(store: JobStore): Jobs {
   const inTurn = createTurns();
@@ -74,6 +76,23 @@ export async function settleAbandoned(jobs: Jobs, id: string): Promise<void> {
   await changeJob(jobs, id, {
     state: 'needs_reconcile',
     error: '进程中断，先核对原记录；禁止自动重提',
+  });
+}
+
+/** Has a person look at a job whose stores have long finished while the answer to its run never came. */
+export async function settleUnanswered(
+  jobs: Jobs,
+  id: string,
+  runtime: TaskExecutionStatus[],
+): Promise<void> {
+  const isOverdue = () => jobs.get(id).state === 'executing' && jobs.get(id).run_started;
+  const latest = Date.now() - ANSWER_PATIENCE;
+  const over = runtime.length > 0 && runtime.every(task => Date.parse(task.batch_finished_at) < latest);
+  if (!over || !isOverdue()) return;
+  await jobs.inTurn(id, async save => {
+    // The answer may have come while this turn was waited for.
+    if (!isOverdue()) return;
+    await save({ state: 'needs_reconcile', error: '店铺已执行完，但没有收到执行结果，请核对逐店状态' });
   });
 }
 

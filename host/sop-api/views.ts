@@ -4,7 +4,7 @@ import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { fingerprint } from './fingerprint.ts';
-import { hasReachedOut, settleAbandoned } from './jobs.ts';
+import { hasReachedOut, settleAbandoned, settleUnanswered } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 
@@ -56,8 +56,9 @@ async function readView(service: Service, id: string, statuses: Statuses): Promi
       : undefined,
     task_keys.length > 0 ? statuses() : [],
   ]);
-  const job = await refreshPublication(service, id);
   const runtime = running.filter(({ task_key }) => task_keys.includes(task_key));
+  await settleUnanswered(jobs, id, runtime);
+  const job = await refreshPublication(service, id);
   const missing_builder_record = draft === null || undefined;
   return { ...(await shown(service, job)), ...draftOf(draft), runtime, missing_builder_record };
 }
