@@ -92,17 +92,6 @@ export interface DraftAttribute {
   value: string;
 }
 
-/** What the marketplace asks about the products of a category. */
-export interface AttributeField {
-  name: string;
-  type: 'text' | 'select' | 'multi_select';
-  required: boolean;
-  important: boolean;
-  options: string[];
-  /** The options are all that the marketplace takes. */
-  options_complete: boolean;
-}
-
 export type AssetCategory = 'main' | 'detail' | 'sku' | 'qualification' | 'unused';
 
 export interface DraftAsset {
@@ -154,6 +143,45 @@ export interface ReviewItem {
   affected_field: string;
   reason: string;
   suggestion: string;
+}
+
+/** Titles that are proposed for a draft. */
+export interface TitleSuggestions {
+  /** Of the draft. */
+  id: string;
+  titles: string[];
+  recommended: string;
+  notice: string;
+}
+
+/** What a tidy-up by fixed rules would change. Nothing is changed until the seller applies the patch. */
+export interface TidyPreview {
+  /** Of the draft. */
+  id: string;
+  changes: string[];
+  /** What a person still has to look at. */
+  to_check: string[];
+  conflicts: { name: string; alternatives: string[] }[];
+  attribute_candidates: { name: string; values: string[]; sources: string[] }[];
+  /** The fields of the form to replace. */
+  patch: Partial<DraftForm>;
+}
+
+/** Which image fits which SKU, judged by names. */
+export interface SkuImageMatch {
+  /** Of the draft. */
+  id?: string;
+  /** The draft's, when the match was made. */
+  revision: number;
+  rows: {
+    sku_id: string;
+    label: string;
+    reason: string;
+    /** Ids of assets; empty for none. */
+    current: string;
+    suggested: string;
+    candidates: Pick<DraftAsset, 'id' | 'name'>[];
+  }[];
 }
 
 /** A commit names what it was approved for: a draft that has changed since is not published. */

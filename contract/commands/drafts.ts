@@ -1,4 +1,10 @@
 import type {
+  AttributeRequest,
+  AttributeSchema,
+  SpecOptions,
+  SpecOptionsRequest,
+} from '../category-rules.ts';
+import type {
   AddedImages,
   ApprovedDraft,
   AssetCategory,
@@ -8,6 +14,9 @@ import type {
   DraftForm,
   DraftSummary,
   PickedImages,
+  SkuImageMatch,
+  TidyPreview,
+  TitleSuggestions,
 } from '../drafts.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
@@ -25,19 +34,19 @@ export const draftsCommands = {
   'builder.reorder_images': page<{ id: string; revision: number; order: string[] }, Draft>('sidecar'),
   'builder.pick_folder': page<{ id: string }, Draft | null>('host'),
   'builder.pick_images': both<PickedImages, Draft | null>('host'),
-  'builder.folder_batch': page('sidecar'),
+  'builder.folder_batch': page<{ id: string; revision: number }, Draft>('sidecar'),
   'builder.link_read': page('host'),
   'builder.link_apply': page('sidecar'),
   'builder.link_logout': page('host'),
   'builder.ai_image': page('host'),
-  'builder.titles': page('sidecar'),
-  'builder.organize': page('sidecar'),
-  'builder.match_images': page('sidecar'),
+  'builder.titles': page<{ id: string; revision: number }, TitleSuggestions>('sidecar'),
+  'builder.organize': page<{ id: string; revision: number }, TidyPreview>('sidecar'),
+  'builder.match_images': page<{ id: string }, SkuImageMatch>('sidecar'),
   'builder.preview': page<{ id: string; asset_id: string }, string>('sidecar'),
-  'builder.copy_task': page('sidecar'),
+  'builder.copy_task': page<{ record_id: string }, { id: string }>('sidecar'),
   'builder.category_options': page<{ parents: string[] }, string[]>('sidecar'),
-  'builder.category_attributes': both('sidecar'),
-  'builder.spec_options': both('sidecar'),
+  'builder.category_attributes': both<AttributeRequest, AttributeSchema>('sidecar'),
+  'builder.spec_options': both<SpecOptionsRequest, SpecOptions>('sidecar'),
   'builder.import_folder': host<{ id: string; folder: string }, Draft>('sidecar'),
   'builder.add_images': host<AddedImages, Draft>('sidecar'),
   'builder.link_preview': host('sidecar'),

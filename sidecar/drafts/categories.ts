@@ -1,8 +1,8 @@
-import type { AttributeField } from '../../contract/drafts.ts';
+import type { AttributeDefinition } from '../../contract/category-rules.ts';
 import type { Sidecar } from '../sidecar.ts';
 
 /** What the marketplace asks about a product, whatever its category. */
-export const ATTRIBUTE_FIELDS: AttributeField[] = [
+export const ATTRIBUTE_FIELDS: AttributeDefinition[] = [
   {
     name: '材质',
     type: 'select',
@@ -10,6 +10,9 @@ export const ATTRIBUTE_FIELDS: AttributeField[] = [
     important: true,
     options: ['塑料', '金属', '木质', '玻璃', '陶瓷', '布艺', '硅胶', '纸质', '其他'],
     options_complete: true,
+    search: false,
+    multiple: false,
+    free: false,
   },
   {
     name: '适用场景',
@@ -18,8 +21,21 @@ export const ATTRIBUTE_FIELDS: AttributeField[] = [
     important: true,
     options: ['家用', '办公', '户外'],
     options_complete: false,
+    search: false,
+    multiple: true,
+    free: true,
   },
-  { name: '产地', type: 'text', required: false, important: false, options: [], options_complete: false },
+  {
+    name: '产地',
+    type: 'text',
+    required: false,
+    important: false,
+    options: [],
+    options_complete: false,
+    search: true,
+    multiple: false,
+    free: true,
+  },
 ];
 
 /** The names of the level below the given ones. */

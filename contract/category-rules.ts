@@ -1,0 +1,65 @@
+import type { DraftAttribute } from './drafts.ts';
+
+/** Something that the marketplace asks about the products of a category. */
+export interface AttributeDefinition {
+  name: string;
+  type: 'text' | 'select' | 'multi_select';
+  required: boolean;
+  important: boolean;
+  options: string[];
+  /** The options are all that the marketplace takes. */
+  options_complete: boolean;
+  /** The marketplace searches its values instead of listing them. */
+  search: boolean;
+  /** Several values, separated by "、". */
+  multiple: boolean;
+  /** Any value is taken. */
+  free: boolean;
+}
+
+export interface AttributeSchema {
+  fields: AttributeDefinition[];
+  /** Where the definitions come from, in words. */
+  sources: string[];
+  warnings: string[];
+  /** The definitions were read from the marketplace. */
+  platform?: boolean;
+  /** They are the marketplace's rules for this store and category. */
+  platform_rules?: boolean;
+  /** The category is not to be compared with that of the source product. */
+  skip_source_check?: boolean;
+  /** After a read from the marketplace: the names of the category's levels there. */
+  category_path?: string[];
+}
+
+export interface AttributeRequest {
+  /** The three levels, empty texts included. */
+  categories: string[];
+  store_id?: string;
+  /** Both for a fresh read from the marketplace. */
+  read_platform?: boolean;
+  force_refresh?: boolean;
+  /** For a product that has no draft yet. */
+  product_plan?: boolean;
+  source_goods_id?: string;
+  source_attributes?: DraftAttribute[];
+}
+
+export interface SpecOptionsRequest {
+  store_id: string;
+  categories: string[];
+  refresh_platform?: boolean;
+}
+
+/** What the two values of a SKU may stand for in a category. */
+export interface SpecOptions {
+  complete: boolean;
+  names: string[];
+  /** Where the names come from, in words. */
+  source: string;
+  source_kind: string;
+  max_dimensions: number;
+  /** Unix seconds. */
+  captured_at: number;
+  expires_at: number;
+}

@@ -1,0 +1,23 @@
+/** What the marketplace takes as a text of a listing. */
+
+export const LONGEST_SPEC_VALUE = 30;
+export const LONGEST_TITLE = 200;
+
+const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
+
+/** A value of a SKU as the seller typed or pasted it. */
+export function typedSpecValue(text: string): string {
+  return listingText(text, '规格值', LONGEST_SPEC_VALUE);
+}
+
+export function typedTitle(text: string): string {
+  return listingText(text, '标题', LONGEST_TITLE);
+}
+
+/** Refuses a text that no store would take. Characters count as a person counts them. */
+function listingText(text: string, name: string, longest: number): string {
+  const length = [...text].length;
+  if (length > longest) throw new Error(`${name}最多${longest}个字，现在有${length}个`);
+  if (EMOJI.test(text)) throw new Error(`${name}不能包含表情符号`);
+  return text;
+}

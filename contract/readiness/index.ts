@@ -1,0 +1,53 @@
+import type { AttributeSchema } from '../category-rules.ts';
+
+/**
+ * Judges a draft before and beside the formal check: what is missing, for which store, and where. Pure rules, reckoned
+ * anew whenever a screen shows them.
+ */
+
+/** The areas of the builder page that are judged, and its anchors. */
+export type SectionKey = 'target' | 'basic' | 'materials' | 'category' | 'sku' | 'formal';
+
+/** `qualification` is an area that no section judges. */
+export type IssueTarget = SectionKey | 'qualification';
+
+export type ReadinessStatus = 'ready' | 'warning' | 'blocked' | 'needs_check' | 'passed' | 'expired';
+
+/** As the seller reads them. */
+export type IssueKind = '缺失' | '冲突' | '预警' | '提醒' | '需确认' | '建议' | '可自动处理';
+
+export interface CheckIssue {
+  kind: IssueKind;
+  target: IssueTarget;
+  message: string;
+  /** The attribute that it is about; empty for the category itself. */
+  attribute?: string;
+  sku_id?: string;
+}
+
+export interface CheckSection {
+  key: SectionKey;
+  label: string;
+  status: ReadinessStatus;
+  issues: string[];
+}
+
+/** The marketplace's rules that are on screen, and the draft, store and category that they were read for. */
+export interface AttributeState {
+  scope: string;
+  schema: AttributeSchema & {
+    /** The seller has confirmed the category against that of the source product. */
+    source_confirmed?: boolean;
+  };
+}
+
+export interface ListingReadiness {
+  label: string;
+  sections: CheckSection[];
+  passed: number;
+  total: number;
+  attributeIssues: CheckIssue[];
+  /** What each chosen store still lacks. */
+  storeChecks: { id: string; missing: string[] }[];
+  summary: { main: number; detail: number; sku: number; attributes: number };
+}

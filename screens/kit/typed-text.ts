@@ -1,0 +1,77 @@
+import { message } from 'antd';
+import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { failureText } from './ui-report.ts';
+
+interface Options {
+  /** What the record holds. */
+  value: string;
+  /** Takes over what was typed. A refusal is shown, and the field goes back to what the record holds. */
+  send(text: string): void;
+  /** Also sends when no key was pressed for so many milliseconds; else only on Enter and when the field is left. */
+  pause?: number;
+}
+
+interface Typing {
+  /** What was typed and not sent yet. */
+  text: string | null;
+  /** An input method is putting a word together. */
+  composing: boolean;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** The field that holds unsent text. There is one at most: leaving a field sends its text. */
+let settleOpenField = () => {};
+
+/** Sends what is still being typed, before something else is done with the record. */
+export function settleTyping(): void {
+  settleOpenField();
+}
+
+/** The properties of a text field whose text stays in the field while it is being typed. */
+export function useTypedText({ value, send, pause }: Options) {
+  const [shown, show] = useState<string | null>(null);
+  const typing = useRef<Typing>({ text: null, composing: false }).current;
+  const latest = useRef({ value, send });
+  useLayoutEffect(() => {
+    latest.current = { value, send };
+  });
+
+  const settle = useCallback(() => {
+    const { text, composing, timer } = typing;
+    if (composing || text === null) return;
+    clearTimeout(timer);
+    typing.text = null;
+    show(null);
+    if (text === latest.current.value) return;
+    try {
+      latest.current.send(text);
+    } catch (refusal) {
+      void message.error(failureText(refusal));
+    }
+  }, [typing]);
+  useEffect(() => settle, [settle]);
+
+  const type = (text: string) => {
+    settleOpenField = settle;
+    typing.text = text;
+    show(text);
+    clearTimeout(typing.timer);
+    if (pause !== undefined) typing.timer = setTimeout(settle, pause);
+  };
+
+  return {
+    value: shown ?? value,
+    onChange: (event: { target: { value: string } }) => type(event.target.value),
+    onBlur: settle,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();
+    },
+    onCompositionStart: () => {
+      typing.composing = true;
+    },
+    onCompositionEnd: (event: { currentTarget: { value: string } }) => {
+      typing.composing = false;
+      type(event.currentTarget.value);
+    },
+  };
+}
