@@ -2,6 +2,7 @@ import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
 import { commandFigure } from './command.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
+import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { startFigure } from './start.ts';
 
@@ -11,6 +12,7 @@ const FIGURES = {
   sidecar: sidecarFigure,
   'job-store': jobStoreFigure,
   'job-store-stall-ms': jobStoreStallFigure,
+  'readiness-ms': readinessFigure,
 };
 
 await openDisplay();

@@ -32,6 +32,31 @@ export interface AttributeSchema {
   category_path?: string[];
 }
 
+/** After a read from the marketplace: whose rules they are, and how long they hold. */
+export interface PlatformRules extends AttributeSchema {
+  /** `searchable` is the same as `search`. */
+  fields: (AttributeDefinition & { searchable: boolean })[];
+  store_id: string;
+  /** The three levels as they were asked for; `category_path` has the marketplace's own. */
+  category: string[];
+  category_path: string[];
+  category_id: string;
+  category_identity_source: 'internal_catalog';
+  category_name: string;
+  source: 'store_browser';
+  rule_version: string;
+  rules_hash: string;
+  cache_schema_version: 1;
+  cache_status: 'fresh' | 'cached';
+  rule_changes: Record<string, unknown>;
+  /** Unix seconds, as the two below. */
+  captured_at: number;
+  fetched_at: number;
+  expires_at: number;
+  page_url: string;
+  goods_id: string;
+}
+
 export interface AttributeRequest {
   /** The three levels, empty texts included. */
   categories: string[];

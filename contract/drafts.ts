@@ -203,8 +203,14 @@ export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
 export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'] as const;
 
+export const MOST_SKUS = 100;
+/** That a draft takes at once. */
+export const MOST_IMAGES = 250;
+/** In bytes: 20 MB. */
+export const LARGEST_IMAGE = 20 * 1024 * 1024;
+
 /** What the SKU table shows in a row without a stock. */
-const USUAL_STOCK = 5000;
+export const USUAL_STOCK = 5000;
 
 /** The price and the stock that a store gets: its own values where it has them. */
 export function storeOffer(

@@ -1,17 +1,11 @@
 /** Money is reckoned in whole cents. Yuan stand only in records and on screen. */
 
-const AMOUNT = /^(\d+)(?:\.(\d{1,2}))?$/;
-const MOST_CENTS = 999_999_999;
+const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
+export const MOST_CENTS = 999_999_999;
 
 /** The cents of an amount in yuan, exactly. Whatever else than plain digits stands there is refused. */
 export function money(value: unknown): number {
-  const text = String(value ?? '');
-  const [amount, yuan = '', fraction = ''] = AMOUNT.exec(text) ?? [];
-  if (amount === undefined)
-    throw new Error(text ? `金额“${text}”有误，请用半角数字填写，最多两位小数` : '请填写金额');
-  const cents = Number(yuan + fraction.padEnd(2, '0'));
-  if (cents > MOST_CENTS) throw new Error('金额超出范围');
-  return cents;
+  return hundredths(String(value ?? ''), '金额');
 }
 
 /** The yuan that a record holds for an amount in cents. */
@@ -24,4 +18,38 @@ export function typedPrice(text: string): number {
   const cents = money(text.trim());
   if (cents === 0) throw new Error('价格必须大于0');
   return yuan(cents);
+}
+
+/** An amount that the seller types to be added, in cents. With a minus it is taken away. */
+export function typedDifference(text: string): number {
+  return signedHundredths(text.trim(), '金额');
+}
+
+/** A percentage as the seller types it, in hundredths of a percent. It may be negative. */
+export function typedPercentage(text: string): number {
+  return signedHundredths(text.trim(), '百分比');
+}
+
+/** So many hundredths of a percent of an amount in cents, half up. */
+export function percentageOf(cents: number, percentage: number): number {
+  return Math.round((cents * percentage) / 10_000);
+}
+
+/** The cents of an amount in a record, half up: nothing keeps a record from holding parts of a cent. */
+export function nearestCents(yuan: number): number {
+  // 1.005 times 100 is a little less than 100.5, unless the digits that only come from reckoning are dropped.
+  return Math.round(Number((yuan * 100).toPrecision(15)));
+}
+
+function signedHundredths(text: string, name: string): number {
+  return text.startsWith('-') ? -hundredths(text.slice(1), name) : hundredths(text, name);
+}
+
+function hundredths(text: string, name: string): number {
+  const [number, whole = '', fraction = ''] = DECIMAL.exec(text) ?? [];
+  if (number === undefined)
+    throw new Error(text ? `${name}“${text}”有误，请用半角数字填写，最多两位小数` : `请填写${name}`);
+  const value = Number(whole + fraction.padEnd(2, '0'));
+  if (value > MOST_CENTS) throw new Error(`${name}超出范围`);
+  return value;
 }

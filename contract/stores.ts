@@ -47,7 +47,7 @@ export interface LoginReceipt {
   checked_at: number;
 }
 
-const ENABLED_VALUES: readonly unknown[] = [true, 1, '是', '启用', 'true', 'True', '1'];
+const ENABLED_VALUES = ['是', '启用', 'true', 'True', '1'];
 
 /** The one way to read a store's Chinese keys: below `fields` first, then at the top level. */
 export function storeField(store: StoreRecord, key: string): unknown {
@@ -55,5 +55,5 @@ export function storeField(store: StoreRecord, key: string): unknown {
 }
 
 export function storeEnabled(store: StoreRecord): boolean {
-  return ENABLED_VALUES.includes(storeField(store, '是否启用'));
+  return ENABLED_VALUES.includes(String(storeField(store, '是否启用') ?? '').trim());
 }

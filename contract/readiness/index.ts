@@ -1,5 +1,13 @@
 import type { AttributeSchema } from '../category-rules.ts';
 
+export { builderFieldIssues } from './attributes.ts';
+export { builderCheckHints } from './hints.ts';
+export { builderImageCategories } from './images.ts';
+export { ListingCheckSections } from './sections.ts';
+export { attributeScope, builderCheckSignature } from './signature.ts';
+export { builderSkuIssues } from './skus.ts';
+export { isValidPublishDate } from './target.ts';
+
 /**
  * Judges a draft before and beside the formal check: what is missing, for which store, and where. Pure rules, reckoned
  * anew whenever a screen shows them.
@@ -30,6 +38,8 @@ export interface CheckSection {
   label: string;
   status: ReadinessStatus;
   issues: string[];
+  /** The same for the list of hints, without what the issue of a single SKU says there. */
+  hints: CheckIssue[];
 }
 
 /** The marketplace's rules that are on screen, and the draft, store and category that they were read for. */

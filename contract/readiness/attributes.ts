@@ -1,0 +1,98 @@
+import type { AttributeDefinition } from '../category-rules.ts';
+import type { Draft, DraftForm } from '../drafts.ts';
+import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
+import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
+import type { Judgement } from './judgement.ts';
+
+type Schema = AttributeState['schema'];
+
+export interface FieldIssues {
+  issues: CheckIssue[];
+  status: 'ready' | 'warning' | 'blocked';
+}
+
+const NO_SCHEMA: Schema = { fields: [], sources: [], warnings: [] };
+
+/** Judges category and attributes, also those of a product that has no draft yet. */
+export function builderFieldIssues(
+  item: Pick<Draft, 'form' | 'source_category'>,
+  schema: Schema = NO_SCHEMA,
+): FieldIssues {
+  const issues = [...categoryIssues(item, schema), ...attributeIssues(item.form, schema)];
+  if (issues.some(({ kind }) => kind === '缺失')) return { issues, status: 'blocked' };
+  if (issues.some(({ kind }) => kind !== '提醒')) return { issues, status: 'warning' };
+  return { issues, status: schema.platform ? 'ready' : 'warning' };
+}
+
+/** Without the marketplace's own rules, category and attributes are never ready. */
+export function judgeCategory(form: DraftForm, { issues, status }: FieldIssues): Judgement {
+  const found: CheckIssue[] = [];
+  const add = (kind: IssueKind, message: string) => found.push({ kind, target: 'category', message });
+  if (!trimmed(form.category1)) add('缺失', '缺少一级类目');
+  if (!trimmed(form.category2)) add('缺失', '缺少二级类目');
+  // Some categories end with the second level.
+  else if (!trimmed(form.category3)) add('提醒', '还没有选择三级类目');
+  const unfilled = rowsOf(form.attributes).find(({ name, value }) => !trimmed(name) || !trimmed(value));
+  if (unfilled) found.push({ ...issue('缺失', '有属性的名称或内容未填'), attribute: unfilled.name ?? '' });
+  else if (status !== 'ready') add('建议', '平台属性与店铺类目仍待检查');
+  return {
+    status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : status,
+    issues: [...found, ...issues].map(({ message }) => message),
+    hints: found,
+  };
+}
+
+function categoryIssues(
+  { form, source_category }: Pick<Draft, 'form' | 'source_category'>,
+  { skip_source_check, source_confirmed }: Schema,
+): CheckIssue[] {
+  const levels = [form.category1, form.category2, form.category3].map(trimmed);
+  const differs = (names: string[]) => names.some((name, level) => name !== levels[level]);
+  if (source_confirmed) return [];
+  const source = textsOf(source_category?.names);
+  if (source.length > 0) {
+    if (skip_source_check || !differs(source)) return [];
+    const chosen = path(levels.filter(Boolean)) || '未选择';
+    return [issue('预警', `类目与来源商品不一致：现在是“${chosen}”，来源商品是“${path(source)}”`)];
+  }
+  return rowsOf(source_category?.recommendations).flatMap(({ names, reason }) => {
+    const recommended = textsOf(names);
+    if (!differs(recommended)) return [];
+    return issue('预警', `类目与推荐不一致：推荐“${path(recommended)}”，${reason || '请核对'}`);
+  });
+}
+
+function attributeIssues({ attributes }: DraftForm, schema: Schema): CheckIssue[] {
+  const rows = Map.groupBy(rowsOf(attributes), ({ name }) => trimmed(name));
+  const repeated = rowsOf(attributes).flatMap(({ name = '' }) => {
+    const key = trimmed(name);
+    if (rows.get(key)?.length === 1) return [];
+    return issue('冲突', key ? `属性重复：${key}` : '有多个属性没有名称', name);
+  });
+  const judged = schema.fields.flatMap(definition => {
+    const value = trimmed(rows.get(trimmed(definition.name))?.[0]?.value);
+    return value ? valueIssues(definition, value, schema) : emptyIssues(definition, schema);
+  });
+  return [...repeated, ...judged];
+}
+
+function emptyIssues({ name, required, important }: AttributeDefinition, schema: Schema): CheckIssue[] {
+  if (schema.platform && required) return [issue('缺失', `缺少必填属性：${name}`, name)];
+  if (schema.platform_rules && important) return [issue('提醒', `建议填写重要属性：${name}`, name)];
+  return [];
+}
+
+function valueIssues(definition: AttributeDefinition, value: string, { sources }: Schema): CheckIssue[] {
+  const { name, options, options_complete, free, multiple } = definition;
+  if (!options_complete || free || multiple || options.length === 0 || options.includes(value)) return [];
+  const choice = `可选：${options.join('、')}；来源：${sources.join('、')}`;
+  return [issue('预警', `属性不在平台选项中：${name} 当前值：${value}，${choice}`, name)];
+}
+
+function issue(kind: IssueKind, message: string, attribute = ''): CheckIssue {
+  return { kind, target: 'category', message, attribute };
+}
+
+function path(names: string[]): string {
+  return names.join(' > ');
+}

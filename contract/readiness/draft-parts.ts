@@ -1,0 +1,13 @@
+/** A form is kept as it was sent, so any part of it may be missing or of another kind. Such a part reads as empty. */
+
+export function trimmed(value: unknown): string {
+  return String(value ?? '').trim();
+}
+
+export function rowsOf<T extends object>(list: T[] | null | undefined): Partial<T>[] {
+  return Array.isArray(list) ? list.map(row => Object(row)) : [];
+}
+
+export function textsOf(list: string[] | null | undefined): string[] {
+  return Array.isArray(list) ? list.map(text => String(text ?? '')) : [];
+}

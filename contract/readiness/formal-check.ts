@@ -1,0 +1,69 @@
+import type { DraftCheck } from '../drafts.ts';
+import { textsOf } from './draft-parts.ts';
+import type { CheckIssue, IssueKind, IssueTarget } from './index.ts';
+import { type Judgement, judgedBy } from './judgement.ts';
+
+/** The last formal check of a draft, and whether it still describes the draft as it is. */
+export interface LastCheck {
+  check?: DraftCheck | null;
+  checkCurrent?: boolean;
+}
+
+/** The check answers in words, so its words tell where they lead. The first match counts. */
+const TARGET_WORDS: [words: RegExp, target: IssueTarget][] = [
+  [/店铺|日期|运费|发货/, 'target'],
+  [/SKU|规格|价格|库存|编码/i, 'sku'],
+  [/资质/, 'qualification'],
+  [/类目|属性/, 'category'],
+  [/标题|描述/, 'basic'],
+  [/图片|主图|详情图|素材/, 'materials'],
+];
+
+const KIND_WORDS: [words: RegExp, kind: IssueKind][] = [
+  [/确认|预警/, '预警'],
+  [/重复|冲突|不一致|不匹配|映射变化/, '冲突'],
+];
+
+/** The last check, if it can be relied on. */
+export function currentCheck({ check, checkCurrent }: LastCheck): DraftCheck | null {
+  return checkCurrent && typeof check?.ok === 'boolean' ? check : null;
+}
+
+/** The draft passed, and whatever the check warned of was let through. */
+export function hasPassed(check: DraftCheck | null): boolean {
+  return check?.ok === true && check.requires_confirmation !== true;
+}
+
+export function judgeFormal(last: LastCheck): Judgement {
+  if (last.check && last.checkCurrent === false)
+    return { ...only('建议', '检查结果已过期，请重新检查'), status: 'expired' };
+  const check = currentCheck(last);
+  if (!check) return { ...only('建议', '尚无检查结果，请先检查'), status: 'needs_check' };
+  if (hasPassed(check)) return { status: 'passed', issues: [], hints: [] };
+  const errors = textsOf(check.errors);
+  // A draft with errors isn't helped by an approval of its warnings.
+  if (errors.length > 0) return judgedErrors(errors);
+  if (check.requires_confirmation) return only('预警', '有预警需要您确认');
+  return only('缺失', '检查没有通过，请重新检查');
+}
+
+export function warningHints(check: DraftCheck): CheckIssue[] {
+  const kind = check.requires_confirmation ? '预警' : '建议';
+  return textsOf(check.warnings).map(message => ({ kind, target: targetOf(message), message }));
+}
+
+function judgedErrors(errors: string[]): Judgement {
+  const hints = errors.map(message => {
+    const kind = KIND_WORDS.find(([words]) => words.test(message))?.[1] ?? '缺失';
+    return { kind, target: targetOf(message), message };
+  });
+  return { status: 'blocked', issues: errors, hints };
+}
+
+function targetOf(text: string): IssueTarget {
+  return TARGET_WORDS.find(([words]) => words.test(text))?.[1] ?? 'formal';
+}
+
+function only(kind: IssueKind, message: string): Judgement {
+  return judgedBy([{ kind, target: 'formal', message }]);
+}

@@ -1,0 +1,46 @@
+import type { Draft, DraftCheck } from '../drafts.ts';
+import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
+import { currentCheck, hasPassed, type LastCheck, warningHints } from './formal-check.ts';
+import type { CheckIssue, ListingReadiness } from './index.ts';
+import { builderSkuIssues } from './skus.ts';
+
+/** Everything that is still open, each with the place where the seller settles it. */
+export function builderCheckHints(
+  item: Draft,
+  readiness: ListingReadiness,
+  check?: DraftCheck | null,
+  { checkCurrent = false }: Pick<LastCheck, 'checkCurrent'> = {},
+): CheckIssue[] {
+  const hints = new Map<string, CheckIssue>();
+  const add = (hint: CheckIssue) => {
+    if (!hints.has(hint.message)) hints.set(hint.message, hint);
+  };
+  /** An issue knows its very field, so it takes the place of an equal text. */
+  const put = (issue: CheckIssue) => {
+    hints.delete(issue.message);
+    hints.set(issue.message, issue);
+  };
+
+  const current = currentCheck({ check, checkCurrent });
+  for (const section of readiness.sections) section.hints.forEach(add);
+  if (current) warningHints(current).forEach(add);
+  readiness.attributeIssues.forEach(put);
+  const passed = hasPassed(current);
+  for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues))
+    put(passed && issue.kind === '预警' ? letThrough(issue) : issue);
+
+  if (rowsOf(item.form.skus).some(({ code }) => !trimmed(code)))
+    add({
+      kind: '可自动处理',
+      target: 'sku',
+      message: 'SKU编码留空：正式检查时按现有规则生成，无需手工补齐',
+    });
+  if (rowsOf(item.assets).some(({ category }) => category === 'unused'))
+    add({ kind: '建议', target: 'materials', message: '有已停用的图片，不会用于商品' });
+  for (const message of textsOf(item.dimension_notices)) add({ kind: '建议', target: 'sku', message });
+  return [...hints.values()];
+}
+
+function letThrough(warning: CheckIssue): CheckIssue {
+  return { ...warning, kind: '建议', message: `${warning.message}（当前检查已放行）` };
+}

@@ -1,0 +1,59 @@
+import type { Draft } from '../drafts.ts';
+import type { StoreRecord } from '../stores.ts';
+import { builderFieldIssues, judgeCategory } from './attributes.ts';
+import { rowsOf, trimmed } from './draft-parts.ts';
+import { currentCheck, hasPassed, judgeFormal, type LastCheck } from './formal-check.ts';
+import { usableImages } from './images.ts';
+import type { AttributeState, CheckIssue, CheckSection, ListingReadiness } from './index.ts';
+import { judgedBy } from './judgement.ts';
+import { attributeScope } from './signature.ts';
+import { judgeSkus } from './skus.ts';
+import { checkStores, chosenStores, judgeTarget } from './target.ts';
+
+/**
+ * How far a draft is, area by area. Where the formal check finds the same, the words are those of the check: the list
+ * of hints shows equal ones once.
+ */
+export function ListingCheckSections(
+  item: Draft,
+  stores: StoreRecord[] = [],
+  last: LastCheck & { attributeState?: AttributeState | null } = {},
+): ListingReadiness {
+  const { form } = item;
+  const chosen = chosenStores(form, stores);
+  const rules = last.attributeState?.scope === attributeScope(item) ? last.attributeState.schema : undefined;
+  const fields = builderFieldIssues(item, rules);
+  const images = usableImages(item);
+  const count = (category: string) => rowsOf(item.assets).filter(asset => asset.category === category).length;
+  const summary = {
+    main: count('main'),
+    detail: count('detail'),
+    sku: rowsOf(form.skus).filter(({ image }) => images.has(image)).length,
+    attributes: rowsOf(form.attributes).length,
+  };
+
+  const title: CheckIssue = { kind: '缺失', target: 'basic', message: '商品标题：没有填写' };
+  const main: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少主图' };
+  const detail: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少详情图' };
+  const sections: CheckSection[] = [
+    { key: 'target', label: '店铺与日期', ...judgeTarget(form, chosen) },
+    { key: 'basic', label: '基础资料', ...judgedBy(trimmed(form.title) ? [] : [title]) },
+    {
+      key: 'materials',
+      label: '素材',
+      ...judgedBy([...(summary.main ? [] : [main]), ...(summary.detail ? [] : [detail])]),
+    },
+    { key: 'category', label: '类目与属性', ...judgeCategory(form, fields) },
+    { key: 'sku', label: 'SKU', ...judgeSkus(item, hasPassed(currentCheck(last))) },
+    { key: 'formal', label: '正式检查', ...judgeFormal(last) },
+  ];
+  return {
+    label: '资料检查',
+    sections,
+    passed: sections.filter(({ status }) => status === 'ready' || status === 'passed').length,
+    total: sections.length,
+    attributeIssues: fields.issues,
+    storeChecks: checkStores(chosen),
+    summary,
+  };
+}

@@ -1,0 +1,89 @@
+import { type Draft, type DraftSku, isPrice, USUAL_STOCK } from '../drafts.ts';
+import { rowsOf, trimmed } from './draft-parts.ts';
+import { usableImages } from './images.ts';
+import type { CheckIssue, IssueKind } from './index.ts';
+import type { Judgement } from './judgement.ts';
+
+type SkuRow = Partial<DraftSku>;
+type DraftSkus = Pick<Draft, 'form' | 'assets'>;
+
+export interface SkuIssues {
+  id: string;
+  issues: CheckIssue[];
+}
+
+/** In yuan. Anything below it may well be a slip. */
+const LOW_PRICE = 3;
+
+/** What is wrong with each SKU, in their order. */
+export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
+  const skus = rowsOf(form.skus);
+  const images = usableImages({ assets });
+  const sameValues = Map.groupBy(skus, valuesKey);
+  const sameCode = Map.groupBy(skus, ({ code }) => trimmed(code));
+  return skus.map((sku, index) => {
+    const { id = '', value1, value2, price, image, code } = sku;
+    const stock = stockOf(sku);
+    const label = [value1, value2].filter(Boolean).join(' / ') || '默认规格';
+    const issues: CheckIssue[] = [];
+    const add = (kind: IssueKind, text: string) => {
+      const message = `第${index + 1}个SKU（${label}）：${text}`;
+      issues.push({ kind, target: 'sku', message, sku_id: id });
+    };
+    if (!images.has(image)) add('缺失', '缺少对应图片');
+    if (!hasPrice(sku)) add('缺失', '价格必须大于0，最多两位小数');
+    else if (Number(price) < LOW_PRICE) add('预警', `价格低于${LOW_PRICE}元，请核对`);
+    if (!Number.isSafeInteger(stock) || stock <= 0) add('缺失', '库存必须是大于0的整数');
+    if (sameValues.get(valuesKey(sku))?.length !== 1) add('冲突', '规格组合重复');
+    if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1) add('需确认', 'SKU编码与其他SKU相同');
+    return { id, issues };
+  });
+}
+
+/** With `warningsPassed`, low prices were let through by a check that still holds. */
+export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
+  const skus = rowsOf(item.form.skus);
+  const images = usableImages(item);
+  const found = builderSkuIssues(item).flatMap(({ issues }) => issues);
+  const hints: CheckIssue[] = [];
+  const issues: string[] = [];
+  const addHint = (message: string, sku_id?: string) => {
+    issues.push(message);
+    hints.push({ kind: '缺失', target: 'sku', message, sku_id });
+  };
+  if (skus.length === 0) addHint('SKU：没有填写');
+  for (const [index, sku] of skus.entries()) {
+    const name = `第${index + 1}个SKU`;
+    if (!fitsSpecNames(sku, item.form, skus.length)) addHint(`${name}的规格名称或规格值未填`, sku.id);
+    if (!hasPrice(sku)) issues.push(`${name}价格无效`);
+    if (sku.stock === 0) issues.push(`${name}库存为0`);
+    const stock = stockOf(sku);
+    if (!Number.isSafeInteger(stock) || stock < 0) issues.push(`${name}库存无效`);
+    if (!images.has(sku.image)) issues.push(`${name}缺少图片`);
+  }
+  issues.push(...found.filter(({ kind }) => kind === '冲突').map(({ message }) => message));
+
+  if (issues.length > 0) return { status: 'blocked', issues, hints };
+  const warned = !warningsPassed && found.some(({ kind }) => kind === '预警');
+  return { status: warned ? 'warning' : 'ready', issues, hints };
+}
+
+/** Each value of a SKU needs the name of what it stands for, and the other way round. */
+function fitsSpecNames(sku: SkuRow, { spec1, spec2 }: Draft['form'], count: number): boolean {
+  const [first, second] = [trimmed(spec1) !== '', trimmed(spec2) !== ''];
+  if (first !== (trimmed(sku.value1) !== '') || second !== (trimmed(sku.value2) !== '')) return false;
+  // Only a product with a single SKU does without.
+  return first || (count === 1 && !second);
+}
+
+function hasPrice({ price }: SkuRow): boolean {
+  return isPrice(Number(price));
+}
+
+function stockOf({ stock }: SkuRow): number {
+  return trimmed(stock) ? Number(stock) : USUAL_STOCK;
+}
+
+function valuesKey({ value1, value2 }: SkuRow): string {
+  return JSON.stringify([trimmed(value1), trimmed(value2)]);
+}
