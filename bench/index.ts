@@ -4,6 +4,7 @@ import { commandFigure } from './command.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
+import { skuKeyFigure } from './sku-key.ts';
 import { startFigure } from './start.ts';
 
 const FIGURES = {
@@ -13,6 +14,7 @@ const FIGURES = {
   'job-store': jobStoreFigure,
   'job-store-stall-ms': jobStoreStallFigure,
   'readiness-ms': readinessFigure,
+  'sku-key': skuKeyFigure,
 };
 
 await openDisplay();

@@ -3,7 +3,7 @@
 export const LONGEST_SPEC_VALUE = 30;
 export const LONGEST_TITLE = 200;
 
-const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
+export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
 /** A value of a SKU as the seller typed or pasted it. */
 export function typedSpecValue(text: string): string {

@@ -2,6 +2,7 @@ import type { CategoryStatus } from '../contract/settings.ts';
 import { DamagedFileError, readJson } from '../platform/files.ts';
 import { stepsSince } from './clock.ts';
 import type { Kind } from './records.ts';
+import { SAMPLE_CATEGORIES } from './sample-categories.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const categoryCommands = {
@@ -28,16 +29,11 @@ const LATEST = 'latest';
 
 const STEPS = ['正在读取平台类目', '正在比对本地类目', '正在保存类目数据'];
 
-const SMALL_BUNDLE: CategoryBundle = {
-  version: '内置',
-  tree: { 家居日用: { 收纳整理: ['收纳箱', '收纳盒'], 清洁工具: ['拖把'] } },
-};
-
 const LARGEST_BUNDLE = 64 * 1024 * 1024;
 
 /** The bundle that the host names, else a small one. */
 export async function readCategories(file: string | undefined): Promise<CategoryBundle> {
-  if (!file) return SMALL_BUNDLE;
+  if (!file) return SAMPLE_CATEGORIES;
   try {
     const bundle = (await readJson(file, { limit: LARGEST_BUNDLE })) as CategoryBundle | undefined;
     if (bundle) return bundle;
@@ -46,7 +42,7 @@ export async function readCategories(file: string | undefined): Promise<Category
     if (!(error instanceof DamagedFileError)) throw error;
     console.error(`${file} is damaged; only a few categories are known.`);
   }
-  return SMALL_BUNDLE;
+  return SAMPLE_CATEGORIES;
 }
 
 function syncCategories(_: object, sidecar: Sidecar): CategoryStatus {

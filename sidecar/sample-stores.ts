@@ -13,7 +13,8 @@ const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时�
 
 /**
  * The store table of a small seller, and the shops that the stores' browsers are logged in to. Among them are
- * one store whose identity was never saved and one whose browser shows another shop.
+ * one store whose identity was never saved, which also demands attributes of its own, and one whose browser shows
+ * another shop.
  */
 export function sampleStores(time: Date): Store[] {
   const yesterday = { login_status: '已登录', last_checked: unixSeconds(time) - 24 * 3600 };
@@ -39,7 +40,10 @@ export function sampleStores(time: Date): Store[] {
     {
       record_id: 'recstore03',
       name: '云栖收纳',
-      fields: { 店铺编号: 'ST03', 店铺后台名称: STORAGE.platform_name, 是否启用: '是', ...TERMS },
+      fields: {
+        ...{ 店铺编号: 'ST03', 店铺后台名称: STORAGE.platform_name, 是否启用: '是', ...TERMS },
+        必填属性: '产地、执行标准',
+      },
       local_group: '家居',
       platform_identity: null,
       logged_in: STORAGE,

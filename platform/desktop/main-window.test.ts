@@ -183,6 +183,51 @@ test('the colours of the frame outlive a reload', async () => {
   );
 });
 
+/** Has the page run a script whenever its window is to close, and then hold the window back. */
+async function holdBack(page: Page, script = ''): Promise<() => Promise<unknown>> {
+  const seller = await page.createCDPSession();
+  await seller.send('Runtime.evaluate', {
+    expression: `onbeforeunload = event => { event.preventDefault(); ${script} }; 0`,
+    userGesture: true,
+  });
+  return () => seller.send('Page.close');
+}
+
+test('a page holds its window back until it closes it itself', async () => {
+  const held = await testWindow(testDesktop());
+  const page = await pageOf(held);
+  const close = await holdBack(page, 'window.asked = true;');
+  await close();
+  await until(() => page.evaluate('window.asked') as Promise<boolean>);
+  assert.equal(held.closed, false);
+  await page.evaluate('onbeforeunload = null; close()').catch(() => {});
+  await until(() => held.closed);
+});
+
+test('a page that hangs while its window closes is broken off', async t => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const page = await pageOf(await testWindow(testDesktop()));
+  const close = await holdBack(page, 'for (window.tries = (window.tries ?? 0) + 1; tries === 1; );');
+  close().catch(() => {});
+  let answered = false;
+  const answer = until(() => page.evaluate('window.tries === 1') as Promise<boolean>).then(() => {
+    answered = true;
+  });
+  await until(() => {
+    t.mock.timers.tick(1000);
+    return answered;
+  });
+  await answer;
+});
+
+test('the program ends at once, whatever its page holds back', async () => {
+  const desktop = testDesktop();
+  await holdBack(await pageOf(await testWindow(desktop)));
+  const start = Date.now();
+  await desktop.close();
+  assert.ok(Date.now() - start < 4000, 'The browser had to be killed');
+});
+
 test('the seller closes the window: the host hears it once, and what it still sends is dropped', async () => {
   let closed = 0;
   window.on('closed', () => closed++);

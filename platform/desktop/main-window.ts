@@ -6,6 +6,7 @@ import type { MainWindow, MainWindowOptions } from './index.ts';
 import { linkPage } from './page-link.ts';
 import type { Session } from './pipe.ts';
 import { answerRequests, type Reply } from './requests.ts';
+import { freeStuckPage } from './stuck-page.ts';
 import { keepFrame } from './window-frame.ts';
 import { zoomOf } from './zoom.ts';
 
@@ -33,6 +34,12 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
   session.on('Page.domContentEventFired', () => colorTitleBar(first, background).catch(() => {}));
   session.on('Inspector.targetCrashed', () => session.send('Page.reload').catch(() => {}));
   session.on('Page.loadEventFired', () => events.emit('loaded'));
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    // A page that holds its window back asks the seller itself, and closes the window when it may go.
+    if (type !== 'beforeunload') return;
+    session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  });
+  events.once('loaded', () => freeStuckPage(first));
 
   // The page is under way while the rest is prepared, but none of its code comes before that. What is sent after the
   // navigation would wait for the page, and the page for it.

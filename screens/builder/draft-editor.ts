@@ -1,7 +1,21 @@
-import type { Draft, DraftCheck, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { AttributeState } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
+import { cachedCommandResult } from '../kit/cache.ts';
 import type { invokeCommand } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { readStored, writeStored } from '../kit/storage.ts';
+import { SELECTED_DRAFT } from '../kit/task-handoff.ts';
+import { settleTyping } from '../kit/typed-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { createActionRunner } from './draft-editor-actions.ts';
+import { findLostEdits, forgetEdits, keepEdits } from './draft-editor-lost-edits.ts';
+import { approveWarnings, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './draft-editor-questions.ts';
+import { createSaves, within } from './draft-editor-saves.ts';
+import { createFactStore, type EditorState, hasUnsavedEdits } from './draft-editor-state.ts';
+
+export type { Question } from './draft-editor-questions.ts';
+export type { BuilderStatusMessage, EditorState } from './draft-editor-state.ts';
 
 /** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
 export type FormPatch = Partial<DraftForm> | ((form: DraftForm) => Partial<DraftForm>);
@@ -15,45 +29,6 @@ export type RunAction = <R>(
   task: (draft: Draft) => R | Promise<R>,
   label?: string,
 ) => Promise<Awaited<R> | undefined>;
-
-export interface BuilderStatusMessage {
-  id: string;
-  kind: 'loading' | 'success' | 'warning' | 'error';
-  text: string;
-}
-
-/** What the page shows. A change makes a new state; what did not change in it stays the same object. */
-export interface EditorState {
-  /** Null until they were read. */
-  records: DraftSummary[] | null;
-  stores: StoreRecord[];
-  draft: Draft | null;
-  /** The draft may be changed now. */
-  editable: boolean;
-  /** An action runs. */
-  busy: boolean;
-  /** How far the draft is saved, in words. */
-  saveStatus: string;
-  /** Why the last save failed; empty once one succeeded. */
-  saveFailure: string;
-  error: string;
-  message: BuilderStatusMessage | null;
-  check: DraftCheck | null;
-  /** The check still describes the draft as it is. */
-  checkCurrent: boolean;
-  attributeState: AttributeState | null;
-  canUndo: boolean;
-  /** Edits of an earlier visit that were never saved, and when they were made; offered for this draft. */
-  lostEdits: { form: DraftForm; at: number } | null;
-}
-
-export interface Question {
-  title: string;
-  content: string;
-  okText: string;
-  cancelText: string;
-  danger?: boolean;
-}
 
 export interface EditorServices {
   invoke: typeof invokeCommand;
@@ -73,12 +48,15 @@ export interface DraftEditor {
   end(): void;
   /** False once the page was left: whatever still runs then changes nothing outside. */
   shown(): boolean;
+  /** Whether anything would be lost now, what still stands in a field included. */
+  hasUnsavedEdits(): boolean;
   /** Whether the page may be left: after saving, or with the seller's consent. */
   mayLeave(): Promise<boolean>;
 
   openDraft(id: string): Promise<void>;
   /** An empty draft, or a copy of the open one. */
   createDraft(content: 'empty' | 'copy'): Promise<void>;
+  /** Asks the seller first. */
   deleteDraft(): Promise<void>;
   refreshStores(): Promise<void>;
 
@@ -86,6 +64,7 @@ export interface DraftEditor {
   /** The same for a change of many things at once, which the seller can take back until the next edit. */
   applyWithUndo: ChangeForm;
   undo(): void;
+  /** Takes over the draft as a command answered it. Edits that it lacks come back with `undo`. */
   acceptBuilderItem(draft: Draft): void;
   saveBuilderItem(): Promise<void>;
   /** After a failed save: shows the draft as it is stored. The seller's own edits come back with `undo`. */
@@ -100,4 +79,203 @@ export interface DraftEditor {
   signature(): string;
 }
 
-export declare function createDraftEditor(services: EditorServices): DraftEditor;
+/** How long the seller waits for a save before they are asked whether to leave without it. */
+const LEAVE_MS = 3000;
+const READ_MS = 30_000;
+
+export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor {
+  const store = createFactStore();
+  const { facts, change, signature } = store;
+  const saves = createSaves(store, invoke);
+  const run = createActionRunner(store, readRecords);
+  let shown = false;
+
+  async function start(): Promise<void> {
+    shown = true;
+    change({ stores: cachedCommandResult('stores.list') ?? facts().stores });
+    const selected = readStored(SELECTED_DRAFT);
+    await Promise.all([selected ? run(() => read(selected)) : readRecords(), readStores()]);
+  }
+
+  function end(): void {
+    const unsaved = unsavedDraft();
+    shown = false;
+    if (!unsaved) return;
+    keepEdits(unsaved);
+    saves.save().catch(() => {});
+  }
+
+  async function mayLeave(): Promise<boolean> {
+    if (!unsavedDraft()) return true;
+    try {
+      await within(LEAVE_MS, saves.save());
+      return true;
+    } catch {
+      const unsaved = unsavedDraft();
+      if (!unsaved) return true;
+      keepEdits(unsaved);
+      return ask(LEAVE_UNSAVED);
+    }
+  }
+
+  /** The draft as long as it has edits that are not saved, what still stands in a field included. */
+  function unsavedDraft(): Draft | null {
+    settleTyping();
+    return hasUnsavedEdits(facts()) ? facts().draft : null;
+  }
+
+  function openedDraft(): Draft {
+    const { draft } = facts();
+    if (!draft) throw new Error('请先新建商品，或选择一条填写记录');
+    return draft;
+  }
+
+  async function readRecords(): Promise<void> {
+    try {
+      change({ records: await within(READ_MS, invoke('builder.list')) });
+    } catch (failure) {
+      change({ records: facts().records ?? [], error: userErrorText(failureText(failure)) });
+    }
+  }
+
+  async function readStores(): Promise<void> {
+    try {
+      change({ stores: await within(READ_MS, invoke('stores.list')) });
+    } catch (failure) {
+      const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
+      change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
+    }
+  }
+
+  async function read(id: string): Promise<void> {
+    accept(await within(READ_MS, invoke('builder.get', { id })));
+  }
+
+  function accept(draft: Draft): void {
+    const { draft: open, saving, message, lostEdits } = facts();
+    const same = open?.id === draft.id;
+    change({
+      draft,
+      storedForm: draft.form,
+      deleted: false,
+      saving: same && saving,
+      saveFailure: '',
+      check: draft.last_check ?? null,
+      message: same ? message : null,
+      undoForm: same && hasUnsavedEdits(facts()) ? open.form : null,
+      lostEdits: same ? lostEdits : findLostEdits(draft),
+    });
+    if (shown) writeStored(SELECTED_DRAFT, draft.id);
+  }
+
+  async function deleteDraft(): Promise<void> {
+    const { id } = openedDraft();
+    if (!(await ask(DELETE_DRAFT))) return;
+    await run(async () => {
+      await invoke('builder.delete', { id });
+      change({
+        draft: null,
+        storedForm: null,
+        deleted: true,
+        saving: false,
+        saveFailure: '',
+        check: null,
+        message: null,
+        undoForm: null,
+        lostEdits: null,
+      });
+      forgetEdits(id);
+      writeStored(SELECTED_DRAFT, null);
+    });
+  }
+
+  function edit(patch: FormPatch, undoForm: DraftForm | null): void {
+    const { draft } = facts();
+    if (!draft) return;
+    const changes = typeof patch === 'function' ? patch(draft.form) : patch;
+    replaceForm({ ...draft.form, ...changes }, undoForm);
+  }
+
+  function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {
+    const { draft } = facts();
+    // Nothing else is ever saved.
+    if (draft?.state !== 'editing') return;
+    change({ draft: { ...draft, form }, undoForm, message: null });
+    saves.saveSoon();
+  }
+
+  async function check(approved: boolean): Promise<DraftCheck> {
+    const { id } = openedDraft();
+    const checkedSignature = signature();
+    const approvals = { approve_duplicates: approved, approve_low_prices: approved };
+    const result = await invoke('builder.check', { id, ...approvals });
+    change({ check: result, checkedSignature });
+    if (!result.requires_confirmation || approved) return result;
+    return (await ask(approveWarnings(result.warnings))) && shown ? check(true) : result;
+  }
+
+  function saveBuilderItem(): Promise<void> {
+    settleTyping();
+    return saves.save();
+  }
+
+  return {
+    state: store.state,
+    subscribe: store.subscribe,
+
+    start,
+    end,
+    shown: () => shown,
+    hasUnsavedEdits: () => unsavedDraft() !== null,
+    mayLeave,
+
+    async openDraft(id) {
+      await run(async () => {
+        if (await mayLeave()) await read(id);
+      });
+    },
+    async createDraft(content) {
+      await run(async () => {
+        if (!(await mayLeave())) return;
+        accept(await invoke('builder.create', { copy_id: content === 'copy' ? openedDraft().id : '' }));
+      });
+    },
+    deleteDraft,
+    async refreshStores() {
+      await run(readStores);
+    },
+
+    editBuilderForm: patch => edit(patch, null),
+    applyWithUndo: patch => edit(patch, facts().draft?.form ?? null),
+    undo() {
+      const { undoForm } = facts();
+      if (undoForm) replaceForm(undoForm, null);
+    },
+    acceptBuilderItem: accept,
+    saveBuilderItem,
+    async readStored() {
+      settleTyping();
+      await run(() => read(openedDraft().id));
+    },
+    restoreLostEdits() {
+      settleTyping();
+      const { draft, lostEdits } = facts();
+      if (!draft || !lostEdits) return;
+      change({ lostEdits: null });
+      replaceForm(lostEdits.form, draft.form);
+    },
+    dropLostEdits() {
+      forgetEdits(openedDraft().id);
+      change({ lostEdits: null });
+    },
+
+    runBuilderAction: (task, label) =>
+      run(async () => {
+        await saveBuilderItem();
+        return task(openedDraft());
+      }, label),
+    checkWithApproval: () => check(false),
+    setAttributeState: attributeState => change({ attributeState }),
+    signature,
+  };
+}

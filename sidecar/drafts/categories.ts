@@ -1,48 +1,175 @@
-import type { AttributeDefinition } from '../../contract/category-rules.ts';
-import type { Sidecar } from '../sidecar.ts';
+import type {
+  AttributeRequest,
+  AttributeSchema,
+  PlatformRules,
+  SpecOptions,
+  SpecOptionsRequest,
+} from '../../contract/category-rules.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import type { CategoryBundle } from '../categories.ts';
+import { now, unixSeconds } from '../clock.ts';
+import type { Kind } from '../records.ts';
+import { Refusal } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { readStores, type Store } from '../stores.ts';
+import { attributeFields, textField } from './attributes.ts';
 
-/** What the marketplace asks about a product, whatever its category. */
-export const ATTRIBUTE_FIELDS: AttributeDefinition[] = [
-  {
-    name: '材质',
-    type: 'select',
-    required: true,
-    important: true,
-    options: ['塑料', '金属', '木质', '玻璃', '陶瓷', '布艺', '硅胶', '纸质', '其他'],
-    options_complete: true,
-    search: false,
-    multiple: false,
-    free: false,
-  },
-  {
-    name: '适用场景',
-    type: 'text',
-    required: false,
-    important: true,
-    options: ['家用', '办公', '户外'],
-    options_complete: false,
-    search: false,
-    multiple: true,
-    free: true,
-  },
-  {
-    name: '产地',
-    type: 'text',
-    required: false,
-    important: false,
-    options: [],
-    options_complete: false,
-    search: true,
-    multiple: false,
-    free: true,
-  },
-];
+export const categoryRuleCommands = {
+  'builder.category_options': categoryOptions,
+  'builder.category_attributes': categoryAttributes,
+  'builder.spec_options': specOptions,
+} satisfies Answers;
+
+/** When a store's rules for a category were last read from the marketplace, in Unix seconds. */
+const READINGS: Kind<number> = { name: 'rule_readings' };
+
+const DAY = 24 * 3600;
+const LOCAL_SOURCE = '本机类目资料';
+const SPEC_TYPES = ['颜色分类', '规格', '数量', '尺寸', '款式'];
 
 /** The names of the level below the given ones. */
-export function categoryOptions({ parents }: { parents: string[] }, { categories }: Sidecar): string[] {
+function categoryOptions({ parents }: { parents: string[] }, { categories }: Sidecar): string[] {
   const [first, second, third] = parents;
   if (!first) return Object.keys(categories.tree);
   const level = categories.tree[first] ?? {};
   if (!second) return Object.keys(level);
   return third ? [] : (level[second] ?? []);
+}
+
+export function isCategory(
+  [first = '', second = '', third = '']: string[],
+  { tree }: CategoryBundle,
+): boolean {
+  return tree[first]?.[second]?.includes(third) ?? false;
+}
+
+function categoryAttributes(request: AttributeRequest, sidecar: Sidecar): AttributeSchema {
+  if (request.product_plan) return plannedAttributes(request, sidecar);
+  if (request.read_platform) return readPlatform(request, sidecar);
+  const { categories, store_id = '' } = request;
+  const store = readStores(sidecar.records).find(({ record_id }) => record_id === store_id);
+  return (store && lastReading(store, categories, sidecar)) ?? localRules(store, categories, sidecar);
+}
+
+/** For a product without a store: the marketplace's questions, and whatever else the source product answers. */
+function plannedAttributes(request: AttributeRequest, sidecar: Sidecar): AttributeSchema {
+  const { categories, source_attributes = [] } = request;
+  const schema = localRules(undefined, categories, sidecar);
+  const asked = new Set(schema.fields.map(({ name }) => name));
+  const answered = Map.groupBy(
+    source_attributes.filter(({ name, value }) => name && value && !asked.has(name)),
+    ({ name }) => name,
+  );
+  const further = [...answered].map(([name, rows]) =>
+    textField(name, { options: [...new Set(rows.map(({ value }) => value))] }),
+  );
+  return {
+    ...schema,
+    fields: [...schema.fields, ...further],
+    sources: further.length > 0 ? [...schema.sources, '来源商品'] : schema.sources,
+    skip_source_check: true,
+  };
+}
+
+function localRules(
+  store: Store | undefined,
+  categories: string[],
+  { categories: bundle }: Sidecar,
+): AttributeSchema {
+  if (isCategory(categories, bundle))
+    return { fields: attributeFields(store), sources: [LOCAL_SOURCE], warnings: [] };
+  const warning = categories.every(Boolean)
+    ? `没有类目“${pathText(categories)}”，请重新选择类目`
+    : '选择到第三级类目后，这里会列出需要填写的属性';
+  return { fields: [], sources: [], warnings: [warning] };
+}
+
+/** Asks the marketplace itself, unless the last answer still holds and will do. */
+function readPlatform(request: AttributeRequest, sidecar: Sidecar): PlatformRules {
+  const { categories, store_id, force_refresh } = request;
+  const { records } = sidecar;
+  const store = readStores(records).find(({ record_id }) => record_id === store_id);
+  if (!store) throw new Refusal('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
+  const known = force_refresh ? undefined : lastReading(store, categories, sidecar);
+  if (known) return known;
+  const path = platformPath(categories, sidecar.categories);
+  const readAt = unixSeconds(now(sidecar));
+  records.write(READINGS, readingId(store, path), readAt);
+  return { ...platformRules(store, path, readAt, sidecar), category: categories, cache_status: 'fresh' };
+}
+
+function lastReading(store: Store, categories: string[], sidecar: Sidecar): PlatformRules | undefined {
+  const readAt = sidecar.records.read(READINGS, readingId(store, categories));
+  if (readAt === undefined || readAt + DAY <= unixSeconds(now(sidecar))) return undefined;
+  return platformRules(store, categories, readAt, sidecar);
+}
+
+function readingId({ record_id }: Store, categories: string[]): string {
+  return JSON.stringify([record_id, ...categories]);
+}
+
+function platformRules(store: Store, path: string[], readAt: number, { categories }: Sidecar): PlatformRules {
+  const fields = attributeFields(store).map(field => ({ ...field, searchable: field.search }));
+  return {
+    fields,
+    sources: [`${store.name}的商品发布页`],
+    warnings: [],
+    platform: true,
+    platform_rules: true,
+    store_id: store.record_id,
+    category: path,
+    category_path: path,
+    category_id: categoryId(path),
+    category_identity_source: 'internal_catalog',
+    category_name: path.at(-1) ?? '',
+    source: 'store_browser',
+    rule_version: categories.version,
+    rules_hash: canonicalDigest({ path, fields }),
+    cache_schema_version: 1,
+    cache_status: 'cached',
+    rule_changes: {},
+    captured_at: readAt,
+    fetched_at: readAt,
+    expires_at: readAt + DAY,
+    page_url: '',
+    goods_id: '',
+  };
+}
+
+/** Where the marketplace has a category. One that was moved is found by its own name, if only one has it. */
+function platformPath(categories: string[], bundle: CategoryBundle): string[] {
+  if (!categories.every(Boolean)) throw new Refusal('请先选择到第三级类目，再读取平台属性', 'no_category');
+  if (isCategory(categories, bundle)) return categories;
+  const leaf = categories.at(-1) ?? '';
+  const [path, another] = Object.entries(bundle.tree).flatMap(([first, level]) =>
+    Object.entries(level).flatMap(([second, names]) => (names.includes(leaf) ? [[first, second, leaf]] : [])),
+  );
+  if (path && !another) return path;
+  throw new Refusal(`平台没有类目“${pathText(categories)}”，请重新选择类目`, 'no_category');
+}
+
+/** The catalogue has names alone, so the number comes from them: the same one for the same category. */
+function categoryId(path: string[]): string {
+  return String(Number.parseInt(canonicalDigest(path).slice(0, 8), 16));
+}
+
+/** The page asks before everything is chosen, too: that is no failure, there are just no names yet. */
+function specOptions({ store_id, categories }: SpecOptionsRequest, sidecar: Sidecar): SpecOptions {
+  const complete =
+    isCategory(categories, sidecar.categories) &&
+    readStores(sidecar.records).some(({ record_id }) => record_id === store_id);
+  const captured_at = unixSeconds(now(sidecar));
+  return {
+    complete,
+    names: complete ? SPEC_TYPES : [],
+    source: complete ? '平台商品发布页' : '选择目标店铺和第三级类目后可读取',
+    source_kind: complete ? 'platform_live' : 'none',
+    max_dimensions: 2,
+    captured_at,
+    expires_at: captured_at + DAY,
+  };
+}
+
+function pathText(categories: string[]): string {
+  return categories.join(' → ');
 }

@@ -1,4 +1,11 @@
-import { type Draft, type DraftCheck, type DraftCheckRequest, targetStores } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftCheck,
+  type DraftCheckRequest,
+  type DraftSku,
+  type ReviewItem,
+  targetStores,
+} from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { timestamp } from '../clock.ts';
 import type { Records } from '../records.ts';
@@ -26,9 +33,19 @@ export function findFaults(
   const faults = stores.flatMap(target => faultsOf(draft, sidecar, { store: target, ignorePastDate }));
   const texts = (kind: Fault['kind']) => {
     // Most faults are the same in every store.
-    return [...new Set(faults.filter(fault => fault.kind === kind).map(faultText))];
+    const found = Map.groupBy(
+      faults.filter(fault => fault.kind === kind),
+      faultText,
+    );
+    return [...found].map(([text, same]) => (same.length < stores.length ? text + demandText(same) : text));
   };
   return { errors: texts('error'), duplicateCodes: texts('duplicate_code'), lowPrices: texts('low_price') };
+}
+
+/** Says nothing of a store as such: the page would take that for a fault of the target stores. */
+function demandText(faults: Fault[]): string {
+  const names = faults.flatMap(({ demanded_by }) => (demanded_by ? `“${demanded_by}”` : []));
+  return names.length > 0 ? `（${names.join('、')}要求）` : '';
 }
 
 export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftCheck {
@@ -65,8 +82,8 @@ function reviewStores(draft: Draft, warnings: Set<string>, sidecar: Sidecar): Dr
   });
 }
 
-function reviewItem({ kind: _, ...item }: Fault) {
-  return item;
+function reviewItem({ field_label, affected_field, reason, suggestion }: Fault): ReviewItem {
+  return { field_label, affected_field, reason, suggestion };
 }
 
 /**
@@ -76,6 +93,12 @@ function reviewItem({ kind: _, ...item }: Fault) {
 function fillCodes(draft: Draft, records: Records): Draft {
   const { skus = [] } = draft.form;
   if (draft.state !== 'editing' || skus.every(({ code }) => code)) return draft;
+  return keepDraft(records, { ...draft, form: { ...draft.form, skus: codedSkus(draft) } });
+}
+
+/** The SKUs with a code each. */
+export function codedSkus(draft: Draft): DraftSku[] {
+  const { skus = [] } = draft.form;
   const taken = new Set(skus.map(({ code }) => code));
   let number = 0;
   const nextCode = () => {
@@ -84,6 +107,5 @@ function fillCodes(draft: Draft, records: Records): Draft {
     while (taken.has(code));
     return code;
   };
-  const coded = skus.map(sku => (sku.code ? sku : { ...sku, code: nextCode() }));
-  return keepDraft(records, { ...draft, form: { ...draft.form, skus: coded } });
+  return skus.map(sku => (sku.code ? sku : { ...sku, code: nextCode() }));
 }

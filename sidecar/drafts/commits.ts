@@ -56,7 +56,8 @@ function finishCommit(draft: Draft, { records }: Sidecar): Draft {
 function authorizeDraft(request: { id: string }, sidecar: Sidecar): Draft {
   const draft = findDraft(sidecar.records, requiredText(request, 'id'));
   if (draft.state === 'ready') return draft;
-  if (draft.state !== 'created') throw new Refusal('商品记录尚未创建完成，不能授权上架', 'not_created');
+  if (draft.state !== 'created')
+    throw new Refusal('商品记录尚未创建完成，请先创建，再授权上架', 'not_created');
   addTasks(draft, sidecar);
   return keepDraft(sidecar.records, { ...draft, ...inState('ready'), ...taskStatus(draft, '待上架') });
 }

@@ -1,55 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
-import { bytesDigest } from '../../platform/digest.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
-
-const TODAY = '2026-03-02';
-const STORES = ['recstore01', 'recstore02'];
-
-function png(content: string): Buffer {
-  return Buffer.from(`\x89PNG\r\n\x1a\n${content}`, 'latin1');
-}
-
-function writeFiles(folder: string, files: Record<string, Buffer>): string {
-  for (const [name, bytes] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true });
-    writeFileSync(join(folder, name), bytes);
-  }
-  return folder;
-}
-
-function imagesOf(root: string, { id, assets }: Draft): Buffer[] {
-  return assets.map(({ file }) => readFileSync(join(root, 'runtime/task-builder', id, file)));
-}
-
-function sku(id: string, more: Partial<DraftSku> = {}): DraftSku {
-  return { id, code: id, value1: id, value2: '', price: 19.9, stock: 50, image: 'img0002', ...more };
-}
-
-const FORM: DraftForm = {
-  title: '免打孔厨房置物架',
-  store_ids: STORES,
-  publish_date: TODAY,
-  category1: '家居日用',
-  category2: '收纳整理',
-  category3: '收纳箱',
-  attributes: [{ name: '材质', value: '金属' }],
-  skus: [sku('红'), sku('蓝')],
-};
-
-/** A draft that holds a main image, img0001, and a SKU's, img0002. */
-async function withDraft(t: TestContext) {
-  const root = testRoot();
-  writeScript(root, { now: `${TODAY}T12:00:00Z` });
-  const materials = writeFiles(join(root, '素材'), { '主图/1.png': png('main'), 'SKU/1.png': png('sku') });
-  const sidecar = startSidecar(t, root);
-  const { id } = await sidecar.invoke('builder.create', {});
-  const draft = await sidecar.invoke('builder.import_folder', { id, folder: materials });
-  return { root, sidecar, id, draft };
-}
+import { test } from 'node:test';
+import type { DraftForm } from '../../contract/drafts.ts';
+import { writeScript } from '../test-process.ts';
+import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft.ts';
 
 test('a draft becomes one product record, whatever a commit went through, and only as approved', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
@@ -87,6 +40,10 @@ test('a draft becomes one product record, whatever a commit went through, and on
     [stopped.steps, stopped.code, stopped.task_record?.任务编号],
   );
   assert.deepEqual(await sidecar.invoke('builder.commit', { id }), created);
+  const record_id = created.steps?.product?.id ?? '';
+  const copy = await sidecar.invoke('builder.copy_task', { record_id });
+  assert.equal((await sidecar.invoke('builder.get', copy)).form.title, form.title);
+  await assert.rejects(sidecar.invoke('builder.copy_task', { record_id: 'gone' }), /不能复制/);
 
   assert.equal((await sidecar.invoke('builder.authorize', { id })).state, 'ready');
   const { tasks } = await sidecar.invoke('tasks.sync', { publish_date: TODAY, product_code: created.code });
@@ -119,6 +76,14 @@ test('a check names every fault as the seller knows the thing, and lets only war
         '第1个SKU的图片：没有图片',
       ],
     ],
+    [
+      { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value2: '大'.repeat(31) })] },
+      [
+        'SKU“红😀”的规格：规格值不能包含表情符号',
+        `SKU“蓝 / ${'大'.repeat(31)}”的规格：规格值最多30个字，现在有31个`,
+      ],
+    ],
+    [{ skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) }, ['SKU：最多100个，现在有101个']],
     [{ skus: [sku('红'), sku('蓝', { value1: '红 ' })] }, ['SKU“红”的规格：与另一个SKU相同']],
     [
       { skus: [sku('红', { code: 'A', price: 2.5 }), sku('蓝', { code: 'A' })] },
@@ -151,86 +116,6 @@ test('a check names every fault as the seller knows the thing, and lets only war
   );
   // The page goes on with the revision that it had before the check.
   await sidecar.invoke('builder.save', { id, revision, form });
-});
-
-test('images arrive unchanged under names of their own, and a failed import changes nothing', async t => {
-  const { root, sidecar, id } = await withDraft(t);
-  const sources = {
-    '主图/2.png': png('second'),
-    '主图/10.JPG': Buffer.from('\xff\xd8\xfftenth', 'latin1'),
-    '详情图/2.png': png('detail'),
-    '资质/说明.txt': Buffer.from('no image, and nobody takes it for one'),
-  };
-  const folder = writeFiles(join(root, '新素材'), sources);
-  const draft = await sidecar.invoke('builder.import_folder', { id, folder });
-  assert.deepEqual(
-    draft.assets.map(({ name, category }) => `${category}/${name}`),
-    ['main/2.png', 'main/10.JPG', 'detail/2.png'],
-  );
-  const images = Object.values(sources).slice(0, 3);
-  assert.deepEqual(imagesOf(root, draft), images);
-  assert.deepEqual(
-    draft.assets.map(({ sha256 }) => sha256),
-    images.map(bytesDigest),
-  );
-
-  const kept = join(root, 'runtime/task-builder', id);
-  const files = readdirSync(kept);
-  writeFiles(folder, { '详情图/坏图.png': Buffer.from('<html>') });
-  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /坏图\.png/);
-  const { revision } = draft;
-  const paths = [join(folder, '主图'), join(folder, '详情图')];
-  await assert.rejects(sidecar.invoke('builder.add_images', { id, revision, paths }), /坏图\.png/);
-  assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
-  assert.deepEqual(readdirSync(kept), files);
-
-  // Of an import and a save that come together, the slower one is refused.
-  const importing = sidecar.invoke('builder.import_folder', { id, folder: join(folder, '主图') });
-  const saving = sidecar.invoke('builder.save', { id, revision, form: FORM });
-  await assert.rejects(importing, { message: '资料版本冲突，请重新打开当前任务' });
-  assert.deepEqual(await sidecar.invoke('builder.get', { id }), await saving);
-  assert.deepEqual(readdirSync(kept), files);
-});
-
-test('single images are added, replaced, sorted and shown', async t => {
-  const { root, sidecar, id, draft } = await withDraft(t);
-  const folder = writeFiles(join(root, '更多'), { 'a.png': png('a'), 'b.png': png('b') });
-  const saved = await sidecar.invoke('builder.save', { id, revision: draft.revision, form: FORM });
-  const added = await sidecar.invoke('builder.add_images', { id, revision: saved.revision, paths: [folder] });
-  const [first = '', skuImage = '', a = '', b = ''] = added.assets.map(asset => asset.id);
-
-  const order = { id, revision: added.revision };
-  await assert.rejects(sidecar.invoke('builder.reorder_images', { ...order, order: [a, a, b] }));
-  const sorted = await sidecar.invoke('builder.reorder_images', { ...order, order: [b, first, a] });
-  assert.deepEqual(
-    sorted.assets.map(asset => asset.id),
-    [b, skuImage, first, a],
-  );
-
-  const { revision } = await sidecar.invoke('builder.classify', { id, asset_id: a, category: 'sku' });
-  const paths = [join(folder, 'b.png')];
-  const replaced = await sidecar.invoke('builder.add_images', {
-    ...{ id, revision, paths },
-    replace_id: a,
-    sku_id: '蓝',
-  });
-  assert.deepEqual(
-    replaced.assets.map(asset => [asset.id, asset.name, asset.category]),
-    [
-      [b, 'b.png', 'main'],
-      [skuImage, '1.png', 'sku'],
-      [first, '1.png', 'main'],
-      [a, 'b.png', 'sku'],
-    ],
-  );
-  assert.deepEqual(
-    replaced.form.skus?.map(({ image }) => image),
-    ['img0002', a],
-  );
-  assert.equal(
-    await sidecar.invoke('builder.preview', { id, asset_id: a }),
-    `data:image/png;base64,${png('b').toString('base64')}`,
-  );
 });
 
 test('a copy is a product of its own, with its own images and SKUs', async t => {

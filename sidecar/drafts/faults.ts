@@ -3,18 +3,23 @@ import {
   type DraftForm,
   type DraftSku,
   isPrice,
+  MOST_SKUS,
   type ReviewItem,
   storeOffer,
 } from '../../contract/drafts.ts';
+import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { localDay, now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStores, type Store } from '../stores.ts';
-import { ATTRIBUTE_FIELDS } from './categories.ts';
+import { attributeFields } from './attributes.ts';
+import { isCategory } from './categories.ts';
 
 /** Something that keeps a draft from being published, or that the seller has to approve. */
 export interface Fault extends ReviewItem {
   kind: 'error' | 'duplicate_code' | 'low_price';
+  /** The store that asks for it, where not all of them need do so. */
+  demanded_by?: string;
 }
 
 export interface Scope {
@@ -33,6 +38,7 @@ export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePast
   return [
     ...storeFaults(id, store),
     ...productFaults(draft, earliest, sidecar),
+    ...attributeFaults(draft.form, store),
     ...skuFaults(draft, store),
     ...sharedCodes(draft.form),
   ];
@@ -52,8 +58,11 @@ function storeFaults(id: string | undefined, store: Store | undefined): Fault[] 
 
 function productFaults({ form, assets }: Draft, earliest: string, { categories }: Sidecar): Fault[] {
   const faults: Fault[] = [];
-  const { publish_date = '', attributes = [], skus = [] } = form;
-  if (isBlank(form.title)) faults.push(error('商品标题', '没有填写', '填写商品标题'));
+  const { publish_date = '', skus = [] } = form;
+  const title = trimmed(form.title);
+  const badTitle = refusalOf(typedTitle, title);
+  if (!title) faults.push(error('商品标题', '没有填写', '填写商品标题'));
+  if (badTitle) faults.push(error('商品标题', badTitle, '修改商品标题'));
   if (isBlank(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
   else if (!/^\d{4}-\d\d-\d\d$/.test(publish_date))
     faults.push(error('发布日期', `${publish_date}不是“年-月-日”的日期`, '选择发布日期'));
@@ -62,20 +71,28 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
   const { category1 = '', category2 = '', category3 = '' } = form;
   if ([category1, category2, category3].some(isBlank))
     faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
-  else if (!categories.tree[category1]?.[category2]?.includes(category3))
+  else if (!isCategory([category1, category2, category3], categories))
     faults.push(error('商品类目', `没有“${category1} → ${category2} → ${category3}”`, '重新选择类目'));
-  for (const { name, required } of ATTRIBUTE_FIELDS) {
-    if (required && !attributes.some(attribute => attribute.name === name && !isBlank(attribute.value)))
-      faults.push(error('商品属性', '必填，没有填写', `填写“${name}”`, `属性“${name}”`));
-  }
   if (!assets.some(({ category }) => category === 'main'))
     faults.push(error('主图', '没有图片', '上传至少一张主图'));
   if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
+  if (skus.length > MOST_SKUS)
+    faults.push(error('SKU', `最多${MOST_SKUS}个，现在有${skus.length}个`, '删除多余的SKU，或分成多个商品'));
   return faults;
 }
 
+function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefined): Fault[] {
+  const filled = new Set(attributes.filter(({ value }) => !isBlank(value)).map(({ name }) => trimmed(name)));
+  return attributeFields(store)
+    .filter(({ name, required }) => required && !filled.has(name))
+    .map(({ name }) => ({
+      ...error('商品属性', '必填，没有填写', `填写“${name}”`, `属性“${name}”`),
+      demanded_by: store?.name,
+    }));
+}
+
 function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
-  const images = new Set(assets.map(({ id }) => id));
+  const images = new Set(assets.filter(({ category }) => category !== 'unused').map(({ id }) => id));
   const seen = new Set<string>();
   return (form.skus ?? []).flatMap((sku, index) => {
     const faults: Fault[] = [];
@@ -86,6 +103,10 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
       value === undefined ? `${name}的${label}` : `${name}在“${store?.name}”的${label}`;
 
     if (isBlank(sku.value1)) faults.push(error('SKU规格', '没有填写', '填写第一个规格', `${name}的规格`));
+    const badValue = [sku.value1, sku.value2]
+      .map(value => refusalOf(typedSpecValue, trimmed(value)))
+      .find(Boolean);
+    if (badValue) faults.push(error('SKU规格', badValue, '修改规格值', `${name}的规格`));
     const texts = JSON.stringify([trimmed(sku.value1), trimmed(sku.value2)]);
     if (!isBlank(sku.value1) && seen.has(texts))
       faults.push(error('SKU规格', '与另一个SKU相同', '修改或删除其中一个', `${name}的规格`));
@@ -118,7 +139,7 @@ function sharedCodes({ skus = [] }: DraftForm): Fault[] {
 }
 
 /** The seller knows a SKU by its values, and one without any by its place. */
-function skuName({ value1, value2 }: DraftSku, index: number): string {
+export function skuName({ value1, value2 }: DraftSku, index: number): string {
   const values = [value1, value2].map(trimmed).filter(Boolean);
   return values.length > 0 ? `SKU“${values.join(' / ')}”` : `第${index + 1}个SKU`;
 }
@@ -127,11 +148,20 @@ function error(field_label: string, reason: string, suggestion: string, affected
   return { kind: 'error', field_label, affected_field, reason, suggestion };
 }
 
+/** What a rule for typed texts has against one that is stored already. */
+function refusalOf(rule: (text: string) => string, text: string): string | undefined {
+  try {
+    rule(text);
+  } catch (refusal) {
+    return (refusal as Error).message;
+  }
+}
+
 function isBlank(value: unknown): boolean {
   return trimmed(value) === '';
 }
 
 /** A form is kept as it was sent, so a number may stand where a text is meant. */
-function trimmed(value: unknown): string {
+export function trimmed(value: unknown): string {
   return String(value ?? '').trim();
 }

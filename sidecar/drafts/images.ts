@@ -11,11 +11,12 @@ import { PayloadError, requiredText } from '../../contract/payload.ts';
 import type { Records } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { copyImages, type ImageCopy, imageDataUrl, imageFolder, imagesIn } from './image-files.ts';
+import { type ImageCopy, importImages } from './image-copies.ts';
+import { imageFolder, imagesIn } from './image-files.ts';
+import { imagePreview } from './previews.ts';
 import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
 
 export const imageCommands = {
-  'builder.import_folder': importFolder,
   'builder.add_images': addImages,
   'builder.classify': classifyImage,
   'builder.reorder_images': reorderImages,
@@ -23,39 +24,6 @@ export const imageCommands = {
 } satisfies Answers;
 
 const CATEGORIES: AssetCategory[] = [...Object.values(MATERIAL_FOLDERS), 'unused'];
-
-/** The draft's images become those of a materials folder. */
-async function importFolder(
-  request: { id: string; folder: string },
-  { root, records }: Sidecar,
-): Promise<Draft> {
-  const { id, revision } = findEditable(records, requiredText(request, 'id'));
-  const materials = await materialsIn(requiredText(request, 'folder'));
-  if (materials.length === 0) throw noImages();
-  const paths = materials.map(({ path }) => path);
-  return copyImages(paths, imageFolder(root, id), copies =>
-    records.change(() => {
-      // Copying takes its time, and another change may have been quicker.
-      const draft = findRevision(records, id, revision);
-      const assets = copies.map((copy, index) =>
-        newAsset(copy, materials[index]?.category ?? 'main', records),
-      );
-      return reviseDraft(records, draft, { assets });
-    }),
-  );
-}
-
-/** A folder without the usual folders in it holds main images. */
-async function materialsIn(folder: string): Promise<{ path: string; category: AssetCategory }[]> {
-  const kinds = await Promise.all(
-    Object.entries(MATERIAL_FOLDERS).map(async ([name, category]) => {
-      const paths = await imagesIn(join(folder, name));
-      return paths?.map(path => ({ path, category }));
-    }),
-  );
-  if (kinds.some(Boolean)) return kinds.flatMap(images => images ?? []);
-  return ((await imagesIn(folder)) ?? []).map(path => ({ path, category: 'main' }));
-}
 
 async function addImages(request: AddedImages, { root, records }: Sidecar): Promise<Draft> {
   const { revision, category = 'main', replace_id, sku_id } = request;
@@ -69,7 +37,7 @@ async function addImages(request: AddedImages, { root, records }: Sidecar): Prom
   const paths = found.flat();
   if (paths.length === 0) throw noImages();
   if (replace_id && paths.length > 1) throw new PayloadError('替换图片时只能选择一张');
-  return copyImages(paths, imageFolder(root, id), copies =>
+  return importImages(paths, imageFolder(root, id), copies =>
     records.change(() => {
       const draft = findRevision(records, id, revision);
       const assets = replace_id
@@ -119,10 +87,10 @@ function previewImage(
 ): Promise<string> {
   const { id, assets } = findDraft(records, requiredText(request, 'id'));
   const { file, name } = findAsset(assets, request.asset_id);
-  return imageDataUrl(join(imageFolder(root, id), file), name);
+  return imagePreview(join(imageFolder(root, id), file), name);
 }
 
-function newAsset(copy: ImageCopy, category: AssetCategory, records: Records): DraftAsset {
+export function newAsset(copy: ImageCopy, category: AssetCategory, records: Records): DraftAsset {
   return { id: records.nextId('img'), category, ...copy };
 }
 
@@ -140,6 +108,6 @@ function requireCategory(category: AssetCategory): void {
   if (!CATEGORIES.includes(category)) throw new PayloadError('请选择图片用途');
 }
 
-function noImages(): Refusal {
-  return new Refusal('所选文件夹中没有图片', 'no_images');
+export function noImages(): Refusal {
+  return new Refusal('所选文件夹中没有图片，请换一个文件夹', 'no_images');
 }

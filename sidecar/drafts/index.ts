@@ -2,12 +2,16 @@ import { randomUUID } from 'node:crypto';
 import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
 import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { categoryOptions } from './categories.ts';
+import { categoryRuleCommands } from './categories.ts';
 import { checkDraft } from './check.ts';
 import { commitCommands } from './commits.ts';
-import { copyDraft } from './copies.ts';
+import { copyDraft, copyTask } from './copies.ts';
+import { folderCommands } from './folders.ts';
+import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
+import { previewTidying } from './tidying.ts';
+import { suggestTitles } from './titles.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
@@ -16,8 +20,13 @@ export const draftsCommands = {
   'builder.delete': (request, { records }) => removeDraft(records, requiredText(request, 'id')),
   'builder.save': saveForm,
   'builder.check': checkDraft,
-  'builder.category_options': categoryOptions,
+  'builder.copy_task': copyTask,
+  'builder.titles': suggestTitles,
+  'builder.organize': previewTidying,
+  'builder.match_images': matchSkuImages,
+  ...categoryRuleCommands,
   ...imageCommands,
+  ...folderCommands,
   ...commitCommands,
 } satisfies Answers;
 

@@ -62,7 +62,7 @@ export function keepDraft(records: Records, draft: Draft): Draft {
 export function reviseDraft(
   records: Records,
   draft: Draft,
-  content: Partial<Pick<Draft, 'form' | 'assets'>>,
+  content: Partial<Pick<Draft, 'form' | 'assets' | 'folder_batches'>>,
 ): Draft {
   return keepDraft(records, { ...draft, ...content, revision: draft.revision + 1 });
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Draft } from '../../contract/drafts.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
-import { ATTRIBUTE_FIELDS } from '../drafts/categories.ts';
+import { attributeFields } from '../drafts/attributes.ts';
 import { keepDraft } from '../drafts/records.ts';
 import { openRecords } from '../records.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
@@ -26,7 +26,7 @@ const DRAFT: Draft = {
     category1: '家居日用',
     category2: '收纳整理',
     category3: '收纳箱',
-    attributes: ATTRIBUTE_FIELDS.map(({ name }) => ({ name, value: '其他' })),
+    attributes: attributeFields(undefined).map(({ name }) => ({ name, value: '其他' })),
     skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 19.9, stock: 50, image: 'a1' }],
   },
   assets: [{ id: 'a1', name: '1.png', category: 'main', file: 'a1.png', sha256: '0'.repeat(64) }],

@@ -7,6 +7,7 @@ import type { Status } from './status.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from './use-navigation.ts';
 
+const BuilderPage = onDemand(async () => (await import('../../builder/builder-page.tsx')).BuilderPage);
 const SettingsPage = onDemand(async () => (await import('../settings/settings-page.tsx')).SettingsPage);
 const VersionPage = onDemand(async () => (await import('../updates/version-page.tsx')).VersionPage);
 
@@ -34,7 +35,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   'plan-copy': PLAN,
   'plan-images': PLAN,
   'plan-check': PLAN,
-  builder: upcoming('builder', '填写标题、规格、价格与属性，按店铺检查后创建上架任务。'),
+  builder: ({ navigate, leaveGuard }) => <BuilderPage navigate={navigate} leaveGuard={leaveGuard} />,
   tasks: upcoming('tasks', '按日期查看待上架商品，预检后批量发布，也可以定时上架。'),
   materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
   runs: upcoming('runs', '按店铺、日期和结果查询每次上架，失败的会说明原因。'),

@@ -1,0 +1,17 @@
+import { ActionModal } from '../kit/actions/index.ts';
+import type { Question } from './draft-editor.ts';
+
+/** Puts a question to the seller. Anything else than the OK is a no. */
+export function ask({ title, content, okText, cancelText, danger }: Question): Promise<boolean> {
+  return new Promise(resolve => {
+    ActionModal.confirm({
+      title,
+      content: <p className="builder-question">{content}</p>,
+      okText,
+      cancelText,
+      okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
+      onOk: () => resolve(true),
+      onCancel: () => resolve(false),
+    });
+  });
+}

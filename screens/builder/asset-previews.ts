@@ -1,0 +1,62 @@
+import type { DraftAsset } from '../../contract/drafts.ts';
+import { invokeCommand } from '../kit/command.ts';
+
+/** An image as it lies on the disk: once its file is replaced, it is another one. */
+export type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
+
+/** The address of an image; null when it can't be shown, undefined until that is known. */
+export type PreviewAddress = string | null | undefined;
+
+/** The small images of one draft. All its thumbnails share them, and the last one to go takes them along. */
+interface DraftPreviews {
+  thumbnails: Set<() => void>;
+  addresses: Map<string, PreviewAddress>;
+}
+
+const MOST_AT_ONCE = 4;
+const SHOWN_ADDRESS = /^(?:data|https?):/;
+
+const drafts = new Map<string, DraftPreviews>();
+const waiting: { draft: string; asset: AssetFile; previews: DraftPreviews }[] = [];
+let asked = 0;
+
+/** Has an image fetched for a thumbnail, unless it is there. Returns the function that ends the interest in it. */
+export function watchPreview(draft: string, asset: AssetFile, changed: () => void): () => void {
+  const previews = drafts.get(draft) ?? { thumbnails: new Set(), addresses: new Map() };
+  drafts.set(draft, previews);
+  previews.thumbnails.add(changed);
+  if (!previews.addresses.has(fileKey(asset))) {
+    previews.addresses.set(fileKey(asset), undefined);
+    waiting.push({ draft, asset, previews });
+    askNext();
+  }
+  return () => {
+    previews.thumbnails.delete(changed);
+    if (previews.thumbnails.size === 0) drafts.delete(draft);
+  };
+}
+
+export function previewAddress(draft: string, asset: AssetFile): PreviewAddress {
+  return drafts.get(draft)?.addresses.get(fileKey(asset));
+}
+
+function askNext(): void {
+  while (asked < MOST_AT_ONCE) {
+    const next = waiting.shift();
+    if (!next) return;
+    const { draft, asset, previews } = next;
+    if (previews.thumbnails.size === 0) continue;
+    asked += 1;
+    const answered = (address: string | null) => {
+      asked -= 1;
+      previews.addresses.set(fileKey(asset), address && SHOWN_ADDRESS.test(address) ? address : null);
+      for (const changed of previews.thumbnails) changed();
+      askNext();
+    };
+    invokeCommand('builder.preview', { id: draft, asset_id: asset.id }).then(answered, () => answered(null));
+  }
+}
+
+function fileKey({ id, file }: AssetFile): string {
+  return `${id}|${file}`;
+}

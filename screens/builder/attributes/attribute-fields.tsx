@@ -1,0 +1,122 @@
+import { PlusOutlined } from '@ant-design/icons';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { AttributeDefinition } from '../../../contract/category-rules.ts';
+import type { DraftAttribute } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { AttributeCell } from './attribute-cell.tsx';
+import {
+  type Arrangement,
+  type AttributeEdits,
+  type AttributeField,
+  arrangeFields,
+  attributeFields,
+  followRows,
+  MOST_ATTRIBUTES,
+  type ShownRow,
+} from './attribute-rows.ts';
+import './attributes.css';
+
+interface Props {
+  attributes?: DraftAttribute[];
+  /** What the marketplace asks for. */
+  definitions: AttributeDefinition[];
+  /** Names whose values stay shown as answers to what is asked for. */
+  answered?: ReadonlySet<string>;
+  /** What is wrong with an attribute, by its name. */
+  problems?: ReadonlyMap<string, string>;
+  suggestions: ReadonlyMap<string, string[]>;
+  placeholder: string;
+  addLabel: string;
+  editable: boolean;
+  edits: AttributeEdits;
+}
+
+const NO_ATTRIBUTES: DraftAttribute[] = [];
+const NO_SUGGESTIONS: string[] = [];
+
+/** A click that ends the typing has reached its aim by then; only now may things move. */
+const SETTLED_MS = 300;
+
+/** All attributes of a product in one grid: what is asked for, what is filled in, and the seller's own. */
+export function AttributeFields(props: Props) {
+  const { attributes = NO_ATTRIBUTES, definitions, answered, problems, suggestions, editable, edits } = props;
+  const [held, setHeld] = useState<Arrangement | null>(null);
+  const [unfolded, setUnfolded] = useState(false);
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const rows = useShownRows(attributes);
+  const { main, optional } = useMemo(() => {
+    const needsAttention = ({ name, value }: ShownRow) => value === '' || Boolean(problems?.has(name));
+    return arrangeFields(attributeFields(rows, definitions), needsAttention, held);
+  }, [rows, definitions, problems, held]);
+
+  const grid = useRef<HTMLDivElement>(null);
+  const added = useRef(false);
+  useEffect(() => {
+    if (!added.current) return;
+    added.current = false;
+    const names = grid.current?.querySelectorAll<HTMLInputElement>('[data-attribute-name=""] input');
+    names?.[names.length - 2]?.focus();
+  }, [rows]);
+
+  const cell = ({ key, row, definition }: AttributeField) => {
+    const name = row?.name ?? definition?.name ?? '';
+    return (
+      <AttributeCell
+        key={key}
+        row={row}
+        definition={definition}
+        asked={!row || Boolean(definition && answered?.has(name))}
+        problem={problems?.get(name) ?? ''}
+        suggestions={suggestions.get(name) ?? NO_SUGGESTIONS}
+        placeholder={props.placeholder}
+        editable={editable}
+        edits={edits}
+      />
+    );
+  };
+
+  return (
+    <fieldset
+      className="attribute-fields"
+      aria-label="属性"
+      onFocus={() => {
+        clearTimeout(leaving.current);
+        setHeld(held => held ?? { main, optional });
+      }}
+      onBlur={() => {
+        leaving.current = setTimeout(() => setHeld(null), SETTLED_MS);
+      }}
+    >
+      <div className="attribute-grid" ref={grid}>
+        {main.map(cell)}
+      </div>
+      {optional.length > 0 && (
+        <details className="attribute-optional" onToggle={event => setUnfolded(event.currentTarget.open)}>
+          <summary>选填属性 {optional.length} 项</summary>
+          {unfolded && <div className="attribute-grid">{optional.map(cell)}</div>}
+        </details>
+      )}
+      <ActionButton
+        uiRole="add"
+        icon={<PlusOutlined />}
+        disabled={!editable || rows.length >= MOST_ATTRIBUTES}
+        disabledReason={rows.length >= MOST_ATTRIBUTES ? `最多 ${MOST_ATTRIBUTES} 项属性` : undefined}
+        onClick={() => {
+          added.current = true;
+          edits.add('', '');
+        }}
+      >
+        {props.addLabel}
+      </ActionButton>
+    </fieldset>
+  );
+}
+
+function useShownRows(attributes: DraftAttribute[]): ShownRow[] {
+  const before = useRef<ShownRow[]>([]);
+  const rows = useMemo(() => followRows(before.current, attributes), [attributes]);
+  useLayoutEffect(() => {
+    before.current = rows;
+  }, [rows]);
+  return rows;
+}

@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { act, type ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { AttributeDefinition } from '../../../contract/category-rules.ts';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import type { FormPatch } from '../draft-editor.ts';
+import { AttributePanel, CategoryPathSelects } from './index.ts';
+
+const asked = (name: string, weight: Partial<AttributeDefinition>): AttributeDefinition => ({
+  name,
+  type: 'text',
+  required: false,
+  important: false,
+  options: [],
+  options_complete: false,
+  search: false,
+  multiple: false,
+  free: true,
+  ...weight,
+});
+const answers: Record<string, unknown> = {
+  'builder.category_options': ['收纳', '清洁'],
+  'builder.category_attributes': {
+    fields: [asked('产地', {}), asked('风格', { important: true }), asked('材质', { required: true })],
+    sources: [],
+    warnings: [],
+    platform: true,
+  },
+};
+const sent: { type: string; payload: unknown }[] = [];
+Object.assign(window, {
+  listingApp: {
+    invoke: async (type: string, payload: unknown) => {
+      sent.push({ type, payload });
+      return answers[type];
+    },
+  },
+});
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+let form: DraftForm;
+let draw: () => ReactNode;
+const show = () => act(async () => root.render(draw()));
+const change = (patch: FormPatch) => {
+  form = { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
+  root.render(draw());
+};
+const draft = (): Draft => ({
+  id: 'd1',
+  code: 'd1',
+  revision: 1,
+  state: 'editing',
+  phase: 'editing',
+  assets: [],
+  form,
+});
+const find = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector) as E;
+const type = (field: HTMLInputElement, text: string) =>
+  act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
+    field.dispatchEvent(new window.Event('input', { bubbles: true }));
+  });
+afterEach(() => act(async () => root.render(null)));
+
+test('another level clears the lower ones; a stored name that is no longer listed can still be chosen', async () => {
+  form = { category1: '家居', category2: '旧类目', category3: '盒' };
+  draw = () => <CategoryPathSelects form={form} editable change={change} />;
+  await show();
+  assert.deepEqual(
+    sent.map(({ payload }) => payload),
+    [{ parents: [] }, { parents: ['家居'] }, { parents: ['家居', '旧类目'] }],
+  );
+  const level = find('input[aria-label="二级类目"]');
+  await act(async () => level.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+  const options = [...document.querySelectorAll<HTMLElement>('.ant-select-item-option')];
+  assert.deepEqual(
+    options.map(({ textContent }) => textContent),
+    ['旧类目', '收纳', '清洁'],
+  );
+  await act(async () => options[2]?.click());
+  assert.deepEqual(form, { category1: '家居', category2: '清洁', category3: '' });
+});
+
+test('what is required is asked first, and leaves the open questions once it is filled in', async () => {
+  form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
+  draw = () => <AttributePanel item={draft()} editable change={change} />;
+  await show();
+  await act(() => new Promise<void>(done => setTimeout(done, 650)));
+  const names = () =>
+    [...document.querySelectorAll<HTMLElement>('[data-attribute-name]')].map(
+      cell => cell.dataset.attributeName,
+    );
+  assert.deepEqual(names(), ['材质', '风格', '颜色']);
+
+  const field = find<HTMLInputElement>('input[aria-label="建议属性值-材质"]');
+  await act(async () => field.focus());
+  await act(async () => field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true })));
+  await type(field, 'mian');
+  await act(async () => find('[aria-label="填入材质"]').click());
+  assert.equal(form.attributes?.length, 1);
+  await type(field, '棉');
+  await act(async () => field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true })));
+  await act(async () => find('[aria-label="填入材质"]').click());
+  assert.deepEqual(form.attributes?.[1], { name: '材质', value: '棉' });
+  assert.equal(find('[aria-label="填入材质"]'), null);
+
+  // The seller is still in the field: it has become the row, in the same place.
+  assert.deepEqual(names(), ['材质', '风格', '颜色']);
+  assert.equal(document.activeElement, find('input[aria-label="属性值-材质"]'));
+});
+
+test('a planned product keeps an answer among the questions until it is saved', async () => {
+  form = { category1: '家居', category2: '收纳', attributes: [{ name: '材质', value: '棉' }] };
+  let saved = '1';
+  draw = () => (
+    <AttributePanel mode="productPlan" item={draft()} editable change={change} persistedSignature={saved} />
+  );
+  await show();
+  await act(() => new Promise<void>(done => setTimeout(done, 250)));
+  assert.ok(find('[aria-label="修改属性名称-材质"]'));
+  const field = find<HTMLInputElement>('input[aria-label="建议属性值-风格"]');
+  await type(field, '简约');
+  await act(async () => find('[aria-label="填入风格"]').click());
+  assert.deepEqual(form.attributes?.[1], { name: '风格', value: '简约' });
+  assert.equal(find('[aria-label="修改属性名称-风格"]'), null);
+  saved = '2';
+  await show();
+  assert.ok(find('[aria-label="修改属性名称-风格"]'));
+});

@@ -1,0 +1,20 @@
+import type { Draft } from '../../../contract/drafts.ts';
+import type { AttributeState } from '../../../contract/readiness/index.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { DraftAttributes } from './draft-attributes.tsx';
+import { PlanAttributes, type PlannedProduct } from './plan-attributes.tsx';
+
+type Props = { editable: boolean; change: ChangeForm } & (
+  | { mode?: 'builder'; item: Draft; onState?(state: AttributeState): void }
+  | {
+      mode: 'productPlan';
+      item: PlannedProduct;
+      /** Tells one stored state of the attributes from another. */
+      persistedSignature?: string;
+    }
+);
+
+/** The attributes of a product against what the marketplace asks about its category. */
+export function AttributePanel(props: Props) {
+  return props.mode === 'productPlan' ? <PlanAttributes {...props} /> : <DraftAttributes {...props} />;
+}

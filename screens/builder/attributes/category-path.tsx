@@ -1,0 +1,127 @@
+import { ReloadOutlined } from '@ant-design/icons';
+import { Alert, Select } from 'antd';
+import { useCallback, useEffect, useState } from 'react';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import './category-path.css';
+
+const categoryLevelKeys = ['category1', 'category2', 'category3'] as const;
+const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
+
+const READ_FAILED = '类目没有读取成功';
+
+interface PathProps {
+  form: DraftForm;
+  editable: boolean;
+  change: ChangeForm;
+}
+
+interface LevelProps extends PathProps {
+  level: 0 | 1 | 2;
+}
+
+/** The names of the three levels, empty texts included. */
+export function categoryNames(form: DraftForm): string[] {
+  return categoryLevelKeys.map(key => form[key] ?? '');
+}
+
+/** The patch that sets all levels; names beyond the third have no place in the form. */
+export function categoryPatch(names: string[]): Pick<DraftForm, (typeof categoryLevelKeys)[number]> {
+  const [category1 = '', category2 = '', category3 = ''] = names;
+  return { category1, category2, category3 };
+}
+
+/** The three levels of a product's category, each chosen from what the marketplace has below the one before. */
+export function CategoryPathSelects(props: PathProps) {
+  return (
+    <div className="category-path">
+      <CategoryLevelSelect level={0} {...props} />
+      <CategoryLevelSelect level={1} {...props} />
+      <CategoryLevelSelect level={2} {...props} />
+    </div>
+  );
+}
+
+export function CategoryLevelSelect({ level, form, editable, change }: LevelProps) {
+  const names = categoryNames(form);
+  const current = names[level] ?? '';
+  const parents = names.slice(0, level);
+  const reachable = parents.every(Boolean);
+  const { options, reading, error, read } = useCategoryOptions(parents, reachable);
+
+  const label = categoryLevelLabels[level];
+  const listed = current === '' || options.includes(current) ? options : [current, ...options];
+  const choose = (name = '') => {
+    if (name !== current) change(categoryPatch([...parents, name]));
+  };
+
+  return (
+    <div className="category-level">
+      <span aria-hidden="true">{label}</span>
+      <Select
+        aria-label={label}
+        placeholder={reachable ? `选择${label}` : '先选择上一级'}
+        value={current || undefined}
+        options={listed.map(name => ({ value: name, label: name }))}
+        disabled={!editable || !reachable}
+        loading={reading}
+        allowClear
+        showSearch={{ optionFilterProp: 'label' }}
+        notFoundContent={reading ? '正在读取类目…' : error ? READ_FAILED : '没有找到类目'}
+        onChange={choose}
+        onOpenChange={open => open && read()}
+      />
+      {error && (
+        <Alert
+          type="error"
+          title={
+            <>
+              {READ_FAILED}
+              <div>{error}</div>
+            </>
+          }
+          action={
+            <ActionButton size="small" uiRole="functional" icon={<ReloadOutlined />} onClick={read}>
+              重试
+            </ActionButton>
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+/** What can be chosen below some levels. Read again, the names stay until the answer has come. */
+function useCategoryOptions(parents: string[], reachable: boolean) {
+  const path = JSON.stringify(parents);
+  const [reads, setReads] = useState(0);
+  const [answer, setAnswer] = useState({ path: '', reads: 0, options: [] as string[], error: '' });
+
+  useEffect(() => {
+    if (!reachable) return;
+    let awaited = true;
+    const take = (options: string[], error: string) => {
+      if (awaited) setAnswer({ path, reads, options, error });
+    };
+    invokeCommand('builder.category_options', { parents }).then(
+      options => take(options, ''),
+      failure => take([], userErrorText(failureText(failure))),
+    );
+    return () => {
+      awaited = false;
+    };
+  }, [path, reads, reachable]);
+
+  const here = reachable && answer.path === path;
+  const reading = reachable && !(here && answer.reads === reads);
+  return {
+    options: here ? answer.options : [],
+    reading,
+    error: here && !reading ? answer.error : '',
+    read: useCallback(() => setReads(count => count + 1), []),
+  };
+}

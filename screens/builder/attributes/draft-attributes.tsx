@@ -1,0 +1,151 @@
+import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { AttributeFields } from './attribute-fields.tsx';
+import { attributeEdits } from './attribute-rows.ts';
+import { categoryNames } from './category-path.tsx';
+import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
+import { Recommendations, SourceReference } from './source-category.tsx';
+import { proposedValues } from './suggestions.ts';
+
+interface Props {
+  item: Draft;
+  editable: boolean;
+  change: ChangeForm;
+  onState?(state: AttributeState): void;
+}
+
+/** The attributes of a draft, and how its category fits the marketplace's and that of the source product. */
+export function DraftAttributes({ item, editable, change, onState }: Props) {
+  const { form, source_category, source_goods_id, source_attributes } = item;
+  const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
+  const { schema } = state;
+  useReportedState(state, onState);
+  const [categoryChanged, hideCategoryChange] = useCategoryChange(form);
+
+  // Without the marketplace's own rules, the source product is the only guide.
+  const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
+  const definitions = fromSource ? NO_DEFINITIONS : schema.fields;
+  const suggestions = useMemo(
+    () => (fromSource ? proposedValues(source_attributes, []) : proposedValues([], schema.fields)),
+    [fromSource, source_attributes, schema],
+  );
+  const edits = useMemo(() => attributeEdits(change), [change]);
+  const { categoryIssues, problems } = useMemo(() => {
+    const { issues } = builderFieldIssues(item, schema);
+    const named = issues.filter(({ attribute }) => attribute);
+    return {
+      categoryIssues: issues.filter(isCategoryIssue).map(({ message }) => message),
+      problems: new Map(named.map(({ attribute = '', message }) => [attribute, message])),
+    };
+  }, [item, schema]);
+
+  const path = categoryNames(form).filter(Boolean).join(' / ');
+  return (
+    <section className="attribute-panel" aria-label="平台属性">
+      <div className="attribute-head">
+        {fromSource ? (
+          <strong>来源商品 {source_goods_id}</strong>
+        ) : (
+          <div>
+            <strong>类目属性</strong>
+            <span>{path || '请先选择类目'}</span>
+            <ActionButton
+              type="text"
+              size="small"
+              icon={<ReloadOutlined />}
+              disabled={reading || refreshing}
+              onClick={reload}
+            >
+              {reading || refreshing ? '加载中…' : '重新加载'}
+            </ActionButton>
+          </div>
+        )}
+        <ActionButton
+          uiRole="functional"
+          icon={<CloudSyncOutlined />}
+          disabled={!editable || reading || refreshing || !form.store_id}
+          disabledReason={form.store_id ? undefined : '请先选择目标店铺'}
+          onClick={refresh}
+        >
+          {fromSource ? '刷新当前类目平台属性' : '读取平台类目与属性'}
+        </ActionButton>
+      </div>
+
+      {categoryIssues.length > 0 && (
+        <Alert
+          type="warning"
+          showIcon
+          title={`类目需要核对：${categoryIssues.join('；')}`}
+          action={
+            // A difference from the source product's own category can't be confirmed away.
+            !source_category?.names.length && (
+              <ActionButton size="small" disabled={!editable} onClick={confirmSource}>
+                确认使用当前类目
+              </ActionButton>
+            )
+          }
+        />
+      )}
+      {fromSource ? (
+        <SourceReference category={source_category} />
+      ) : (
+        <p className="attribute-hint">
+          {schema.platform_rules
+            ? '以下是该店铺在这个类目下的平台规则。'
+            : '还没有读取该店铺的平台规则，以下属性供参考。'}
+        </p>
+      )}
+      {categoryChanged && (
+        <Alert
+          type="info"
+          showIcon
+          title="类目已更换，已填写的属性值都保留着，请核对是否仍然适用。"
+          action={
+            <ActionButton size="small" onClick={hideCategoryChange}>
+              知道了
+            </ActionButton>
+          }
+        />
+      )}
+      {schema.warnings.map(warning => (
+        <Alert key={warning} type="warning" showIcon title={warning} />
+      ))}
+      <Recommendations category={source_category} form={form} editable={editable} change={change} />
+      {!fromSource && !reading && path && schema.fields.length === 0 && (
+        <p className="attribute-hint">这个类目没有属性建议，可以添加自定义属性。</p>
+      )}
+
+      <AttributeFields
+        attributes={form.attributes}
+        definitions={definitions}
+        problems={problems}
+        suggestions={suggestions}
+        placeholder="填写属性值"
+        addLabel="添加自定义属性"
+        editable={editable}
+        edits={edits}
+      />
+    </section>
+  );
+}
+
+const NO_DEFINITIONS: AttributeState['schema']['fields'] = [];
+
+/** Whether the category was changed under values that were filled in for another one, until the seller has read it. */
+function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
+  const categories = JSON.stringify(categoryNames(form));
+  const filled = form.attributes?.some(({ value }) => value !== '');
+  const [changed, setChanged] = useState(false);
+  const last = useRef(categories);
+  useEffect(() => {
+    if (last.current === categories) return;
+    last.current = categories;
+    if (filled) setChanged(true);
+  }, [categories, filled]);
+  return [changed, () => setChanged(false)];
+}

@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { attributeScope } from '../../../contract/readiness/index.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { useDraftRules, useReportedState } from './draft-rules.ts';
+
+const requests: {
+  payload: AttributeRequest;
+  reply(schema: AttributeSchema): void;
+  fail(why: Error): void;
+}[] = [];
+Object.assign(window, {
+  listingApp: {
+    invoke: (_type: string, payload: AttributeRequest) =>
+      new Promise((reply, fail) => requests.push({ payload, reply, fail })),
+  },
+});
+
+const rulesNamed = (name: string, more?: Partial<AttributeSchema>): AttributeSchema => ({
+  fields: [],
+  sources: [name],
+  warnings: [],
+  platform: true,
+  ...more,
+});
+const draft = (form: DraftForm): Draft => ({
+  id: 'd1',
+  code: 'd1',
+  revision: 1,
+  state: 'editing',
+  phase: 'editing',
+  assets: [],
+  form: { store_id: 's1', category1: '家居', category2: '收纳', category3: '', ...form },
+});
+
+let item: Draft;
+let rules: ReturnType<typeof useDraftRules>;
+let reports = 0;
+function Panel({ item }: { item: Draft }) {
+  rules = useDraftRules(item, change);
+  useReportedState(rules.state, () => {
+    reports += 1;
+  });
+  return null;
+}
+let root: ReturnType<typeof createRoot>;
+const show = (form: DraftForm) => {
+  item = draft({ ...item?.form, ...form });
+  return act(async () => root.render(<Panel item={item} />));
+};
+const change: Parameters<typeof useDraftRules>[1] = patch => {
+  item = { ...item, form: { ...item.form, ...(typeof patch === 'function' ? patch(item.form) : patch) } };
+  root.render(<Panel item={item} />);
+};
+const pass = (ms: number) => act(async () => mock.timers.tick(ms));
+const asked = () => requests.map(({ payload }) => payload.categories.join('/'));
+
+beforeEach(() => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  item = draft({});
+  reports = 0;
+  root = createRoot(document.getElementById('root') as HTMLElement);
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  mock.timers.reset();
+  requests.length = 0;
+});
+
+test('quick changes make one read, and without a second level there is none', async () => {
+  await show({});
+  await pass(500);
+  await show({ category3: '盒' });
+  await pass(500);
+  await show({ category3: '箱' });
+  await pass(600);
+  assert.deepEqual(asked(), ['家居/收纳/箱']);
+  await show({ category2: '', category3: '' });
+  await pass(1000);
+  assert.equal(requests.length, 1);
+  assert.equal(rules.reading, false);
+});
+
+test('a late answer for another category is dropped, and equal rules are reported once', async () => {
+  await show({ category3: '盒' });
+  await pass(600);
+  await show({ category3: '箱' });
+  await pass(600);
+  await act(async () => requests[1]?.reply(rulesNamed('箱')));
+  await act(async () => requests[0]?.reply(rulesNamed('盒')));
+  assert.deepEqual(rules.state.schema.sources, ['箱']);
+
+  const before = reports;
+  await act(async () => rules.reload());
+  await pass(600);
+  await act(async () => requests[2]?.reply(rulesNamed('箱')));
+  assert.equal(reports, before);
+});
+
+test('a fresh read is refused when the draft has changed meanwhile', async () => {
+  await show({});
+  let refused: Promise<void> | undefined;
+  await act(async () => {
+    refused = rules.refresh();
+    refused.catch(() => {});
+  });
+  await show({ title: '新标题' });
+  await act(async () => requests[0]?.reply(rulesNamed('平台')));
+  await assert.rejects(refused ?? Promise.resolve(), /有改动/);
+  assert.deepEqual(rules.state.schema.sources, []);
+  assert.equal(rules.state.schema.warnings.length, 1);
+  assert.equal(rules.refreshing, false);
+});
+
+test('a category that differs on the marketplace is taken over only once the seller agrees', async t => {
+  const confirm = t.mock.method(ActionModal, 'confirm', () => undefined);
+  const read = async (path: string[]) => {
+    await act(async () => void rules.refresh());
+    await act(async () => requests.at(-1)?.reply(rulesNamed(path.join('/'), { category_path: path })));
+    return confirm.mock.calls.at(-1)?.arguments[0]?.onOk;
+  };
+  await show({ category3: '盒', attributes: [{ name: '材质', value: '棉' }] });
+  assert.equal(await read(['家居', '收纳', '盒']), undefined);
+  assert.deepEqual(rules.state.schema.sources, ['家居/收纳/盒']);
+
+  const outdated = await read(['家居', '收纳', '箱']);
+  await show({ title: '新标题' });
+  assert.throws(() => outdated?.(), /有改动/);
+  assert.equal(item.form.category3, '盒');
+
+  const agree = await read(['家居', '收纳', '箱', '大号']);
+  await act(async () => agree?.());
+  assert.equal(item.form.category3, '箱');
+  assert.deepEqual(item.form.attributes, [{ name: '材质', value: '棉' }]);
+  assert.equal(rules.state.scope, attributeScope(item));
+  assert.deepEqual(rules.state.schema.sources, ['家居/收纳/箱/大号']);
+  assert.equal(rules.state.schema.source_confirmed, true);
+  await pass(600);
+  assert.equal(asked().at(-1), '家居/收纳/箱');
+});

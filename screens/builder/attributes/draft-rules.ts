@@ -1,0 +1,124 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { Draft } from '../../../contract/drafts.ts';
+import {
+  type AttributeState,
+  attributeScope,
+  builderFieldIssues,
+  type CheckIssue,
+} from '../../../contract/readiness/index.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
+import { categoryNames, categoryPatch } from './category-path.tsx';
+
+const PAUSE = 600;
+const DRAFT_CHANGED = '读取期间商品资料有改动，请重新读取平台属性。';
+
+/** The marketplace's rules for a draft's store and category, and what the seller can do about them. */
+export function useDraftRules(item: Draft, change: ChangeForm) {
+  const { form, source_goods_id } = item;
+  const categories = categoryNames(form);
+  const scope = attributeScope(item);
+  const [reloads, setReloads] = useState(0);
+  const [refreshing, setRefreshing] = useState(false);
+  const [confirmed, setConfirmed] = useState('');
+
+  const { schema, reading, adopt } = useAttributeRules({
+    request: form.category1 && form.category2 ? { categories, store_id: form.store_id ?? '' } : null,
+    occasion: JSON.stringify([source_goods_id, reloads]),
+    scope,
+    pause: PAUSE,
+  });
+  const source_confirmed = confirmed === sourceKey(scope, item);
+  const state = useMemo(
+    (): AttributeState => ({ scope, schema: { ...schema, source_confirmed } }),
+    [scope, schema, source_confirmed],
+  );
+
+  // Null once the panel has gone.
+  const latest = useRef<Draft | null>(item);
+  useLayoutEffect(() => {
+    latest.current = item;
+    return () => {
+      latest.current = null;
+    };
+  }, [item]);
+  const unchanged = () => {
+    const now = latest.current;
+    return now?.id === item.id && JSON.stringify(now.form) === JSON.stringify(form);
+  };
+
+  /** Reads from the marketplace itself. A category that differs there is taken over only with the seller's consent. */
+  const refresh = async () => {
+    setRefreshing(true);
+    try {
+      const read = await invokeCommand('builder.category_attributes', {
+        store_id: form.store_id ?? '',
+        categories,
+        read_platform: true,
+        force_refresh: true,
+      });
+      if (!latest.current) return;
+      if (!unchanged()) throw new Error(DRAFT_CHANGED);
+
+      const path = read.category_path?.length ? read.category_path : categories;
+      const found = categoryPatch(path);
+      const { issues } = builderFieldIssues(item, { ...read, source_confirmed });
+      const agrees = categoryNames(found).every((name, level) => name === categories[level]);
+      if (agrees && !issues.some(isCategoryIssue)) return adopt(scope, read);
+
+      ActionModal.confirm({
+        title: '平台类目需要确认',
+        content: `方案类目：${shownPath(categories)}；平台类目：${shownPath(path)}。请确认冲突来源；已填写的属性值将保留。`,
+        okText: '确认类目并加载属性',
+        cancelText: '取消',
+        onOk: () => {
+          if (!unchanged()) throw new Error(DRAFT_CHANGED);
+          const adopted = attributeScope({ ...item, form: { ...form, ...found } });
+          change(found);
+          adopt(adopted, read);
+          setConfirmed(sourceKey(adopted, item));
+          setReloads(count => count + 1);
+        },
+      });
+    } catch (failure) {
+      // Rules that were read for another category meanwhile stay.
+      if (latest.current && attributeScope(latest.current) === scope)
+        adopt(scope, { ...NO_RULES, warnings: [userErrorText(failureText(failure))] });
+      throw failure;
+    } finally {
+      setRefreshing(false);
+    }
+  };
+
+  return {
+    state,
+    reading,
+    refreshing,
+    refresh,
+    reload: () => setReloads(count => count + 1),
+    confirmSource: () => setConfirmed(sourceKey(scope, item)),
+  };
+}
+
+/** Tells the host which rules are on screen, once for each that differ. */
+export function useReportedState(state: AttributeState, onState?: (state: AttributeState) => void): void {
+  const report = useEffectEvent((state: AttributeState) => onState?.(state));
+  useEffect(() => report(state), [state]);
+}
+
+/** About the category itself. Attributes without a name have an empty one too. */
+export function isCategoryIssue({ kind, attribute }: CheckIssue): boolean {
+  return kind === '预警' && !attribute;
+}
+
+function sourceKey(scope: string, { source_category }: Draft): string {
+  return JSON.stringify([scope, source_category]);
+}
+
+export function shownPath(names: string[]): string {
+  return names.filter(Boolean).join(' → ') || '未选择';
+}

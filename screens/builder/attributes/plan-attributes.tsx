@@ -1,0 +1,94 @@
+import { Alert } from 'antd';
+import { useMemo, useState } from 'react';
+import type { Draft } from '../../../contract/drafts.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { AttributeFields } from './attribute-fields.tsx';
+import { attributeEdits } from './attribute-rows.ts';
+import { useAttributeRules } from './attribute-rules.ts';
+import { categoryNames } from './category-path.tsx';
+import { proposedValues } from './suggestions.ts';
+
+/** A product that is being planned and has no draft yet. */
+export interface PlannedProduct
+  extends Pick<Draft, 'id' | 'revision' | 'form' | 'source_goods_id' | 'source_attributes'> {
+  preparation?: { revision: number } | null;
+}
+
+interface Props {
+  item: PlannedProduct;
+  editable: boolean;
+  change: ChangeForm;
+  persistedSignature?: string;
+}
+
+const PAUSE = 200;
+
+/** The attributes of a planned product. What is answered stays in its place until it is saved. */
+export function PlanAttributes({ item, editable, change, persistedSignature }: Props) {
+  const { id, form, source_goods_id, source_attributes } = item;
+  const categories = categoryNames(form);
+  const { schema } = useAttributeRules({
+    request: {
+      categories,
+      source_goods_id,
+      source_attributes,
+      product_plan: true,
+      read_platform: false,
+    },
+    scope: JSON.stringify([id, categories]),
+    pause: PAUSE,
+  });
+
+  const stored = persistedSignature ?? JSON.stringify([item.revision, item.preparation?.revision]);
+  const signature = JSON.stringify([id, categories, stored]);
+  const [answers, setAnswers] = useState({ signature, names: new Set<string>() });
+  if (answers.signature !== signature) setAnswers({ signature, names: new Set() });
+
+  const edits = useMemo(() => {
+    const { add, edit, remove } = attributeEdits(change);
+    const answer = (name: string, answered: boolean) =>
+      setAnswers(({ signature, names }) => {
+        const next = new Set(names);
+        if (answered) next.add(name);
+        else next.delete(name);
+        return { signature, names: next };
+      });
+    return {
+      edit,
+      add(name: string, value: string) {
+        answer(name, true);
+        add(name, value);
+      },
+      remove(row: Parameters<typeof remove>[0]) {
+        answer(row.name, false);
+        remove(row);
+      },
+    };
+  }, [change]);
+  const suggestions = useMemo(
+    () => proposedValues(source_attributes, schema.fields),
+    [source_attributes, schema],
+  );
+
+  return (
+    <section className="attribute-panel" aria-label="商品属性">
+      <div className="attribute-head">
+        <strong>按类目填写属性</strong>
+        <small>来源商品和历史资料里的值可以直接选用。</small>
+      </div>
+      {schema.warnings.map(warning => (
+        <Alert key={warning} type="warning" showIcon title={warning} />
+      ))}
+      <AttributeFields
+        attributes={form.attributes}
+        definitions={schema.fields}
+        answered={answers.names}
+        suggestions={suggestions}
+        placeholder="历史/来源属性值，可自定义填写"
+        addLabel="添加属性"
+        editable={editable}
+        edits={edits}
+      />
+    </section>
+  );
+}

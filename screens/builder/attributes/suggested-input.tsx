@@ -1,0 +1,58 @@
+import { AutoComplete, Input } from 'antd';
+import { type ChangeEvent, type CompositionEvent, type KeyboardEvent, useState } from 'react';
+import type { useTypedText } from '../../kit/typed-text.ts';
+
+interface Props {
+  label: string;
+  placeholder: string;
+  disabled: boolean;
+  suggestions: string[];
+  typed: ReturnType<typeof useTypedText>;
+}
+
+/** A text field that proposes values and takes any other. A chosen value is sent at once. */
+export function SuggestedInput({ label, placeholder, disabled, suggestions, typed }: Props) {
+  // What was typed since the list was opened, without a word that is still being put together.
+  const [filter, setFilter] = useState('');
+  const wanted = filter.toLowerCase();
+  const options = suggestions.filter(value => value.toLowerCase().includes(wanted));
+
+  return (
+    <AutoComplete
+      className="attribute-input"
+      value={typed.value}
+      options={options.map(value => ({ value }))}
+      showSearch={{ filterOption: false }}
+      defaultActiveFirstOption={false}
+      disabled={disabled}
+      onOpenChange={open => !open && setFilter('')}
+      onSelect={(value: string) => {
+        typed.onChange({ target: { value } });
+        typed.onBlur();
+      }}
+      onKeyDown={typed.onKeyDown}
+    >
+      <Input
+        aria-label={label}
+        placeholder={placeholder}
+        value={typed.value}
+        onChange={(event: ChangeEvent<HTMLInputElement>) => {
+          typed.onChange(event);
+          if (!(event.nativeEvent as InputEvent).isComposing) setFilter(event.target.value);
+        }}
+        onBlur={typed.onBlur}
+        onCompositionStart={typed.onCompositionStart}
+        onCompositionEnd={(event: CompositionEvent<HTMLInputElement>) => {
+          typed.onCompositionEnd(event);
+          setFilter(event.currentTarget.value);
+        }}
+        onKeyDown={leaveWithTab}
+      />
+    </AutoComplete>
+  );
+}
+
+/** The kit's open list would keep the key for itself. */
+function leaveWithTab(event: KeyboardEvent): void {
+  if (event.key === 'Tab') event.stopPropagation();
+}

@@ -1,0 +1,156 @@
+import { UndoOutlined } from '@ant-design/icons';
+import { memo, useCallback, useEffect, useState } from 'react';
+import type { Draft, PickedImages } from '../../contract/drafts.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import type { LeaveGuardSlot, Navigate } from '../kit/shell/use-navigation.ts';
+import { ask } from './ask.tsx';
+import { CheckCard } from './check-card.tsx';
+import { createListing } from './create-and-start.ts';
+import type { DraftEditor, EditorState } from './draft-editor.ts';
+import { focusBuilderField } from './focus-field.ts';
+import { ImageMaterialsCard } from './image-materials/index.ts';
+import { AutoTidyTool } from './item-tools/index.ts';
+import { ContinueNotice, Failures, Introduction, LostEdits } from './notices.tsx';
+import { ProductCard } from './product-card.tsx';
+import { ListingReadinessPanel } from './readiness-panel.tsx';
+import { StartCard } from './start-card.tsx';
+import { TargetBar } from './target-bar.tsx';
+import { useDraftEditor } from './use-draft-editor.ts';
+import './builder.css';
+
+const MaterialsCard = memo(ImageMaterialsCard);
+
+const SERVICES = { invoke: invokeCommand, ask };
+
+interface Props {
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+}
+
+/** Where a seller fills one listing draft, from its first image to its publish tasks. */
+export function BuilderPage({ navigate, leaveGuard }: Props) {
+  const [editor, state] = useDraftEditor(SERVICES);
+  const [listing] = useState(() => createListing({ ...SERVICES, editor, navigate }));
+  const { draft, records, stores, editable, busy, check, checkCurrent } = state;
+
+  useEffect(() => {
+    leaveGuard.current = editor.mayLeave;
+    return () => {
+      leaveGuard.current = null;
+    };
+  }, [leaveGuard, editor]);
+
+  const pickImages = useCallback(
+    (extra: Omit<PickedImages, 'id' | 'revision'>) =>
+      void editor.runBuilderAction(async ({ id, revision }) => {
+        const changed = await invokeCommand('builder.pick_images', { id, revision, ...extra });
+        if (changed) editor.acceptBuilderItem(changed);
+      }),
+    [editor],
+  );
+
+  return (
+    <div className="builder">
+      <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
+      <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
+        <TargetBar
+          records={records}
+          stores={stores}
+          draft={draft}
+          editable={editable}
+          busy={busy}
+          saveStatus={state.saveStatus}
+          editor={editor}
+        />
+      </RegionErrorBoundary>
+      <Failures error={state.error} saveFailure={state.saveFailure} editor={editor} navigate={navigate} />
+      <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
+      {draft && (
+        <>
+          <ContinueNotice state={draft.state} busy={busy} listing={listing} />
+          <div className="builder-readiness">
+            <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
+              <ListingReadinessPanel
+                item={draft}
+                stores={stores}
+                check={check}
+                checkCurrent={checkCurrent}
+                attributeState={state.attributeState}
+                onNavigate={focusBuilderField}
+              />
+            </RegionErrorBoundary>
+          </div>
+          <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
+          <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
+            <MaterialsCard
+              item={draft}
+              editable={editable}
+              act={editor.runBuilderAction}
+              accept={editor.acceptBuilderItem}
+              pickImages={pickImages}
+            />
+          </RegionErrorBoundary>
+          <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
+            <ProductCard
+              draft={draft}
+              stores={stores}
+              editable={editable}
+              editor={editor}
+              pickImages={pickImages}
+            />
+          </RegionErrorBoundary>
+          <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
+            <CheckCard
+              draft={draft}
+              stores={stores}
+              editable={editable}
+              busy={busy}
+              message={state.message}
+              check={check}
+              checkCurrent={checkCurrent}
+              editor={editor}
+              listing={listing}
+            />
+          </RegionErrorBoundary>
+        </>
+      )}
+      {/* Until the records are there, the draft that was open last may still come. */}
+      {!draft && records === null && (
+        <div className="page-loading" role="status" aria-label="正在读取填写记录" />
+      )}
+      {!draft && records !== null && <StartCard editor={editor} busy={busy} />}
+    </div>
+  );
+}
+
+/** What changes many fields at once, and takes it back. */
+function DraftTools({
+  draft,
+  editable,
+  canUndo,
+  editor,
+}: Pick<EditorState, 'editable' | 'canUndo'> & { draft: Draft; editor: DraftEditor }) {
+  return (
+    <div className="builder-tools" data-undo={canUndo || undefined}>
+      <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
+        <AutoTidyTool
+          item={draft}
+          editable={editable}
+          signature={editor.signature}
+          act={editor.runBuilderAction}
+          apply={editor.applyWithUndo}
+        />
+      </RegionErrorBoundary>
+      <ActionButton
+        icon={<UndoOutlined />}
+        disabled={!canUndo}
+        disabledReason="没有可以撤销的整理或批量修改"
+        onClick={() => editor.undo()}
+      >
+        撤销上次整理或批量修改
+      </ActionButton>
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import { PlusOutlined } from '@ant-design/icons';
+import { Input, message } from 'antd';
+import { useState } from 'react';
+import { ActionButton } from '../kit/actions/index.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { skusFromText, withAddedSkus } from './bulk-skus.ts';
+import type { DraftEditor } from './draft-editor.ts';
+
+/** Takes SKUs over from a spreadsheet. */
+export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; editable: boolean }) {
+  const [text, setText] = useState('');
+
+  function add() {
+    const form = editor.state().draft?.form;
+    if (!form) return;
+    try {
+      editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
+      setText('');
+    } catch (refusal) {
+      void message.error({ key: 'bulk-skus', content: failureText(refusal) });
+    }
+  }
+
+  return (
+    <details className="builder-section">
+      <summary>从表格批量添加SKU</summary>
+      <p className="builder-hint">
+        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多100个。
+      </p>
+      <Input.TextArea
+        aria-label="批量SKU内容"
+        rows={3}
+        placeholder={'红色\tL\t19.90'}
+        value={text}
+        disabled={!editable}
+        onChange={event => setText(event.target.value)}
+      />
+      <ActionButton
+        uiRole="add"
+        icon={<PlusOutlined />}
+        disabled={!editable || text.trim() === ''}
+        disabledReason={editable ? '请先粘贴内容' : undefined}
+        onClick={add}
+      >
+        添加SKU
+      </ActionButton>
+    </details>
+  );
+}

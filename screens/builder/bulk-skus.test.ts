@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { skusFromText, withAddedSkus } from './bulk-skus.ts';
+import { emptySku } from './sku-table/rows.ts';
+
+test('a pasted table becomes SKUs as it stands there', () => {
+  const text = '\n"红色"\tL\t19.90\r\n\t均码\t5\r\n蓝色\t\t100\r\n';
+  assert.deepEqual(
+    skusFromText(text).map(({ value1, value2, price }) => [value1, value2, price]),
+    [
+      ['"红色"', 'L', 19.9],
+      ['', '均码', 5],
+      ['蓝色', '', 100],
+    ],
+  );
+});
+
+const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
+  ['two columns', '红色\t10', /^第3行：需要3列.*有2列$/],
+  ['four columns', '红色\tL\t10\t5', /^第3行：需要3列.*有4列$/],
+  ['an empty line in between', '', /^第3行：/],
+  ['no price', '红色\tL\t', /^第3行：.*金额/],
+  ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
+  ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],
+  ['full-width digits', '红色\tL\t１２.５', /^第3行：.*１２.５/],
+  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多30个字/],
+  ['an emoji', '红色\tL🎁\t10', /^第3行：规格值不能包含表情符号$/],
+];
+
+for (const [fault, line, message] of REFUSED) {
+  test(`${fault} is refused with the number of its line`, () => {
+    assert.throws(() => skusFromText(`\n红色\tS\t10\n${line}\n蓝色\tS\t10`), { message });
+  });
+}
+
+test('only a row that says nothing gives way, and 100 rows are the most', () => {
+  const added = skusFromText(Array.from({ length: 100 }, (_, row) => `红色\t${row}\t10`).join('\n'));
+  assert.equal(withAddedSkus({ skus: [emptySku()] }, added).length, 100);
+  assert.equal(withAddedSkus({}, added).length, 100);
+  for (const said of [{ value1: '绿色' }, { code: 'A-1' }, { price: 9 }, { image: 'asset' }]) {
+    const skus = [{ ...emptySku(), ...said }];
+    assert.throws(() => withAddedSkus({ skus }, added), { message: '最多100个SKU' });
+    assert.equal(withAddedSkus({ skus }, added.slice(1))[0], skus[0]);
+  }
+});

@@ -1,0 +1,42 @@
+import { type DraftForm, type DraftSku, MOST_SKUS } from '../../contract/drafts.ts';
+import { typedSpecValue } from '../../contract/listing-texts.ts';
+import { typedPrice } from '../../contract/money.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { emptySku } from './sku-table/rows.ts';
+
+/** The rows of a pasted table: two spec values and a price, one SKU a line. A refusal names the line. */
+export function skusFromText(text: string): DraftSku[] {
+  const lines = text.trimEnd().split(/\r?\n/);
+  const first = lines.findIndex(line => line.trim() !== '');
+  return lines.slice(first).map((line, index) => {
+    try {
+      return skuFromLine(line);
+    } catch (refusal) {
+      throw new Error(`第${first + index + 1}行：${failureText(refusal)}`);
+    }
+  });
+}
+
+function skuFromLine(line: string): DraftSku {
+  const cells = line.split('\t');
+  const [value1, value2, price] = cells;
+  if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
+    throw new Error(`需要3列（规格值一、规格值二、价格），这里有${cells.length}列`);
+  return {
+    ...emptySku(),
+    value1: typedSpecValue(value1),
+    value2: typedSpecValue(value2),
+    price: typedPrice(price),
+  };
+}
+
+/** The form's rows and the added ones. The single empty row of a new draft gives way to them. */
+export function withAddedSkus({ skus = [] }: DraftForm, added: DraftSku[]): DraftSku[] {
+  const kept = skus.length === 1 && skus.every(isEmpty) ? [] : skus;
+  if (kept.length + added.length > MOST_SKUS) throw new Error(`最多${MOST_SKUS}个SKU`);
+  return [...kept, ...added];
+}
+
+function isEmpty({ value1, value2, code, price, image }: DraftSku): boolean {
+  return !price && !image && [value1, value2, code].every(text => !text?.trim());
+}

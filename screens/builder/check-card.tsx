@@ -1,0 +1,160 @@
+import { CheckSquareOutlined, EditOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
+import { Card, message as toast } from 'antd';
+import { memo, type RefObject, useEffect, useRef } from 'react';
+import type { Draft, DraftState } from '../../contract/drafts.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import {
+  CREATE_TASK,
+  CREATE_TASK_AGAIN,
+  JOIN_LIST,
+  type Listing,
+  MAIN_ACTIONS,
+  OPEN_PENDING_TASKS,
+} from './create-and-start.ts';
+import type { BuilderStatusMessage, DraftEditor, EditorState } from './draft-editor.ts';
+import { checkOutcome } from './draft-editor-outcomes.ts';
+import { focusBuilderField } from './focus-field.ts';
+import { ListingPlanOverview } from './plan-overview.tsx';
+import './check-card.css';
+
+type Shown = Pick<EditorState, 'stores' | 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {
+  draft: Draft;
+};
+
+interface Props extends Shown {
+  editor: DraftEditor;
+  listing: Listing;
+}
+
+/** The last step: what is about to be created, whether it may be, and the way to the publish tasks. */
+export const CheckCard = memo((props: Props) => {
+  const { draft, stores, editable, busy, check, checkCurrent, editor, listing } = props;
+  return (
+    <Card
+      id="builder-edit-formal"
+      className="builder-card check-card"
+      title={
+        <>
+          3. 检查并创建任务
+          <StatusLine {...props} />
+        </>
+      }
+    >
+      <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
+        <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
+      </RegionErrorBoundary>
+      <div className="check-card-actions">
+        <ActionButton icon={<EditOutlined />} disabled={busy} onClick={() => focusBuilderField('basic')}>
+          返回修改
+        </ActionButton>
+        <ActionButton
+          icon={<SaveOutlined />}
+          disabled={!editable}
+          onClick={() => void editor.runBuilderAction(() => {}, '保存填写内容')}
+        >
+          保存方案
+        </ActionButton>
+        <ActionButton
+          uiRole="functional"
+          icon={<CheckSquareOutlined />}
+          disabled={!editable}
+          onClick={() => void editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
+        >
+          检查填写
+        </ActionButton>
+        <ActionButton
+          type="primary"
+          uiRole="primary"
+          icon={<SendOutlined />}
+          loading={busy}
+          disabled={busy}
+          onClick={() => void listing.createAndStart()}
+        >
+          {MAIN_ACTIONS[draft.state]}
+        </ActionButton>
+      </div>
+      <Recovery state={draft.state} busy={busy} listing={listing} />
+    </Card>
+  );
+});
+
+/** The steps of the main action one by one, for when it stopped on the way. */
+function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { state: DraftState }) {
+  const uncommitted = state === 'editing' || state === 'syncing';
+  const steps = [
+    {
+      label: state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK,
+      purpose: '检查后创建商品记录，不授权、不发布',
+      open: uncommitted,
+      take: listing.createTask,
+    },
+    {
+      label: JOIN_LIST,
+      purpose: '授权已创建的商品，由您在上架任务中手动开始',
+      open: state === 'created',
+      take: listing.joinList,
+    },
+    {
+      label: OPEN_PENDING_TASKS,
+      purpose: '转到上架任务并选中这个商品，不自动执行',
+      open: state === 'ready',
+      take: listing.openPendingTasks,
+    },
+  ];
+  return (
+    <details className="builder-section">
+      <summary>高级/恢复操作</summary>
+      <ul className="check-card-steps">
+        {steps.map(({ label, purpose, open, take }) => (
+          <li key={purpose}>
+            <ActionButton
+              disabled={busy || !open}
+              disabledReason={busy ? undefined : '商品还没有到这一步，或已经完成'}
+              loading={busy && open}
+              onClick={() => void take()}
+            >
+              {label}
+            </ActionButton>
+            <span>{purpose}</span>
+          </li>
+        ))}
+      </ul>
+    </details>
+  );
+}
+
+function StatusLine(props: Shown) {
+  const status = statusOf(props);
+  const line = useRef<HTMLParagraphElement>(null);
+  useAnnouncement(props.message, line);
+  return (
+    <p ref={line} className="check-card-status" data-kind={status?.kind} role="status">
+      {status?.text}
+    </p>
+  );
+}
+
+function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderStatusMessage, 'id'> | null {
+  if (message?.id === draft.id) return message;
+  if (draft.state === 'syncing')
+    return {
+      kind: 'warning',
+      text: '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。',
+    };
+  if (draft.state === 'ready') return { kind: 'success', text: '已加入上架列表，尚未执行发布' };
+  if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
+  if (!check) return null;
+  if (checkCurrent) return checkOutcome(check);
+  return { kind: 'warning', text: '上次检查后内容有变化，请重新检查' };
+}
+
+/** An action that went wrong further up the page says so there, too. */
+function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    if (message?.kind !== 'error' && message?.kind !== 'warning') return;
+    const place = line.current?.getBoundingClientRect();
+    if (!place || (place.top < innerHeight && place.bottom > 0)) return;
+    void toast.open({ key: message.id, type: message.kind, content: message.text });
+  }, [message, line]);
+}

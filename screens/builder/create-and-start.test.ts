@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
+import type { Navigate } from '../kit/shell/use-navigation.ts';
+import { createListing, type Listing } from './create-and-start.ts';
+import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor.ts';
+
+const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
+const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };
+
+let draft: Draft;
+let sent: string[] = [];
+let answers: Record<string, () => unknown>;
+let agreed: boolean;
+let editor: DraftEditor;
+let listing: Listing;
+
+function moveTo(state: DraftState): Draft {
+  draft = { ...draft, state, phase: state, steps: { product: { id: 'rec1' } } };
+  return draft;
+}
+
+const usual: Record<string, () => unknown> = {
+  'builder.list': () => [],
+  'stores.list': () => [],
+  'builder.get': () => draft,
+  'builder.check': () => PASSED,
+  'builder.commit': () => moveTo('created'),
+  'builder.authorize': () => moveTo('ready'),
+};
+
+const services: EditorServices = {
+  invoke: (async (type: string) => {
+    sent.push(type.replace('builder.', ''));
+    return (answers[type] ?? usual[type])?.();
+  }) as EditorServices['invoke'],
+  ask: async () => agreed,
+};
+
+const navigate: Navigate = async to => {
+  sent.push(`→ ${to}`);
+  return true;
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  answers = {};
+  agreed = true;
+});
+
+async function open(state: DraftState): Promise<void> {
+  const form = { title: 'T', publish_date: '2026-08-01', store_ids: ['s1', 's2'] };
+  draft = { id: 'a', code: 'A', revision: 1, state: 'editing', phase: 'editing', form, assets: [] };
+  if (state !== 'editing') moveTo(state);
+  localStorage.setItem('builder.selected', 'a');
+  editor = createDraftEditor(services);
+  listing = createListing({ ...services, editor, navigate });
+  await editor.start();
+  sent = [];
+}
+
+/** Without the list of records, which is read after every action. */
+const steps = () => sent.filter(command => command !== 'list').join(' ');
+const handedOver = () => [...Object.keys(sessionStorage), ...Object.keys(localStorage)].sort().join(' ');
+
+const SELECTION = 'builder.selected builder.targets builder.taskdate';
+
+test('the road to the publish tasks goes on from wherever the draft stands', async () => {
+  const roads: [state: DraftState, steps: string][] = [
+    ['editing', 'check commit get authorize → tasks'],
+    ['syncing', 'check commit get authorize → tasks'],
+    ['created', 'get authorize → tasks'],
+    ['ready', 'get → tasks'],
+  ];
+  for (const [state, expected] of roads) {
+    sessionStorage.clear();
+    await open(state);
+    await listing.createAndStart();
+    assert.equal(steps(), expected);
+    assert.equal(handedOver(), `${SELECTION} publish.handoff selected-task-keys`);
+    assert.equal(sessionStorage.getItem('builder.taskdate'), '2026-08-01');
+    assert.equal(sessionStorage.getItem('builder.targets'), '["s1","s2"]');
+    assert.equal(localStorage.getItem('selected-task-keys'), '["rec1"]');
+  }
+});
+
+test('wherever the road ends early, nothing is handed over and the page says why', async () => {
+  const ends: [type: string, answer: () => unknown, steps: string, told: RegExp][] = [
+    ['builder.check', () => WARNED, 'check', /^已返回修改/],
+    ['builder.check', () => ({ ...PASSED, ok: false, errors: ['缺主图'] }), 'check', /^填写检查失败：缺主图/],
+    [
+      'builder.commit',
+      () => Promise.reject(new Error('方案未采用')),
+      'check commit get',
+      /失败：方案未采用$/,
+    ],
+    ['builder.commit', () => moveTo('syncing'), 'check commit get get', /失败：商品记录还没有创建完成/],
+    ['builder.authorize', () => draft, 'check commit get authorize get', /失败：上架授权还没有完成/],
+    [
+      'builder.authorize',
+      () => ({ ...moveTo('ready'), form: { ...draft.form, store_ids: ['s1', ''] } }),
+      'check commit get authorize get',
+      /失败：方案执行范围不完整，无法交接$/,
+    ],
+  ];
+  agreed = false;
+  for (const [type, answer, expected, told] of ends) {
+    await open('editing');
+    answers = { [type]: answer };
+    await listing.createAndStart();
+    assert.equal(steps(), expected);
+    assert.match(editor.state().message?.text ?? '', told);
+    assert.equal(editor.state().draft?.state, draft.state);
+    assert.equal(handedOver(), 'builder.selected');
+    answers = {};
+  }
+});
+
+test('once the page was left, nothing is written and no other page opened', async () => {
+  await open('created');
+  answers['builder.authorize'] = () => {
+    editor.end();
+    return moveTo('ready');
+  };
+  await listing.createAndStart();
+  assert.equal(steps(), 'get authorize');
+  assert.equal(handedOver(), 'builder.selected');
+});
+
+test('each step can be taken by itself, and none of them starts the tasks', async () => {
+  await open('editing');
+  await listing.createTask();
+  assert.equal(steps(), 'check commit get');
+  assert.equal(editor.state().draft?.state, 'created');
+  assert.equal(handedOver(), 'builder.selected');
+
+  sent = [];
+  agreed = false;
+  await listing.joinList();
+  assert.equal(steps(), '');
+  agreed = true;
+  await listing.joinList();
+  assert.equal(steps(), 'authorize');
+  assert.equal(handedOver(), `${SELECTION} selected-task-keys`);
+
+  sent = [];
+  await listing.openPendingTasks();
+  assert.equal(steps(), 'tasks.sync → tasks');
+  assert.equal(handedOver(), `${SELECTION} selected-task-keys`);
+});

@@ -1,0 +1,145 @@
+import { type Draft, type DraftCheck, type DraftState, targetStores } from '../../contract/drafts.ts';
+import type { Navigate } from '../kit/shell/use-navigation.ts';
+import { writeStored } from '../kit/storage.ts';
+import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
+import type { DraftEditor, EditorServices } from './draft-editor.ts';
+
+/** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
+export interface Listing {
+  /** Goes on from wherever the draft stands, up to the start. */
+  createAndStart(): Promise<void>;
+  /** The same road in single steps, for when something went wrong on it. */
+  createTask(): Promise<void>;
+  joinList(): Promise<void>;
+  openPendingTasks(): Promise<void>;
+}
+
+interface ListingServices extends EditorServices {
+  editor: DraftEditor;
+  navigate: Navigate;
+}
+
+/** What the main action is called, by how far the draft has come. */
+export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
+  editing: '创建并开始上架',
+  syncing: '继续核对并上架',
+  created: '授权并开始上架',
+  ready: '继续执行上架',
+};
+
+export const CREATE_TASK = '创建上架任务';
+export const CREATE_TASK_AGAIN = '继续核对创建结果';
+export const JOIN_LIST = '加入上架列表';
+export const OPEN_PENDING_TASKS = '打开待上架任务';
+
+export function createListing({ editor, invoke, ask, navigate }: ListingServices): Listing {
+  async function reread(id: string): Promise<Draft> {
+    const draft = await invoke('builder.get', { id });
+    editor.acceptBuilderItem(draft);
+    return draft;
+  }
+
+  /** Answers the check when that is where the road ends. */
+  async function commit({ id }: Draft): Promise<DraftCheck | undefined> {
+    const check = await editor.checkWithApproval();
+    if (!check.ok || check.requires_confirmation || !editor.shown()) return check;
+    await invoke('builder.commit', { id });
+    return undefined;
+  }
+
+  async function readCreated(id: string): Promise<Draft> {
+    const draft = await reread(id);
+    if (!isCreated(draft)) throw new Error('商品记录还没有创建完成，请稍后继续');
+    return draft;
+  }
+
+  async function authorize({ id }: Draft): Promise<Draft> {
+    const draft = await invoke('builder.authorize', { id });
+    editor.acceptBuilderItem(draft);
+    if (draft.state !== 'ready') throw new Error('上架授权还没有完成，请稍后继续');
+    return draft;
+  }
+
+  /** Whatever a step came to, the page shows the draft as it is now. */
+  async function withReread<R>({ id }: Draft, step: () => Promise<R>): Promise<R> {
+    try {
+      return await step();
+    } catch (failure) {
+      if (editor.shown()) await reread(id).catch(() => {});
+      throw failure;
+    }
+  }
+
+  async function createAndStart(open: Draft): Promise<DraftCheck | undefined> {
+    if (!isCreated(open)) {
+      const check = await commit(open);
+      if (check) return check;
+    }
+    let draft = await readCreated(open.id);
+    if (draft.state === 'created') draft = await authorize(draft);
+    if (!editor.shown()) return undefined;
+    writeTaskHandoff(draft);
+    selectTasks(draft);
+    await navigate('tasks');
+    return undefined;
+  }
+
+  return {
+    async createAndStart() {
+      const { draft } = editor.state();
+      if (!draft) return;
+      await editor.runBuilderAction(
+        open => withReread(open, () => createAndStart(open)),
+        MAIN_ACTIONS[draft.state],
+      );
+    },
+    async createTask() {
+      const again = editor.state().draft?.state === 'syncing';
+      await editor.runBuilderAction(
+        open =>
+          withReread(open, async () => {
+            const check = await commit(open);
+            if (!check) await readCreated(open.id);
+            return check;
+          }),
+        again ? CREATE_TASK_AGAIN : CREATE_TASK,
+      );
+    },
+    async joinList() {
+      const agreed = await ask({
+        title: '加入上架列表',
+        content: '授权后，商品会出现在发布日期当天的上架任务中，由您手动开始。现在不会发布。',
+        okText: '授权并加入',
+        cancelText: '返回',
+      });
+      if (!agreed) return;
+      await editor.runBuilderAction(
+        open =>
+          withReread(open, async () => {
+            const draft = await authorize(open);
+            if (editor.shown()) selectTasks(draft);
+          }),
+        JOIN_LIST,
+      );
+    },
+    async openPendingTasks() {
+      await editor.runBuilderAction(async open => {
+        await invoke('tasks.sync', { publish_date: open.form.publish_date ?? '' });
+        if (!editor.shown()) return;
+        selectTasks(open);
+        await navigate('tasks');
+      }, OPEN_PENDING_TASKS);
+    },
+  };
+}
+
+function isCreated({ state }: Draft): boolean {
+  return state === 'created' || state === 'ready';
+}
+
+/** The publish tasks open with this product selected. */
+function selectTasks({ form, steps }: Draft): void {
+  sessionStorage.setItem(TASK_DATE, form.publish_date ?? '');
+  sessionStorage.setItem(TASK_STORES, JSON.stringify(targetStores(form)));
+  writeStored(SELECTED_PRODUCTS, JSON.stringify([steps?.product?.id]));
+}

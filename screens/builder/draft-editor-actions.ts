@@ -1,0 +1,27 @@
+import { userErrorText } from '../kit/error-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { failureOutcome, successOutcome } from './draft-editor-outcomes.ts';
+import type { FactStore } from './draft-editor-state.ts';
+
+/** Runs one action at a time and tells how it went. One that is started beside another is ignored. */
+export function createActionRunner({ facts, change }: FactStore, afterwards: () => void) {
+  return async function run<R>(task: () => R | Promise<R>, label?: string): Promise<Awaited<R> | undefined> {
+    const { busy, draft } = facts();
+    if (busy) return undefined;
+    const id = draft?.id ?? '';
+    change({ busy: true, error: '' });
+    if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });
+    try {
+      const result = await task();
+      if (label) change({ message: { id, ...successOutcome(label, result) } });
+      return result;
+    } catch (failure) {
+      if (label) change({ message: { id, ...failureOutcome(label, failure) } });
+      else change({ error: userErrorText(failureText(failure)) });
+      return undefined;
+    } finally {
+      change({ busy: false });
+      afterwards();
+    }
+  };
+}

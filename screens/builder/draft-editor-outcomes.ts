@@ -1,0 +1,40 @@
+import type { DraftCheck } from '../../contract/drafts.ts';
+import { isRecord } from '../../contract/payload.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import type { BuilderStatusMessage } from './draft-editor-state.ts';
+
+type Outcome = Omit<BuilderStatusMessage, 'id'>;
+
+/** What an action says for itself once it succeeded; any other says its label and 成功. */
+const SUCCESS_TEXTS: Readonly<Record<string, string>> = {
+  保存填写内容: '保存成功：填写内容已保存到本机。',
+  创建上架任务: '上架任务已创建，可以加入上架列表。',
+  加入上架列表: '已加入上架列表，尚未执行发布。',
+};
+
+export function successOutcome(label: string, result: unknown): Outcome {
+  if (isRecord(result) && 'ok' in result) return checkOutcome(result as unknown as DraftCheck);
+  return { kind: 'success', text: SUCCESS_TEXTS[label] ?? `${label}成功` };
+}
+
+/** Whoever doesn't know whether the work was done must not say that it failed. */
+export function failureOutcome(label: string, failure: unknown): Outcome {
+  const reason = failureText(failure);
+  const text = userErrorText(reason) || '操作没有完成，请稍后重试';
+  return { kind: 'error', text: leavesDoubt(reason) ? text : `${label}失败：${text}` };
+}
+
+/** What a formal check of the draft came to. */
+export function checkOutcome(check: DraftCheck): Outcome {
+  if (check.requires_confirmation) {
+    return { kind: 'warning', text: '已返回修改：重复编码或低价预警还没有确认。' };
+  }
+  if (check.ok) {
+    const { store_count, sku_count, image_count } = check;
+    const text = `检查通过：${store_count}个店铺、${sku_count}个SKU、${image_count}张图片，可以创建任务。`;
+    return { kind: 'success', text };
+  }
+  return { kind: 'error', text: `填写检查失败：${check.errors.join('；') || '请核对各项资料后重试'}` };
+}

@@ -1,0 +1,34 @@
+export interface Question {
+  title: string;
+  /** May have several lines. */
+  content: string;
+  okText: string;
+  cancelText: string;
+  danger?: boolean;
+}
+
+export const LEAVE_UNSAVED: Question = {
+  title: '修改还没有保存',
+  content: '最近的修改没有保存成功。现在离开，下次打开这条填写记录时可以找回这些修改。',
+  okText: '不保存，离开',
+  cancelText: '留在这里',
+  danger: true,
+};
+
+export const DELETE_DRAFT: Question = {
+  title: '删除本机填写记录',
+  content: '仅删除此条本机填写记录，保留飞书记录、运行历史和图片文件。',
+  okText: '删除本机记录',
+  cancelText: '返回',
+  danger: true,
+};
+
+/** Asks for an approval of exactly these warnings. */
+export function approveWarnings(warnings: string[]): Question {
+  return {
+    title: '请确认以下预警',
+    content: `${warnings.join('；')}\n请核对上述重复编码或低于3元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
+    okText: '确认预警并继续',
+    cancelText: '不通过，返回修改',
+  };
+}

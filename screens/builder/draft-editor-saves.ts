@@ -1,0 +1,111 @@
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type { invokeCommand } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { forgetEdits, keepEdits, sameForm } from './draft-editor-lost-edits.ts';
+import { type FactStore, hasUnsavedEdits } from './draft-editor-state.ts';
+
+const AUTOSAVE_MS = 500;
+const ANSWER_MS = 30_000;
+
+export interface Saves {
+  /** Saves once the seller has stopped editing for a moment. */
+  saveSoon(): void;
+  /** Saves what is unsaved when its turn comes. Fails when that did not succeed. */
+  save(): Promise<void>;
+}
+
+/** The saves of one draft. Those of another don't wait for them. */
+interface Queue {
+  id: string;
+  last: Promise<unknown>;
+  /** Forms that were sent since the last answer. Any of them may have been stored. */
+  unanswered: DraftForm[];
+}
+
+/** Saves the draft, one save after another, each with the revision that is known when its turn comes. */
+export function createSaves(store: FactStore, invoke: typeof invokeCommand): Saves {
+  let queue: Queue = { id: '', last: Promise.resolve(), unanswered: [] };
+  let autosave: ReturnType<typeof setTimeout> | undefined;
+
+  function save(): Promise<void> {
+    clearTimeout(autosave);
+    const id = store.facts().draft?.id ?? '';
+    if (queue.id !== id) queue = { id, last: Promise.resolve(), unanswered: [] };
+    const turn = queue.last.then(() => saveNow(id));
+    queue.last = turn.catch(() => {});
+    return turn;
+  }
+
+  async function saveNow(id: string): Promise<void> {
+    const { draft } = store.facts();
+    if (draft?.id !== id || draft.state !== 'editing' || !hasUnsavedEdits(store.facts())) return;
+    store.change({ saving: true });
+    try {
+      await send(draft);
+    } catch (failure) {
+      const open = store.facts().draft;
+      if (open?.id === id) {
+        keepEdits(open);
+        store.change({ saveFailure: userErrorText(failureText(failure)) });
+      }
+      throw failure;
+    } finally {
+      if (store.facts().draft?.id === id) store.change({ saving: false });
+    }
+  }
+
+  async function send({ id, revision, form }: Draft): Promise<void> {
+    queue.unanswered.push(form);
+    try {
+      const answer = await within(ANSWER_MS, invoke('builder.save', { id, revision, form }));
+      const { draft, lostEdits } = store.facts();
+      // Meanwhile another draft may have been opened, or this one read anew.
+      if (draft?.id !== id || draft.revision !== revision) return;
+      queue.unanswered = [];
+      store.change({ draft: { ...draft, revision: answer.revision }, storedForm: form, saveFailure: '' });
+      // What is still on offer from an earlier visit stays until the seller has decided.
+      if (!lostEdits && !hasUnsavedEdits(store.facts())) forgetEdits(id);
+    } catch (failure) {
+      if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
+      const draft = await catchUp(id, revision);
+      if (!draft) throw failure;
+      await send(draft);
+    }
+  }
+
+  /**
+   * The stored draft has moved on. When its form is one that came from here, only an answer was lost, and the edits
+   * can follow. Anything else is somebody else's work: answers null, and the seller decides.
+   */
+  async function catchUp(id: string, revision: number): Promise<Draft | null> {
+    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+    const { draft, storedForm } = store.facts();
+    const ours = [storedForm, ...queue.unanswered].some(form => form && sameForm(form, stored.form));
+    if (draft?.id !== id || !ours || stored.revision === revision || stored.state !== 'editing') return null;
+    const caughtUp = { ...stored, form: draft.form };
+    store.change({ draft: caughtUp, storedForm: stored.form });
+    return caughtUp;
+  }
+
+  return {
+    save,
+    saveSoon() {
+      clearTimeout(autosave);
+      // The save tells of its failure itself.
+      autosave = setTimeout(() => save().catch(() => {}), AUTOSAVE_MS);
+    },
+  };
+}
+
+/** Gives up waiting after so many milliseconds. */
+export async function within<T>(ms: number, answer: Promise<T>): Promise<T> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new Error('本机服务没有回应，请稍后重试')), ms);
+  try {
+    return await Promise.race([answer, late.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

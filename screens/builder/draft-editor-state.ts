@@ -1,0 +1,129 @@
+import type { Draft, DraftCheck, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import { type AttributeState, builderCheckSignature } from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import type { LostEdits } from './draft-editor-lost-edits.ts';
+
+export interface BuilderStatusMessage {
+  /** Of the draft that it is about. */
+  id: string;
+  kind: 'loading' | 'success' | 'warning' | 'error';
+  text: string;
+}
+
+/** What is shown as it is known. */
+interface Shown {
+  /** Null until they were read. */
+  records: DraftSummary[] | null;
+  stores: StoreRecord[];
+  draft: Draft | null;
+  /** An action runs. */
+  busy: boolean;
+  /** Why the last save failed; empty once one succeeded. */
+  saveFailure: string;
+  error: string;
+  message: BuilderStatusMessage | null;
+  check: DraftCheck | null;
+  attributeState: AttributeState | null;
+  /** Edits of an earlier visit that were never saved, and when they were made; offered for this draft. */
+  lostEdits: LostEdits | null;
+}
+
+/** What the editor knows. Everything else that the page shows follows from it. */
+export interface Facts extends Shown {
+  /** The very form that the sidecar has. While the draft has another one, there are unsaved edits. */
+  storedForm: DraftForm | null;
+  saving: boolean;
+  /** The draft that was open last is gone by the seller's own will. */
+  deleted: boolean;
+  /** What the last check was made for. */
+  checkedSignature: string;
+  /** The form before the last change that can be taken back. */
+  undoForm: DraftForm | null;
+}
+
+/** What the page shows. A change makes a new state; what did not change in it stays the same object. */
+export interface EditorState extends Shown {
+  /** The draft may be changed now. */
+  editable: boolean;
+  /** How far the draft is saved, in words. */
+  saveStatus: string;
+  /** The check still describes the draft as it is. */
+  checkCurrent: boolean;
+  canUndo: boolean;
+}
+
+const NOTHING_YET: Facts = {
+  records: null,
+  stores: [],
+  draft: null,
+  storedForm: null,
+  deleted: false,
+  busy: false,
+  saving: false,
+  saveFailure: '',
+  error: '',
+  message: null,
+  check: null,
+  checkedSignature: '',
+  attributeState: null,
+  undoForm: null,
+  lostEdits: null,
+};
+
+export type FactStore = ReturnType<typeof createFactStore>;
+
+/** Holds the facts. `change` is the only way to change one. */
+export function createFactStore() {
+  const listeners = new Set<() => void>();
+  let facts = NOTHING_YET;
+  let signed = { facts, signature: '' };
+  let state = stateOf(facts, signature);
+
+  /** Reckoned only when it is asked for, and once for the same draft, stores and rules. */
+  function signature(): string {
+    const { draft, stores, attributeState } = facts;
+    const before = signed.facts;
+    if (draft !== before.draft || stores !== before.stores || attributeState !== before.attributeState) {
+      signed = { facts, signature: draft ? builderCheckSignature(draft, stores, attributeState) : '' };
+    }
+    return signed.signature;
+  }
+
+  return {
+    facts: () => facts,
+    state: () => state,
+    signature,
+    change(changes: Partial<Facts>): void {
+      facts = { ...facts, ...changes };
+      state = stateOf(facts, signature);
+      for (const listener of listeners) listener();
+    },
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+export function hasUnsavedEdits({ draft, storedForm }: Facts): boolean {
+  return draft !== null && draft.form !== storedForm;
+}
+
+function stateOf(facts: Facts, signature: () => string): EditorState {
+  const { storedForm: _, saving, deleted, checkedSignature, undoForm, ...shown } = facts;
+  const editable = facts.draft?.state === 'editing' && !facts.busy;
+  return {
+    ...shown,
+    editable,
+    saveStatus: saveStatus(facts),
+    checkCurrent: facts.check !== null && checkedSignature !== '' && checkedSignature === signature(),
+    canUndo: editable && undoForm !== null,
+  };
+}
+
+function saveStatus(facts: Facts): string {
+  if (!facts.draft) return facts.deleted ? '本机记录已删除' : '';
+  if (facts.saving) return '正在保存…';
+  if (facts.saveFailure) return '保存失败，内容仍在当前页面';
+  return hasUnsavedEdits(facts) ? '有未保存的修改' : '已保存到本机';
+}

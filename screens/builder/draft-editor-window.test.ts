@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import type { DraftEditor } from './draft-editor.ts';
+import { guardWindow } from './draft-editor-window.ts';
+
+const close = mock.method(window, 'close', () => {});
+const end = mock.fn();
+
+beforeEach(() => {
+  close.mock.resetCalls();
+  end.mock.resetCalls();
+});
+
+/** Tells whether the window was held back. */
+function closeWindow(): boolean {
+  return !window.dispatchEvent(new window.Event('beforeunload', { cancelable: true }));
+}
+
+test('the window goes at once without unsaved edits, else when the editor lets it', async () => {
+  for (const { unsaved, mayLeave, closed } of [
+    { unsaved: false, mayLeave: true, closed: 0 },
+    { unsaved: true, mayLeave: true, closed: 1 },
+    { unsaved: true, mayLeave: false, closed: 0 },
+  ]) {
+    close.mock.resetCalls();
+    const answer = Promise.withResolvers<boolean>();
+    const asked = mock.fn(() => answer.promise);
+    const editor = { hasUnsavedEdits: () => unsaved, mayLeave: asked, end } as Partial<DraftEditor>;
+    const release = guardWindow(editor as DraftEditor);
+    assert.equal(closeWindow(), unsaved);
+    assert.equal(closeWindow(), unsaved);
+    assert.equal(asked.mock.callCount(), unsaved ? 1 : 0);
+    answer.resolve(mayLeave);
+    await new Promise(setImmediate);
+    assert.equal(close.mock.callCount(), closed);
+    // Once it may go, nothing holds the window back any more.
+    assert.equal(closeWindow(), unsaved && !mayLeave);
+    release();
+  }
+});
+
+test('a window that goes without asking leaves the edits to the editor', () => {
+  const release = guardWindow({ end } as Partial<DraftEditor> as DraftEditor);
+  window.dispatchEvent(new window.Event('pagehide'));
+  assert.equal(end.mock.callCount(), 1);
+  release();
+});

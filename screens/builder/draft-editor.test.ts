@@ -1,0 +1,316 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
+import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './draft-editor.ts';
+
+type Answer = (payload: never) => unknown;
+
+const CHECK: DraftCheck = {
+  ok: true,
+  requires_confirmation: false,
+  errors: [],
+  warnings: [],
+  store_count: 1,
+  sku_count: 2,
+  image_count: 3,
+  checked_at: '',
+  store_reviews: [],
+};
+
+/** The drafts as a sidecar keeps them. */
+let stored: Record<string, Draft>;
+/** What was sent, in its order. */
+let sent: string[];
+/** Answers that differ from the sidecar's usual ones. */
+let answers: Record<string, Answer>;
+let questions: Question[];
+let agreed: boolean;
+
+const usual: Record<string, Answer> = {
+  'builder.list': () =>
+    Object.values(stored).map(({ id, form, state }) => ({ id, title: form.title, state })),
+  'builder.get': ({ id }: { id: string }) => stored[id] ?? fail(DRAFT_GONE),
+  'builder.create': () => add('new', {}),
+  'builder.delete': ({ id }: { id: string }) => void delete stored[id],
+  'builder.save': ({ id, revision, form }: Pick<Draft, 'id' | 'revision' | 'form'>) => {
+    const draft = stored[id] ?? fail(DRAFT_GONE);
+    if (draft.revision !== revision) fail(REVISION_CONFLICT);
+    stored[id] = { ...draft, form, revision: revision + 1 };
+    return stored[id];
+  },
+  'builder.check': () => CHECK,
+  'stores.list': () => [{ record_id: 's1' }],
+};
+
+const services: EditorServices = {
+  invoke: (async (type: string, payload: object = {}) => {
+    const copy = structuredClone(payload);
+    const { form } = copy as { form?: DraftForm };
+    sent.push(form ? `${type} ${form.title}` : type);
+    return structuredClone(await (answers[type] ?? usual[type])?.(copy as never));
+  }) as EditorServices['invoke'],
+  async ask(question) {
+    questions.push(question);
+    return agreed;
+  },
+};
+
+function add(id: string, form: DraftForm): Draft {
+  stored[id] = { id, code: id, revision: 1, state: 'editing', phase: 'editing', form, assets: [] };
+  return stored[id];
+}
+
+function fail(message: string): never {
+  throw new Error(message);
+}
+
+const never = () => new Promise(() => {});
+const saves = () => sent.filter(command => command.startsWith('builder.save'));
+const title = (editor: DraftEditor) => editor.state().draft?.form.title;
+
+/** Lets so much time pass, and whatever follows from it. */
+async function pass(ms = 0): Promise<void> {
+  await settle();
+  mock.timers.tick(ms);
+  await settle();
+}
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 40; turn++) await Promise.resolve();
+}
+
+async function open(id = 'a'): Promise<DraftEditor> {
+  localStorage.setItem('builder.selected', id);
+  const editor = createDraftEditor(services);
+  await editor.start();
+  await settle();
+  sent = [];
+  return editor;
+}
+
+beforeEach(() => {
+  mock.timers.reset();
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  localStorage.clear();
+  stored = {};
+  add('a', { title: 'old', brand: 'kept' });
+  add('b', { title: 'other' });
+  sent = [];
+  answers = {};
+  questions = [];
+  agreed = true;
+});
+
+test('continuous editing is saved once, half a second after the last edit', async () => {
+  const editor = await open();
+  for (const text of ['n', 'ne', 'new']) {
+    editor.editBuilderForm({ title: text });
+    await pass(400);
+  }
+  assert.deepEqual(saves(), []);
+  await pass(100);
+  assert.deepEqual(saves(), ['builder.save new']);
+  assert.deepEqual(stored.a?.form, { title: 'new', brand: 'kept' });
+  assert.equal(editor.state().saveStatus, '已保存到本机');
+});
+
+test('an edit during a save stays, and follows with the new revision', async () => {
+  const editor = await open();
+  const slow = Promise.withResolvers<void>();
+  answers['builder.save'] = async payload => {
+    await slow.promise;
+    return usual['builder.save']?.(payload);
+  };
+  editor.editBuilderForm({ title: 'first' });
+  await pass(500);
+  editor.editBuilderForm(({ brand }) => ({ title: 'second', brand: `${brand}!` }));
+  await pass(500);
+  assert.deepEqual(saves(), ['builder.save first']);
+  slow.resolve();
+  await pass();
+  assert.deepEqual(saves(), ['builder.save first', 'builder.save second']);
+  assert.deepEqual(stored.a?.form, { title: 'second', brand: 'kept!' });
+  assert.equal(stored.a?.revision, 3);
+});
+
+test('a save whose answer was lost is recognised, whether or not it arrived', async () => {
+  for (const arrives of [true, false]) {
+    add('a', { title: 'old' });
+    const editor = await open();
+    answers['builder.save'] = payload => {
+      if (arrives) usual['builder.save']?.(payload);
+      return never();
+    };
+    editor.editBuilderForm({ title: 'first' });
+    await pass(500);
+    await pass(30_000);
+    assert.match(editor.state().saveFailure, /没有回应/);
+    answers = {};
+    editor.editBuilderForm({ title: 'second' });
+    await pass(500);
+    assert.equal(stored.a?.form.title, 'second');
+    assert.equal(editor.state().saveFailure, '');
+  }
+});
+
+test('an image that came in unnoticed does not stop a save, and is shown', async () => {
+  const editor = await open();
+  const image = { id: 'i', name: 'i.png', category: 'main', file: 'i.png', sha256: '' } as const;
+  stored.a = { ...(stored.a as Draft), revision: 2, assets: [image] };
+  editor.editBuilderForm({ title: 'new' });
+  await pass(500);
+  assert.equal(stored.a?.form.title, 'new');
+  assert.deepEqual(editor.state().draft?.assets, [image]);
+});
+
+test("somebody else's changes are never overwritten: the seller reads them, and can have their own back", async () => {
+  const editor = await open();
+  stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
+  editor.editBuilderForm({ title: 'mine' });
+  await pass(500);
+  assert.equal(editor.state().saveFailure, REVISION_CONFLICT);
+  assert.equal(editor.state().saveStatus, '保存失败，内容仍在当前页面');
+  await assert.rejects(editor.saveBuilderItem());
+  assert.equal(stored.a?.form.title, 'theirs');
+
+  await editor.readStored();
+  assert.equal(title(editor), 'theirs');
+  assert.equal(editor.state().saveFailure, '');
+  editor.undo();
+  await pass(500);
+  assert.deepEqual(stored.a?.form, { title: 'mine', brand: 'kept' });
+});
+
+test('undo brings back the whole form, until the next edit', async () => {
+  const editor = await open();
+  editor.applyWithUndo({ title: 'tidy', store_overrides: {} });
+  assert.equal(editor.state().canUndo, true);
+  editor.undo();
+  assert.deepEqual(editor.state().draft?.form, { title: 'old', brand: 'kept' });
+  editor.applyWithUndo({ title: 'tidy' });
+  editor.editBuilderForm({ brand: 'new' });
+  assert.equal(editor.state().canUndo, false);
+});
+
+test('an action works on what was saved; a second one beside it is ignored', async () => {
+  const editor = await open();
+  editor.editBuilderForm({ title: 'new' });
+  const work = Promise.withResolvers<string>();
+  const first = editor.runBuilderAction(({ revision }) => work.promise.then(done => done + revision), '整理');
+  await pass();
+  assert.equal(editor.state().editable, false);
+  assert.deepEqual(editor.state().message, { id: 'a', kind: 'loading', text: '整理中，请稍候…' });
+  assert.equal(await editor.runBuilderAction(() => 'second'), undefined);
+  work.resolve('first');
+  assert.equal(await first, 'first2');
+  assert.equal(editor.state().message?.text, '整理成功');
+});
+
+test('an action tells how it went', async () => {
+  const editor = await open();
+  const warned: DraftCheck = { ...CHECK, ok: false, requires_confirmation: true, warnings: ['低价'] };
+  const cases: [label: string | undefined, task: () => unknown, kind: string | undefined, told: RegExp][] = [
+    ['保存填写内容', () => {}, 'success', /^保存成功：填写内容已保存到本机。$/],
+    ['检查填写', () => CHECK, 'success', /1个店铺、2个SKU、3张图片/],
+    ['检查填写', () => warned, 'warning', /还没有确认/],
+    [
+      '检查填写',
+      () => ({ ...CHECK, ok: false, errors: ['缺标题', '缺主图'] }),
+      'error',
+      /^填写检查失败：缺标题；缺主图$/,
+    ],
+    ['创建', () => fail('店铺已停用'), 'error', /^创建失败：店铺已停用$/],
+    ['创建', () => fail('服务退出(1)'), 'error', /^(?!.*失败).*是否完成还未知/],
+    [undefined, () => fail('店铺已停用'), undefined, /^店铺已停用$/],
+  ];
+  for (const [label, task, kind, told] of cases) {
+    editor.editBuilderForm({});
+    await editor.runBuilderAction(task, label);
+    const { message, error } = editor.state();
+    assert.equal(message?.kind, kind);
+    assert.match(message?.text ?? error, told);
+  }
+});
+
+test('a check counts until something changes; warnings are approved as they were listed', async () => {
+  const editor = await open();
+  answers['builder.check'] = ({ approve_low_prices: approved }: { approve_low_prices: boolean }) =>
+    approved ? CHECK : { ...CHECK, ok: false, requires_confirmation: true, warnings: ['A 2元', 'B 1元'] };
+  agreed = false;
+  assert.equal((await editor.checkWithApproval()).requires_confirmation, true);
+  assert.match(questions[0]?.content ?? '', /^A 2元；B 1元\n/);
+  agreed = true;
+  assert.equal((await editor.checkWithApproval()).ok, true);
+  assert.equal(editor.state().checkCurrent, true);
+  editor.editBuilderForm({ title: 'new' });
+  assert.equal(editor.state().checkCurrent, false);
+});
+
+test('whoever leaves a draft that cannot be saved is asked, and finds the edits again', async () => {
+  const editor = await open();
+  answers['builder.save'] = never;
+  editor.editBuilderForm({ title: 'lost' });
+  agreed = false;
+  const switching = editor.openDraft('b');
+  await pass(3000);
+  await switching;
+  assert.equal(questions.length, 1);
+  assert.equal(title(editor), 'lost');
+
+  agreed = true;
+  const leaving = editor.mayLeave();
+  await pass(3000);
+  assert.equal(await leaving, true);
+  editor.end();
+
+  answers = {};
+  const other = await open('b');
+  assert.equal(other.state().lostEdits, null);
+  other.editBuilderForm({ title: 'another' });
+  await other.openDraft('a');
+  assert.equal(title(other), 'old');
+  assert.equal(other.state().lostEdits?.form.title, 'lost');
+  other.restoreLostEdits();
+  assert.equal(other.state().canUndo, true);
+  await pass(500);
+  assert.equal(stored.a?.form.title, 'lost');
+  assert.equal((await open()).state().lostEdits, null);
+});
+
+test('leaving saves the last edits, and lets go at once when there are none', async () => {
+  const editor = await open();
+  assert.equal(await editor.mayLeave(), true);
+  assert.deepEqual(sent, []);
+  editor.editBuilderForm({ title: 'last' });
+  editor.end();
+  await pass();
+  assert.equal(stored.a?.form.title, 'last');
+  assert.equal((await open()).state().lostEdits, null);
+});
+
+test('a deleted draft is forgotten, even while its save hangs', async () => {
+  const editor = await open();
+  answers['builder.save'] = never;
+  editor.editBuilderForm({ title: 'new' });
+  await pass(500);
+  await editor.deleteDraft();
+  assert.equal(editor.state().draft, null);
+  assert.equal(localStorage.getItem('builder.selected'), null);
+  await pass(30_000);
+  assert.equal(editor.state().saveFailure, '');
+  assert.equal(localStorage.length, 0);
+});
+
+test('without Feishu or the remembered draft, the page says so and the rest works', async () => {
+  answers['stores.list'] = () => fail(`${SETUP_REQUIRED_PHRASE}（stores）`);
+  const editor = await open();
+  assert.equal(editor.state().error, SETUP_REQUIRED_PHRASE);
+  assert.equal(title(editor), 'old');
+  answers = {};
+  const gone = await open('gone');
+  assert.equal(gone.state().error, DRAFT_GONE);
+  assert.equal(gone.state().draft, null);
+  await gone.createDraft('empty');
+  assert.equal(gone.state().draft?.id, 'new');
+  assert.equal(localStorage.getItem('builder.selected'), 'new');
+});

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { focusBuilderField } from './focus-field.ts';
+
+const PAGE = `
+  <div id="builder-edit-materials">图片</div>
+  <details id="outer"><div id="builder-edit-category">
+    <input id="category">
+    <div data-attribute-name="材质"></div>
+    <details><div data-attribute-name='a"b'><input id="attribute"></div></details>
+  </div></details>
+  <div id="builder-edit-sku"><input id="spec">
+    <table><tr id="builder-edit-sku-7" data-sku-id="7">
+      <td><input type="checkbox" data-sku-id="7"></td>
+      <td><input id="value" data-sku-id="7" data-column="规格一"></td>
+      <td><input id="price" data-sku-id="7" data-column="价格"></td>
+      <td><button id="image" data-sku-id="7"></button></td>
+    </tr></table>
+  </div>`;
+
+test('a hint leads to the very field that it is about, and opens what hides it', () => {
+  const shown: string[] = [];
+  Element.prototype.scrollIntoView = function () {
+    shown.push(this.id);
+  };
+  document.body.innerHTML = PAGE;
+  const focused = (...[key, hint]: Parameters<typeof focusBuilderField>) => {
+    focusBuilderField(key, hint);
+    return document.activeElement?.id;
+  };
+  const sku = (problem: string) => ({ sku_id: '7', message: `第1个SKU（价格牌）：${problem}` });
+
+  assert.equal(focused('sku', sku('价格必须大于0')), 'price');
+  assert.equal(focused('sku', sku('缺少对应图片')), 'image');
+  assert.equal(focused('sku', sku('规格组合重复')), 'value');
+  assert.equal(focused('sku', { sku_id: 'gone', message: '' }), 'spec');
+  assert.equal(focused('category', { attribute: 'a"b', message: '' }), 'attribute');
+  assert.ok([...document.querySelectorAll('details')].every(section => section.open));
+  assert.equal(focused('category', { attribute: 'gone', message: '' }), 'category');
+  assert.equal(focused('materials'), 'builder-edit-materials');
+
+  assert.equal(shown.at(-1), 'builder-edit-materials');
+  assert.equal(document.querySelectorAll('[data-located]').length, 1);
+});

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { ConfigProvider } from 'antd';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import type { RunAction } from '../draft-editor.ts';
+import { ImageMaterialsCard } from './index.ts';
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+after(() => act(async () => root.unmount()));
+
+class OutOfSight {
+  observe(): void {}
+  disconnect(): void {}
+}
+Object.assign(globalThis, { IntersectionObserver: OutOfSight });
+
+const asset = (id: string, category: AssetCategory) => ({ id, name: id, category, file: id, sha256: '' });
+const draft: Draft = {
+  id: 'd',
+  code: 'C',
+  revision: 1,
+  state: 'editing',
+  phase: 'editing',
+  form: {},
+  assets: [asset('a', 'main'), asset('x', 'detail'), asset('b', 'main'), asset('c', 'main')],
+};
+
+const sent: [type: string, payload: unknown][] = [];
+const invoke = async (type: string, payload: unknown) => {
+  sent.push([type, payload]);
+  return null;
+};
+Object.assign(window, { listingApp: { invoke } });
+
+/** Edits were saved since the draft was shown: the action is given a later revision of it. */
+const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
+  await task({ ...draft, revision: 7 });
+
+const card = (id: string) => document.querySelector(`[data-image-id="${id}"]`) as HTMLElement;
+const press = (id: string, label: string) => {
+  const button = [...card(id).querySelectorAll('button')].find(({ textContent }) => textContent === label);
+  return act(async () => button?.click());
+};
+const drag = async (moved: string, onto: string) => {
+  const fire = (target: HTMLElement, type: string) =>
+    act(async () => target.dispatchEvent(new window.Event(type, { bubbles: true, cancelable: true })));
+  await fire(card(moved), 'dragstart');
+  await fire(card(onto), 'dragover');
+  await fire(card(onto), 'drop');
+};
+
+test('a moved image takes the place of the other one, by button and by dragging', async () => {
+  await act(async () =>
+    root.render(
+      <ConfigProvider theme={{ token: { motion: false } }}>
+        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} pickImages={() => {}} />
+      </ConfigProvider>,
+    ),
+  );
+  await act(async () => document.querySelector<HTMLElement>('[aria-label="预览主图"]')?.click());
+
+  const moves: [move: () => Promise<void>, order: string][] = [
+    [() => press('b', '前移'), 'bac'],
+    [() => press('b', '后移'), 'acb'],
+    [() => drag('c', 'a'), 'cab'],
+    [() => drag('a', 'c'), 'bca'],
+  ];
+  for (const [move, order] of moves) {
+    await move();
+    assert.deepEqual(sent.splice(0), [
+      ['builder.reorder_images', { id: 'd', revision: 7, order: [...order] }],
+    ]);
+  }
+  await press('a', '前移');
+  await drag('b', 'b');
+  assert.deepEqual(sent, []);
+});

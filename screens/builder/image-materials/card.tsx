@@ -1,0 +1,103 @@
+import { FolderOpenOutlined } from '@ant-design/icons';
+import { Card } from 'antd';
+import type { AssetCategory, Draft, PickedImages } from '../../../contract/drafts.ts';
+import { useFocusReturn } from '../../kit/actions/focus-return.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import type { RunAction } from '../draft-editor.ts';
+import { BusyTitle } from './busy-title.tsx';
+import { focusAfterAction } from './focus-after-action.ts';
+import { ImagePreviews } from './previews.tsx';
+import './image-materials.css';
+
+interface Props {
+  item: Draft;
+  editable: boolean;
+  act: RunAction;
+  accept: (draft: Draft) => void;
+  pickImages: (extra: Omit<PickedImages, 'id' | 'revision'>) => void;
+}
+
+const IMPORTS: readonly [category: AssetCategory, label: string][] = [
+  ['main', '添加主图'],
+  ['detail', '添加详情图'],
+  ['sku', '添加SKU图'],
+];
+
+/** Brings images into a draft and sorts them. */
+export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: Props) {
+  // Nothing else than an action keeps a draft from being changed that is still being edited.
+  const busy = item.state === 'editing' && !editable;
+  const disabledReason = busy ? '正在处理，请稍候' : '商品记录已创建，不能再改图片';
+  const focused = useFocusReturn(busy);
+
+  const keepFocus = () => {
+    focused.current = focusAfterAction(document.activeElement);
+  };
+  const change = (task: (draft: Draft) => Promise<Draft | null>) => {
+    keepFocus();
+    void act(async draft => {
+      const changed = await task(draft);
+      if (changed) accept(changed);
+    });
+  };
+  const pick = (extra: Parameters<typeof pickImages>[0]) => {
+    keepFocus();
+    pickImages(extra);
+  };
+
+  const folders = item.folder_batches ?? [];
+  return (
+    <Card
+      id="builder-edit-materials"
+      className="builder-card image-materials"
+      aria-busy={busy}
+      title={<BusyTitle text="1. 图片素材" busy={busy} />}
+      extra={
+        <ActionButton
+          uiRole="functional"
+          icon={<FolderOpenOutlined />}
+          disabled={!editable}
+          disabledReason={disabledReason}
+          onClick={() => change(({ id }) => invokeCommand('builder.pick_folder', { id }))}
+        >
+          选择商品文件夹
+        </ActionButton>
+      }
+    >
+      <p>
+        文件夹里的“主图”“详情图”“SKU”“资质”会自动归类。
+        {item.assets.length > 0 && '重新选择会替换现有的全部图片。'}
+      </p>
+      <div className="image-materials-imports">
+        {IMPORTS.map(([category, label]) => (
+          <ActionButton
+            key={category}
+            uiRole="add"
+            title="选择一个文件夹，加入其中的图片"
+            disabled={!editable}
+            disabledReason={disabledReason}
+            onClick={() => pick({ category, folder: true })}
+          >
+            {label}
+          </ActionButton>
+        ))}
+        <ActionButton
+          uiRole="primary"
+          disabled={!editable || folders.length === 0}
+          disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : disabledReason}
+          onClick={() =>
+            change(({ id, revision }) => invokeCommand('builder.folder_batch', { id, revision }))
+          }
+        >
+          导入其余文件夹
+        </ActionButton>
+        {folders.length > 0 && (
+          <span>{folders.map(({ folder, count }) => `${folder}（${count}张）`).join('、')}</span>
+        )}
+      </div>
+      <p>点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
+      <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} pick={pick} />
+    </Card>
+  );
+}

@@ -1,0 +1,1 @@
+export { ImageMaterialsCard } from './card.tsx';

@@ -1,0 +1,125 @@
+import { Alert, Select, Table, type TableProps } from 'antd';
+import { useState } from 'react';
+import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
+import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import { skuValues } from './sku-values.ts';
+
+interface Props {
+  item: Draft;
+  /** Of the draft that the images belong to. */
+  id: string;
+  editable: boolean;
+  act: RunAction;
+  apply: ChangeForm;
+}
+
+type MatchRow = SkuImageMatch['rows'][number] & {
+  /** The chosen image; empty for none. */
+  image: string;
+  ticked: boolean;
+};
+
+interface Match {
+  id: string;
+  revision: number;
+  rows: MatchRow[];
+}
+
+/** Finds the images of SKUs by their names and lets the seller choose which to take. */
+export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
+  const [match, setMatch] = useState<Match | null>(null);
+  const rows = match?.rows ?? [];
+  const chosen = rows.filter(row => row.ticked && row.image);
+  const current = match?.revision === item.revision;
+
+  const findImages = async () => {
+    const reply = await act(() => invokeCommand('builder.match_images', { id }));
+    if (reply) setMatch({ id: reply.id ?? id, revision: reply.revision, rows: reply.rows.map(proposed) });
+  };
+  const changeRows = (changed: (row: MatchRow) => MatchRow) =>
+    setMatch(match && { ...match, rows: rows.map(changed) });
+  const applyImages = () => {
+    apply(skuValues('image', new Map(chosen.map(row => [row.sku_id, row.image]))));
+    setMatch(null);
+  };
+
+  const columns: TableProps<MatchRow>['columns'] = [
+    { title: '规格', dataIndex: 'label', width: 200 },
+    { title: '匹配依据', dataIndex: 'reason' },
+    {
+      title: '当前图片',
+      width: 170,
+      ellipsis: true,
+      render: (_, row) =>
+        item.assets.find(asset => asset.id === row.current)?.name ?? (
+          <span className="price-tool-scope">暂无图片</span>
+        ),
+    },
+    {
+      title: '推荐图片',
+      width: 250,
+      render: (_, row) => (
+        <Select
+          className="price-tool-image"
+          aria-label={`推荐图片-${row.label}`}
+          placeholder="请选择图片"
+          value={row.image || undefined}
+          options={row.candidates.map(({ id, name }) => ({ value: id, label: name }))}
+          onChange={image =>
+            changeRows(other =>
+              other.sku_id === row.sku_id
+                ? { ...other, image, ticked: other.ticked || !other.current }
+                : other,
+            )
+          }
+        />
+      ),
+    },
+  ];
+
+  return (
+    <>
+      <ActionButton disabled={!editable} onClick={findImages}>
+        智能匹配SKU图片
+      </ActionButton>
+      <ActionModal
+        title="SKU图片匹配预览"
+        width={900}
+        open={match?.id === id}
+        okText="应用图片"
+        cancelText="取消"
+        okButtonProps={{ disabled: !editable || !current || chosen.length === 0 }}
+        onOk={applyImages}
+        onCancel={() => setMatch(null)}
+      >
+        <div className="price-tool-preview">
+          <Alert
+            type="info"
+            showIcon
+            title="按图片文件名与规格文字匹配，建议使用“白色-大号.jpg”等名称。已有图片默认不勾选覆盖；同名或部分匹配需手动选择。"
+          />
+          {!current && <Alert type="warning" showIcon title="匹配后商品有改动，请取消后重新匹配。" />}
+          <Table
+            size="small"
+            rowKey="sku_id"
+            columns={columns}
+            dataSource={rows}
+            pagination={{ pageSize: 8, hideOnSinglePage: true, showSizeChanger: false }}
+            rowSelection={{
+              selectedRowKeys: chosen.map(row => row.sku_id),
+              getCheckboxProps: row => ({ disabled: !row.image }),
+              onChange: keys => changeRows(row => ({ ...row, ticked: keys.includes(row.sku_id) })),
+            }}
+          />
+        </div>
+      </ActionModal>
+    </>
+  );
+}
+
+/** An image that a SKU already has is only replaced when the seller says so. */
+function proposed(row: SkuImageMatch['rows'][number]): MatchRow {
+  return { ...row, image: row.suggested, ticked: Boolean(row.suggested) && !row.current };
+}

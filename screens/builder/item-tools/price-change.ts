@@ -1,0 +1,52 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import {
+  MOST_CENTS,
+  nearestCents,
+  percentageOf,
+  typedDifference,
+  typedPercentage,
+} from '../../../contract/money.ts';
+
+/** The ways to change many prices at once: how the amount is read, and the new price in cents. */
+export const PRICE_CHANGES = {
+  add: {
+    label: '按金额调整',
+    unit: '元',
+    read: typedDifference,
+    reckon: (cents: number, amount: number) => cents + amount,
+  },
+  percent: {
+    label: '按百分比调整',
+    unit: '%',
+    read: typedPercentage,
+    reckon: (cents: number, amount: number) => cents + percentageOf(cents, amount),
+  },
+};
+export type PriceChange = keyof typeof PRICE_CHANGES;
+
+export interface ChangedPrice {
+  id: string;
+  label: string;
+  /** The price from which the new one was reckoned, in yuan. */
+  before: number;
+  cents: number;
+}
+
+export type PricedSku = DraftSku & { price: number };
+
+export function isPriced(sku: DraftSku): sku is PricedSku {
+  return typeof sku.price === 'number';
+}
+
+export function changedPrices(skus: PricedSku[], change: PriceChange, amount: number): ChangedPrice[] {
+  return skus.map(({ id, value1, value2, price }) => ({
+    id,
+    label: `${value1} ${value2}`.trim(),
+    before: price,
+    cents: PRICE_CHANGES[change].reckon(nearestCents(price), amount),
+  }));
+}
+
+export function canBeCharged({ cents }: ChangedPrice): boolean {
+  return cents > 0 && cents <= MOST_CENTS;
+}

@@ -1,0 +1,83 @@
+import { Alert, Table, type TableProps } from 'antd';
+import type { DraftSku } from '../../../contract/drafts.ts';
+import { yuan } from '../../../contract/money.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { type ChangedPrice, canBeCharged } from './price-change.ts';
+import { skuValues } from './sku-values.ts';
+
+interface Props {
+  /** Null while there is nothing to show. */
+  prices: ChangedPrice[] | null;
+  skus: DraftSku[];
+  editable: boolean;
+  apply: ChangeForm;
+  close(): void;
+}
+
+const COLUMNS: TableProps<ChangedPrice>['columns'] = [
+  { title: '规格', dataIndex: 'label' },
+  { title: '原价', width: 130, align: 'right', render: (_, { before }) => priceText(before) },
+  {
+    title: '新价',
+    width: 130,
+    align: 'right',
+    render: (_, price) => (
+      <span className={canBeCharged(price) ? 'price-tool-new' : 'price-tool-refusal'}>
+        {priceText(yuan(price.cents))}
+      </span>
+    ),
+  },
+];
+
+/** Old and new prices side by side. What is applied is what stands here, as long as it still holds. */
+export function PricePreview({ prices, skus, editable, apply, close }: Props) {
+  const shown = prices ?? [];
+  const current = shown.every(({ id, before }) => skus.some(sku => sku.id === id && sku.price === before));
+  const refused = shown.filter(price => !canBeCharged(price)).length;
+
+  const applyPrices = () => {
+    apply(skuValues('price', new Map(shown.map(({ id, cents }) => [id, yuan(cents)]))));
+    close();
+  };
+
+  return (
+    <ActionModal
+      title="新价预览"
+      width={600}
+      open={prices !== null}
+      okText="应用价格"
+      cancelText="取消"
+      okButtonProps={{ disabled: !editable || !current || refused > 0 }}
+      onOk={applyPrices}
+      onCancel={close}
+    >
+      <div className="price-tool-preview">
+        {!current && <Alert type="warning" showIcon title="预览后有SKU的价格变了，请取消后重新预览。" />}
+        {refused > 0 && (
+          <Alert
+            type="error"
+            showIcon
+            title={`有${refused}个SKU的新价不能使用：价格必须大于0，且不超过9999999.99元。`}
+          />
+        )}
+        <Table
+          size="small"
+          rowKey="id"
+          columns={COLUMNS}
+          dataSource={shown}
+          pagination={{ pageSize: 5, hideOnSinglePage: true, showSizeChanger: false }}
+        />
+      </div>
+    </ActionModal>
+  );
+}
+
+/** A stored price is shown as it stands, even with parts of a cent. */
+function priceText(price: number): string {
+  return price.toLocaleString('zh-CN', {
+    useGrouping: false,
+    minimumFractionDigits: 2,
+    maximumFractionDigits: 6,
+  });
+}

@@ -1,0 +1,101 @@
+import { Input, Select } from 'antd';
+import { useState } from 'react';
+import type { Draft } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import { ImageMatchTool } from './image-match.tsx';
+import {
+  type ChangedPrice,
+  changedPrices,
+  isPriced,
+  PRICE_CHANGES,
+  type PriceChange,
+} from './price-change.ts';
+import { PricePreview } from './price-preview.tsx';
+import './price-tool.css';
+
+interface Props {
+  item: Draft;
+  /** Of the draft that the images belong to. */
+  id: string;
+  editable: boolean;
+  act: RunAction;
+  apply: ChangeForm;
+  /** Ids of the ticked SKUs. */
+  selected: readonly string[];
+}
+
+const CHANGES = (Object.keys(PRICE_CHANGES) as PriceChange[]).map(value => ({
+  value,
+  label: PRICE_CHANGES[value].label,
+}));
+
+/** Changes the prices of the ticked SKUs, or of all when none is ticked, and finds images for SKUs. */
+export function BuilderPriceTool({ item, id, editable, act, apply, selected }: Props) {
+  const [change, setChange] = useState<PriceChange>('add');
+  const [text, setText] = useState('0');
+  const [preview, setPreview] = useState<ChangedPrice[] | null>(null);
+
+  const skus = item.form.skus ?? [];
+  const ticked = skus.filter(sku => selected.includes(sku.id));
+  const scope = ticked.length > 0 ? ticked : skus;
+  const priced = scope.filter(isPriced);
+  const unpriced = scope.length - priced.length;
+  const { amount, refusal } = readAmount(change, text);
+
+  return (
+    <div className="price-tool">
+      <Select
+        className="price-tool-change"
+        aria-label="调价方式"
+        value={change}
+        options={CHANGES}
+        disabled={!editable}
+        onChange={setChange}
+      />
+      <Input
+        className="price-tool-amount"
+        aria-label="调价幅度"
+        value={text}
+        suffix={PRICE_CHANGES[change].unit}
+        status={refusal && 'error'}
+        disabled={!editable}
+        onFocus={event => event.target.select()}
+        onChange={event => setText(event.target.value)}
+      />
+      <ActionButton
+        disabled={!editable || amount === undefined || priced.length === 0 || unpriced > 0}
+        disabledReason={refusal || (unpriced > 0 ? `有${unpriced}个SKU还没有价格` : undefined)}
+        onClick={() => amount !== undefined && setPreview(changedPrices(priced, change, amount))}
+      >
+        预览新价
+      </ActionButton>
+      {refusal ? (
+        <span className="price-tool-refusal" role="alert">
+          {refusal}
+        </span>
+      ) : (
+        <span className="price-tool-scope">
+          {ticked.length > 0 ? `已勾选${ticked.length}个SKU` : '未勾选时调整全部SKU'}
+        </span>
+      )}
+      <ImageMatchTool item={item} id={id} editable={editable} act={act} apply={apply} />
+      <PricePreview
+        prices={preview}
+        skus={skus}
+        editable={editable}
+        apply={apply}
+        close={() => setPreview(null)}
+      />
+    </div>
+  );
+}
+
+function readAmount(change: PriceChange, text: string): { amount?: number; refusal?: string } {
+  try {
+    return { amount: PRICE_CHANGES[change].read(text) };
+  } catch (error) {
+    return { refusal: failureText(error) };
+  }
+}

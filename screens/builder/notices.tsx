@@ -1,0 +1,155 @@
+import { ArrowRightOutlined, RedoOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { memo } from 'react';
+import type { DraftState } from '../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { SetupRequiredAlert } from '../kit/shell/setup-required-alert.tsx';
+import type { Navigate } from '../kit/shell/use-navigation.ts';
+import { readStored } from '../kit/storage.ts';
+import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
+import type { DraftEditor, EditorState } from './draft-editor.ts';
+import './notices.css';
+
+/** Holds the id of the draft that a product plan sent here for review. */
+const REVIEWED_DRAFT = 'sop.review.builder';
+
+type Shown<K extends keyof EditorState> = Pick<EditorState, K> & { editor: DraftEditor };
+
+/** What the page is for, and for whom the draft is filled. */
+export function Introduction({
+  draft,
+  busy,
+  editor,
+  navigate,
+}: Shown<'draft' | 'busy'> & { navigate: Navigate }) {
+  return (
+    <>
+      {draft && draft.id === readStored(REVIEWED_DRAFT) && (
+        <Alert
+          className="builder-notice"
+          type="info"
+          showIcon
+          title="正在审核SOP工作台商品"
+          description="补齐资料后保存并返回工作台进行预检和执行。"
+          action={
+            <ActionButton
+              size="small"
+              disabled={busy}
+              onClick={() => void editor.runBuilderAction(() => navigate('plan-basic'))}
+            >
+              保存并返回工作台
+            </ActionButton>
+          }
+        />
+      )}
+      <Alert
+        className="builder-notice builder-introduction"
+        type="info"
+        showIcon
+        title="在软件里填写商品，自动生成飞书关联记录"
+        description="填写中自动保存到本机；保存方案不发布。点击“创建并开始上架”将检查、创建并授权，随后自动同步、预检和执行；异常时停下处理。"
+      />
+    </>
+  );
+}
+
+/** What went wrong. Stays in sight wherever the seller is on the page. */
+export const Failures = memo(
+  ({ error, saveFailure, editor, navigate }: Shown<'error' | 'saveFailure'> & { navigate: Navigate }) => (
+    <div className="builder-failures">
+      {saveFailure && (
+        <Alert
+          className="builder-notice"
+          type="error"
+          showIcon
+          title="最近的修改还没有保存"
+          description={
+            <>
+              <p>{saveFailure}</p>
+              <p>修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。</p>
+            </>
+          }
+          action={
+            <>
+              <ActionButton
+                uiRole="functional"
+                icon={<RedoOutlined />}
+                onClick={() => void editor.saveBuilderItem().catch(() => {})}
+              >
+                再试一次
+              </ActionButton>
+              <ActionButton onClick={() => void editor.readStored()}>改用已保存的内容</ActionButton>
+            </>
+          }
+        />
+      )}
+      {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
+      {error && error !== SETUP_REQUIRED_PHRASE && error !== saveFailure && (
+        <Alert key={error} className="builder-notice" type="error" showIcon closable title={error} />
+      )}
+    </div>
+  ),
+);
+
+const LOST_AT = new Intl.DateTimeFormat('zh-CN', {
+  month: 'long',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** Offers what an earlier visit could not save any more. */
+export const LostEdits = memo(
+  ({ lostEdits, editable, editor }: Shown<'lostEdits' | 'editable'>) =>
+    lostEdits && (
+      <Alert
+        className="builder-notice"
+        type="warning"
+        showIcon
+        title="上次离开时有修改没来得及保存"
+        description={`${LOST_AT.format(lostEdits.at)}的修改还留在本机。恢复后如不合适，可以撤销。`}
+        action={
+          <>
+            <ActionButton uiRole="functional" disabled={!editable} onClick={() => editor.restoreLostEdits()}>
+              恢复修改
+            </ActionButton>
+            <ActionButton type="text" onClick={() => editor.dropLostEdits()}>
+              不需要
+            </ActionButton>
+          </>
+        }
+      />
+    ),
+);
+
+const WAYS_ON: Partial<Record<DraftState, string>> = {
+  syncing: '上次创建没有完成。继续时会先核对远端记录，不会重复创建。',
+  created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
+  ready: '已在上架列表中。继续后转到上架任务开始执行。',
+};
+
+/** A draft that has left the form is not yet where it was meant to go. */
+export const ContinueNotice = memo(
+  ({ state, busy, listing }: { state: DraftState; busy: boolean; listing: Listing }) =>
+    WAYS_ON[state] && (
+      <Alert
+        className="builder-notice"
+        type="info"
+        showIcon
+        title={MAIN_ACTIONS[state]}
+        description={WAYS_ON[state]}
+        action={
+          <ActionButton
+            uiRole="functional"
+            icon={<ArrowRightOutlined />}
+            loading={busy}
+            disabled={busy}
+            onClick={() => void listing.createAndStart()}
+          >
+            继续
+          </ActionButton>
+        }
+      />
+    ),
+);

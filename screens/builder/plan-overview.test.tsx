@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { Draft, DraftCheck } from '../../contract/drafts.ts';
+import { ListingPlanOverview } from './plan-overview.tsx';
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+after(() => act(async () => root.unmount()));
+
+test('the price range leaves out rows without a price, and an outdated check lets no warning through', async () => {
+  const sku = { code: '', value1: '', value2: '', stock: 5, image: '' };
+  const prices = [12.5, null, 8];
+  const item: Draft = {
+    id: 'd',
+    code: 'C',
+    revision: 1,
+    state: 'editing',
+    phase: 'editing',
+    assets: [],
+    form: { skus: prices.map((price, index) => ({ ...sku, id: String(index), price })) },
+  };
+  const check: DraftCheck = {
+    ok: true,
+    requires_confirmation: false,
+    errors: [],
+    warnings: ['编码重复'],
+    store_count: 1,
+    sku_count: 3,
+    image_count: 0,
+    checked_at: '',
+    store_reviews: [],
+  };
+  const text = async (checkCurrent: boolean) => {
+    await act(async () =>
+      root.render(<ListingPlanOverview item={item} check={check} checkCurrent={checkCurrent} />),
+    );
+    return document.body.textContent ?? '';
+  };
+  assert.match(
+    await text(true),
+    /8\.00 ~ 12\.50 元（有 SKU 未填有效价格）.*已按当前检查放行的预警：编码重复/,
+  );
+  assert.doesNotMatch(await text(false), /编码重复/);
+});

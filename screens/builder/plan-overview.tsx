@@ -1,0 +1,70 @@
+import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import { ListingCheckSections } from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { CheckStatusTag } from './check-status.tsx';
+import './plan-overview.css';
+
+interface Props {
+  item: Draft;
+  stores?: StoreRecord[];
+  check?: DraftCheck | null;
+  checkCurrent?: boolean;
+}
+
+/** What is about to be created, in short. */
+export function ListingPlanOverview({ item, stores = [], check, checkCurrent = false }: Props) {
+  const { form } = item;
+  const { summary, sections } = ListingCheckSections(item, stores, { check, checkCurrent });
+  const formal = sections.find(({ key }) => key === 'formal');
+  const categories = [form.category1, form.category2, form.category3].filter(Boolean);
+  const rows = [
+    ['商品标题', form.title || '待填写'],
+    ['目标店铺', storesText(targetStores(form), stores)],
+    ['发布日期', form.publish_date || '未填写'],
+    ['类目', categories.join(' > ') || '待填写'],
+    ['图片', `主图 ${summary.main} · 详情图 ${summary.detail} 张 · SKU ${form.skus?.length ?? 0} 条`],
+    ['价格', priceRange(item)],
+  ];
+  return (
+    <section className="plan-overview" aria-label="商品方案总览">
+      <h4>商品方案总览</h4>
+      <dl>
+        {rows.map(([term, value]) => (
+          <div key={term}>
+            <dt>{term}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {formal && (
+        <p role="status" data-status={formal.status}>
+          <CheckStatusTag status={formal.status} />
+          {formal.issues.join('；')}
+        </p>
+      )}
+      {checkCurrent && check && check.warnings.length > 0 && (
+        <p className="plan-overview-warnings">
+          {check.requires_confirmation ? '待您确认的预警：' : '已按当前检查放行的预警：'}
+          {check.warnings.join('；')}
+        </p>
+      )}
+      <small>此处汇总当前方案。创建时仍按原流程正式检查；检查通过不代表平台已发布。</small>
+    </section>
+  );
+}
+
+function storesText(ids: string[], stores: StoreRecord[]): string {
+  const names = ids.map(id => {
+    const store = stores.find(({ record_id }) => record_id === id);
+    return store ? storeLabel(store) : `${id}（配置未加载）`;
+  });
+  return `${ids.length} 家：${names.join('、') || '未选择'}`;
+}
+
+function priceRange({ form: { skus = [] } }: Draft): string {
+  const prices = skus.map(({ price }) => Number(price)).filter(price => Number.isFinite(price) && price > 0);
+  const range =
+    prices.length > 0 ? `${Math.min(...prices).toFixed(2)} ~ ${Math.max(...prices).toFixed(2)} 元` : '待填写';
+  return prices.length < skus.length ? `${range}（有 SKU 未填有效价格）` : range;
+}

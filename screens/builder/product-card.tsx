@@ -1,0 +1,138 @@
+import { Alert, Card, Input } from 'antd';
+import { memo, useDeferredValue, useState } from 'react';
+import { type Draft, type PickedImages, targetStores } from '../../contract/drafts.ts';
+import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
+import { builderSkuIssues } from '../../contract/readiness/index.ts';
+import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { useTypedText } from '../kit/typed-text.ts';
+import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
+import { BulkSkusSection } from './bulk-skus-section.tsx';
+import type { DraftEditor } from './draft-editor.ts';
+import { BuilderTitleTool } from './item-tools/index.ts';
+import { Qualifications } from './qualifications.tsx';
+import { SkuTableEditor } from './sku-table/index.ts';
+import './product-card.css';
+
+interface Props {
+  draft: Draft;
+  stores: StoreRecord[];
+  editable: boolean;
+  editor: DraftEditor;
+  pickImages(extra: Omit<PickedImages, 'id' | 'revision'>): void;
+}
+
+/** What the buyer will read, and what the marketplace asks about the product. */
+export const ProductCard = memo(({ draft, stores, editable, editor, pickImages }: Props) => {
+  const { form, dimension_notices = [] } = draft;
+  return (
+    <Card title="2. 填写商品" className="builder-card product-card">
+      {dimension_notices.length > 0 && <Alert type="warning" showIcon title={dimension_notices.join('；')} />}
+      <TitleField draft={draft} editable={editable} editor={editor} />
+
+      <section id="builder-edit-category" aria-label="类目与属性">
+        <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />
+        <RegionErrorBoundary region="TaskBuilder.Attributes" resetKey={draft.id}>
+          <AttributePanel
+            key={draft.id}
+            item={draft}
+            editable={editable}
+            change={editor.editBuilderForm}
+            onState={editor.setAttributeState}
+          />
+        </RegionErrorBoundary>
+        <Freight store={stores.find(({ record_id }) => record_id === targetStores(form)[0])} />
+      </section>
+
+      <section id="builder-edit-sku" aria-label="SKU">
+        <div className="product-card-skus">
+          <SkuCounts draft={draft} />
+          <p className="builder-hint">每个SKU都要有价格和对应图片；有问题的排在前面。</p>
+        </div>
+        <RegionErrorBoundary region="TaskBuilder.SharedSkuEditor" resetKey={draft.id}>
+          <Skus key={draft.id} draft={draft} editable={editable} editor={editor} pickImages={pickImages} />
+        </RegionErrorBoundary>
+      </section>
+      <BulkSkusSection editor={editor} editable={editable} />
+
+      <Qualifications
+        qualifications={form.qualifications}
+        assets={draft.assets}
+        editable={editable}
+        change={editor.editBuilderForm}
+      />
+    </Card>
+  );
+});
+
+function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable' | 'editor'>) {
+  const field = useTypedText({
+    value: draft.form.title ?? '',
+    send: text => editor.editBuilderForm({ title: typedTitle(text) }),
+    pause: 400,
+  });
+  return (
+    <section id="builder-edit-basic" aria-label="基础资料">
+      <label htmlFor="builder-title">商品标题</label>
+      <Input
+        {...field}
+        id="builder-title"
+        aria-label="商品标题"
+        placeholder="写清品类、卖点与规格"
+        disabled={!editable}
+        count={{ show: true, max: LONGEST_TITLE, strategy: text => [...text].length }}
+      />
+      <RegionErrorBoundary region="TaskBuilder.TitleTools" resetKey={draft.id}>
+        <BuilderTitleTool
+          item={draft}
+          editable={editable}
+          act={editor.runBuilderAction}
+          apply={editor.applyWithUndo}
+        />
+      </RegionErrorBoundary>
+    </section>
+  );
+}
+
+/** How the first target store sends its parcels. */
+function Freight({ store }: { store?: StoreRecord }) {
+  const setting = (key: string) => String((store && storeField(store, key)) || '未设置');
+  return (
+    <p className="builder-hint">
+      {store
+        ? `运费模板：${setting('运费模板')} · 发货时效：${setting('发货时效')}`
+        : '选择任务店铺后显示运费模板与发货时效'}
+    </p>
+  );
+}
+
+function SkuCounts({ draft }: { draft: Draft }) {
+  const issues = builderSkuIssues(draft);
+  const open = issues.filter(sku => sku.issues.length > 0).length;
+  return (
+    <strong data-open={open > 0}>
+      SKU异常优先：{open} / {issues.length}
+    </strong>
+  );
+}
+
+const SkuTable = memo(SkuTableEditor);
+
+function Skus({ draft, editable, editor, pickImages }: Omit<Props, 'stores'>) {
+  const [selected, select] = useState<string[]>([]);
+  // Hundreds of fields: they follow when there is time, and not at all when the action is over by then.
+  const fieldsEditable = useDeferredValue(editable);
+  return (
+    <SkuTable
+      item={draft}
+      form={draft.form}
+      editable={fieldsEditable}
+      change={editor.editBuilderForm}
+      apply={editor.applyWithUndo}
+      act={editor.runBuilderAction}
+      pickImages={pickImages}
+      selected={selected}
+      onSelectedChange={select}
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import { DeleteOutlined, PlusOutlined } from '@ant-design/icons';
+import { Input, Select } from 'antd';
+import { memo } from 'react';
+import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
+import { builderImageCategories } from '../../contract/readiness/index.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { useTypedText } from '../kit/typed-text.ts';
+import type { ChangeForm } from './draft-editor.ts';
+
+type Qualification = NonNullable<DraftForm['qualifications']>[number];
+
+interface Props {
+  qualifications?: Qualification[];
+  assets: DraftAsset[];
+  editable: boolean;
+  change: ChangeForm;
+}
+
+/** The certificates that some products need, each with its picture. */
+export const Qualifications = memo(({ qualifications = [], assets, editable, change }: Props) => {
+  const replace = (next: (rows: Qualification[]) => Qualification[]) =>
+    change(form => ({ qualifications: next(form.qualifications ?? []) }));
+  const fill = (index: number, entry: Partial<Qualification>) =>
+    replace(rows => rows.map((row, at) => (at === index ? { ...row, ...entry } : row)));
+  const options = assets.map(({ id, name, category }) => ({
+    value: id,
+    label: `${builderImageCategories.find(({ value }) => value === category)?.label}/${name}`,
+  }));
+
+  return (
+    <details className="builder-section" id="builder-edit-qualification">
+      <summary>
+        商品资质（按商品需要填写）
+        {qualifications.length > 0 && <small>{qualifications.length} 项</small>}
+      </summary>
+      {qualifications.map((row, index) => (
+        <div className="builder-qualification" key={index}>
+          <QualificationName name={row.name} editable={editable} send={name => fill(index, { name })} />
+          <Select
+            aria-label="选择资质图片"
+            placeholder="选择资质图片"
+            options={options}
+            value={row.image || undefined}
+            disabled={!editable}
+            allowClear
+            showSearch={{ optionFilterProp: 'label' }}
+            notFoundContent="还没有图片，请先在素材里添加"
+            onChange={image => fill(index, { image: image ?? '' })}
+          />
+          <ActionButton
+            type="text"
+            uiRole="delete"
+            icon={<DeleteOutlined />}
+            aria-label={`删除资质${row.name || index + 1}`}
+            disabled={!editable}
+            onClick={() => replace(rows => rows.toSpliced(index, 1))}
+          />
+        </div>
+      ))}
+      <ActionButton
+        uiRole="add"
+        icon={<PlusOutlined />}
+        disabled={!editable}
+        onClick={() => replace(rows => [...rows, { name: '', image: '' }])}
+      >
+        添加资质
+      </ActionButton>
+    </details>
+  );
+});
+
+function QualificationName({
+  name,
+  editable,
+  send,
+}: {
+  name: string;
+  editable: boolean;
+  send(name: string): void;
+}) {
+  return (
+    <Input
+      aria-label="资质名称"
+      placeholder="资质名称，如：质检报告"
+      disabled={!editable}
+      {...useTypedText({ value: name, send })}
+    />
+  );
+}

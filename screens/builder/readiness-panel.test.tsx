@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { Draft } from '../../contract/drafts.ts';
+import { ListingReadinessPanel } from './readiness-panel.tsx';
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+after(() => act(async () => root.unmount()));
+
+test('a hint leads to the SKU that it is about, and a store without a record is named by its id', async () => {
+  const sku = { code: 'x', value1: '', value2: '', price: 9, stock: 5, image: '' };
+  const item: Draft = {
+    id: 'd',
+    code: 'C',
+    revision: 1,
+    state: 'editing',
+    phase: 'editing',
+    assets: [],
+    form: { store_ids: ['r1'], skus: [{ ...sku, id: 's1' }] },
+  };
+  const calls: unknown[][] = [];
+  await act(async () =>
+    root.render(<ListingReadinessPanel item={item} onNavigate={(...call) => calls.push(call)} />),
+  );
+  const line = [...document.querySelectorAll('.readiness-hints li')].find(({ textContent }) =>
+    textContent?.includes('缺少对应图片'),
+  );
+  line?.querySelector('button')?.click();
+  assert.equal(calls.length, 1);
+  const [target, hint] = calls[0] as [string, { sku_id?: string }];
+  assert.deepEqual([target, hint.sku_id], ['sku', 's1']);
+  assert.match(document.body.textContent ?? '', /r1：待处理：店铺配置未加载/);
+});

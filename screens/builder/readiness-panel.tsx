@@ -1,0 +1,148 @@
+import { memo } from 'react';
+import type { Draft, DraftCheck } from '../../contract/drafts.ts';
+import {
+  type AttributeState,
+  builderCheckHints,
+  type CheckIssue,
+  type CheckSection,
+  type IssueKind,
+  type IssueTarget,
+  ListingCheckSections,
+  type ListingReadiness,
+} from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { StatusTag, type Tone } from '../kit/tones.tsx';
+import { CheckStatusTag } from './check-status.tsx';
+import './readiness-panel.css';
+
+type Navigate = (target: IssueTarget, hint: CheckIssue) => void;
+
+interface Props {
+  item: Draft;
+  stores?: StoreRecord[];
+  check?: DraftCheck | null;
+  checkCurrent?: boolean;
+  attributeState?: AttributeState | null;
+  onNavigate?: Navigate;
+}
+
+const ITEMS_SHOWN = 3;
+
+const KIND_TONES: Record<IssueKind, Tone> = {
+  缺失: 'error',
+  冲突: 'error',
+  预警: 'warning',
+  需确认: 'warning',
+  提醒: 'info',
+  建议: 'neutral',
+  可自动处理: 'success',
+};
+
+/** How far a draft is, what it still lacks and for which store. */
+export const ListingReadinessPanel = memo(function ListingReadinessPanel({
+  item,
+  stores = [],
+  check,
+  checkCurrent,
+  attributeState,
+  onNavigate,
+}: Props) {
+  const readiness = ListingCheckSections(item, stores, { check, checkCurrent, attributeState });
+  const hints = builderCheckHints(item, readiness, check, { checkCurrent });
+  const { label, passed, total, sections, storeChecks } = readiness;
+  return (
+    <section className="readiness" aria-label={label}>
+      <div className="readiness-card panel">
+        <header>
+          <h4>{label}</h4>
+          <StatusTag kind={passed === total ? 'success' : 'info'}>
+            已就绪 {passed}/{total} 区
+          </StatusTag>
+          <progress className="progress" aria-hidden="true" max={total} value={passed} />
+          <p>边填边核对，只看资料是否齐全。</p>
+        </header>
+        <p className="readiness-summary">{summaryLine(item, readiness)}</p>
+        <ul className="readiness-sections">
+          {sections.map(section => (
+            <Section key={section.key} section={section} />
+          ))}
+        </ul>
+        <Hints hints={hints} onNavigate={onNavigate} />
+        <section className="readiness-stores" aria-label="逐店配置检查">
+          <h5>逐店配置检查</h5>
+          {storeChecks.map(({ id, missing }) => (
+            <p key={id} data-missing={missing.length > 0}>
+              <strong>{storeName(id, stores)}</strong>：
+              {missing.length > 0
+                ? `待处理：${missing.join('、')}`
+                : '所需配置已填；登录和平台权限在执行前核验'}
+            </p>
+          ))}
+        </section>
+      </div>
+    </section>
+  );
+});
+
+function Section({ section: { key, label, status, issues } }: { section: CheckSection }) {
+  return (
+    <li data-section={key} data-status={status}>
+      <strong>{label}</strong>
+      <CheckStatusTag status={status} />
+      {issues.length > 0 && (
+        <p title={issues.join('\n')}>
+          <span>{issues.slice(0, ITEMS_SHOWN).join('；')}</span>
+          {issues.length > ITEMS_SHOWN && <small>（共{issues.length}项）</small>}
+        </p>
+      )}
+    </li>
+  );
+}
+
+function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Navigate }) {
+  return (
+    <section className="readiness-hints" aria-label="待处理提示">
+      <h5>待处理提示（{hints.length}）</h5>
+      <p>仅汇总提示，点击定位后由您处理；不会自动修改资料或批准预警。</p>
+      {hints.length === 0 ? (
+        <p className="readiness-no-hints">当前没有待处理提示；正式执行仍以检查结果为准。</p>
+      ) : (
+        <ul>
+          {hints.map(hint => (
+            <li key={hint.message}>
+              <StatusTag kind={KIND_TONES[hint.kind]}>{hint.kind}</StatusTag>
+              <span>{hint.message}</span>
+              <button
+                type="button"
+                aria-label={`定位：${hint.message}`}
+                onClick={() => onNavigate?.(hint.target, hint)}
+              >
+                定位
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+function summaryLine({ assets, form }: Draft, { summary }: ListingReadiness): string {
+  const count = (category: string) => assets.filter(asset => asset.category === category).length;
+  const first = assets.find(({ category }) => category === 'main');
+  return [
+    `主图 ${summary.main}`,
+    `详情图 ${summary.detail}`,
+    `SKU图 ${summary.sku}/${form.skus?.length ?? 0}`,
+    `首图 ${first?.name ?? '待添加'}`,
+    `资质图 ${count('qualification')}`,
+    `已停用 ${count('unused')}`,
+    `属性 ${summary.attributes} 项`,
+  ].join(' · ');
+}
+
+function storeName(id: string, stores: StoreRecord[]): string {
+  const store = stores.find(({ record_id }) => record_id === id);
+  return store ? storeLabel(store) : id;
+}

@@ -1,0 +1,78 @@
+import { Select } from 'antd';
+import { useState } from 'react';
+import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { imageOptions } from './item.ts';
+import { withValues } from './rows.ts';
+
+interface Props {
+  skus: DraftSku[];
+  assets: DraftAsset[];
+  selected: readonly string[];
+  editable: boolean;
+  change: ChangeForm;
+}
+
+/** What a batch did: the image that it set, and what the rows had before. */
+interface ImageBatch {
+  image: string;
+  before: Map<string, string>;
+}
+
+/** One image for all ticked SKUs, which can be taken back. */
+export function BatchImage({ skus, assets, selected, editable, change }: Props) {
+  const [image, setImage] = useState<string>();
+  const [done, setDone] = useState<ImageBatch | null>(null);
+  const ticked = skus.filter(({ id }) => selected.includes(id));
+
+  function setImages(image: string) {
+    setDone({ image, before: new Map(ticked.map(sku => [sku.id, sku.image])) });
+    change(withValues([...selected], { image }));
+  }
+
+  function undo(batch: ImageBatch) {
+    change(form => ({ skus: withoutBatch(form, batch) }));
+    setDone(null);
+  }
+
+  return (
+    <div className="sku-batch">
+      <Select
+        className="sku-batch-image"
+        aria-label="批量图片"
+        placeholder="给勾选的规格选图片"
+        showSearch={{ optionFilterProp: 'label' }}
+        allowClear
+        value={image}
+        options={imageOptions(assets)}
+        disabled={!editable}
+        onChange={setImage}
+      />
+      <ActionButton
+        icon={null}
+        disabled={!editable || ticked.length === 0 || !image}
+        disabledReason={ticked.length === 0 ? '请先勾选规格' : '请先选择图片'}
+        onClick={() => image && setImages(image)}
+      >
+        应用到勾选
+      </ActionButton>
+      <ActionButton
+        icon={null}
+        disabled={!editable || !done}
+        disabledReason="没有可撤销的批量图片"
+        onClick={() => done && undo(done)}
+      >
+        撤销
+      </ActionButton>
+    </div>
+  );
+}
+
+/** Takes back the images alone: prices and texts that were typed since stay, and so does an image chosen by hand. */
+function withoutBatch({ skus = [] }: DraftForm, { image, before }: ImageBatch): DraftSku[] {
+  return skus.map(sku => {
+    const earlier = before.get(sku.id);
+    return earlier !== undefined && sku.image === image ? { ...sku, image: earlier } : sku;
+  });
+}

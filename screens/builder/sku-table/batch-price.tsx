@@ -1,0 +1,47 @@
+import { Input, message } from 'antd';
+import { useState } from 'react';
+import { typedPrice } from '../../../contract/money.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { failureText } from '../../kit/ui-report.ts';
+
+interface Props {
+  editable: boolean;
+  setPrices(price: number): void;
+}
+
+/** One price for all SKUs. */
+export function BatchPrice({ editable, setPrices }: Props) {
+  const [text, setText] = useState('');
+  const empty = text.trim() === '';
+
+  function setAll() {
+    try {
+      setPrices(typedPrice(text));
+    } catch (refusal) {
+      void message.error(failureText(refusal));
+    }
+  }
+
+  return (
+    <div className="sku-batch">
+      <Input
+        className="sku-batch-price"
+        aria-label="批量价格"
+        placeholder="批量价格"
+        inputMode="decimal"
+        suffix="元"
+        value={text}
+        disabled={!editable}
+        onChange={event => setText(event.target.value)}
+      />
+      <ActionButton
+        icon={null}
+        disabled={!editable || empty}
+        disabledReason={empty ? '请先填写批量价格' : undefined}
+        onClick={setAll}
+      >
+        应用到全部
+      </ActionButton>
+    </div>
+  );
+}

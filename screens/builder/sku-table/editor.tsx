@@ -1,0 +1,159 @@
+import { Alert } from 'antd';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { type DraftForm, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import { BuilderPriceTool } from '../item-tools/index.ts';
+import { BatchImage } from './batch-image.tsx';
+import { BatchPrice } from './batch-price.tsx';
+import { missingData } from './intake.ts';
+import type { SkuTableItem, SkuTexts } from './item.ts';
+import type { SkuWork } from './row.tsx';
+import { emptySku, skuLines, standingTexts, withValues } from './rows.ts';
+import { SpecTypeNamesEditor } from './spec-type-names.tsx';
+import { SkuTable } from './table.tsx';
+import { useStandingGroups } from './use-standing-groups.ts';
+import './sku-table.css';
+
+interface Props {
+  item: SkuTableItem;
+  form: DraftForm;
+  editable: boolean;
+  change: ChangeForm;
+  /** Ids of the ticked SKUs. */
+  selected: readonly string[];
+  onSelectedChange(ids: string[]): void;
+  pickImages?: (extra: Omit<PickedImages, 'id' | 'revision'>) => void;
+  /** SKU images come from the image plan alone. */
+  imagePlanOnly?: boolean;
+  act?: RunAction;
+  /** Changes many rows in a way that the seller can take back. */
+  apply?: ChangeForm;
+  mode?: 'builder' | 'productPlan';
+}
+
+/** Edits the SKUs of a draft. It keeps none of them: every change is a patch of the host's form. */
+export function SkuTableEditor(props: Props) {
+  const { item, form, editable, change, selected, onSelectedChange, pickImages, act, apply = change } = props;
+  const planned = props.mode === 'productPlan';
+  const skus = form.skus ?? [];
+  const full = skus.length >= MOST_SKUS;
+  const table = useRef<HTMLDivElement>(null);
+
+  const copy = item.preparation?.sku_copy?.display ?? {};
+  const [replaced, setReplaced] = useState<SkuTexts>({});
+  const lines = skuLines(item, form, standingTexts(copy, replaced), planned);
+  const { groups, area } = useStandingGroups(item.id, lines);
+
+  const latest = useRef({ item, change, pickImages, copy, groups });
+  useLayoutEffect(() => {
+    latest.current = { item, change, pickImages, copy, groups };
+  });
+  const [work] = useState<SkuWork>(() => ({
+    assets: () => latest.current.item.assets,
+    sharing: id => latest.current.groups.find(group => group.includes(id)) ?? [id],
+    setText(ids, field, text) {
+      const { copy, change } = latest.current;
+      setReplaced(earlier => {
+        const now = ids.map(id => [id, { ...earlier[id], [field]: copy[id]?.[field] }]);
+        return { ...earlier, ...Object.fromEntries(now) };
+      });
+      change(withValues(ids, { [field]: text }));
+    },
+    set: (id, values) => latest.current.change(withValues([id], values)),
+    remove: id => latest.current.change(({ skus = [] }) => ({ skus: skus.filter(sku => sku.id !== id) })),
+    pickImages: id => latest.current.pickImages?.({ category: 'sku', sku_id: id }),
+  }));
+
+  function add() {
+    const sku = emptySku();
+    flushSync(() => change(({ skus = [] }) => ({ skus: [...skus, sku] })));
+    const fields = table.current?.querySelectorAll<HTMLElement>('input[data-column]:enabled') ?? [];
+    [...fields].find(field => field.dataset.skuId === sku.id)?.focus();
+  }
+
+  return (
+    <div className="sku-editor">
+      <SpecTypeNamesEditor form={form} editable={editable} change={change} />
+      <div className="sku-area" ref={table} {...area}>
+        <div className="sku-tools">
+          <ActionButton
+            uiRole="add"
+            disabled={!editable || full}
+            disabledReason={full ? `最多${MOST_SKUS}个规格` : undefined}
+            onClick={add}
+          >
+            添加规格
+          </ActionButton>
+          <BatchPrice
+            editable={editable}
+            setPrices={price =>
+              apply(form =>
+                withValues(
+                  (form.skus ?? []).map(({ id }) => id),
+                  { price },
+                )(form),
+              )
+            }
+          />
+          <BatchImage
+            key={item.id}
+            skus={skus}
+            assets={item.assets}
+            selected={selected}
+            editable={editable}
+            change={change}
+          />
+        </div>
+        {planned && <MissingData skus={skus} />}
+        <SkuTable
+          item={item}
+          lines={lines}
+          groups={groups}
+          spec1={form.spec1 ?? ''}
+          spec2={form.spec2 ?? ''}
+          editable={editable}
+          canPick={pickImages !== undefined}
+          imagePlanOnly={props.imagePlanOnly ?? false}
+          selected={selected}
+          select={onSelectedChange}
+          work={work}
+        />
+      </div>
+      {act && (
+        <BuilderPriceTool
+          key={item.id}
+          item={item}
+          id={item.builder_id ?? item.id}
+          editable={editable}
+          act={act}
+          apply={apply}
+          selected={selected}
+        />
+      )}
+    </div>
+  );
+}
+
+function MissingData({ skus }: { skus: Parameters<typeof missingData>[0] }) {
+  const missing = missingData(skus);
+  if (missing.length === 0) return null;
+  return (
+    <Alert
+      type="warning"
+      showIcon
+      title="SKU资料待补充"
+      description={
+        <>
+          补齐后才能准确规划图片，请在下表填写：
+          <ul className="sku-missing">
+            {missing.map(({ id, text }) => (
+              <li key={id}>{text}</li>
+            ))}
+          </ul>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,91 @@
+import { Select } from 'antd';
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { DraftAsset } from '../../../contract/drafts.ts';
+import { SkuImageThumb } from '../asset-thumb.tsx';
+import { imageOptions, type SkuTableItem } from './item.ts';
+
+interface Props {
+  sku: string;
+  /** The image that the SKU has, if the draft still has it. */
+  asset: DraftAsset | undefined;
+  editable: boolean;
+  draft: SkuTableItem;
+  /** The images of the draft at the moment when the list is opened. */
+  assets(): DraftAsset[];
+  pick: (() => void) | undefined;
+  choose(image: string): void;
+}
+
+/** The image of a SKU: a click on it adds one from the computer, the list beside it takes one that is there. */
+export function ImageCell({ sku, asset, editable, draft, assets, pick, choose }: Props) {
+  return (
+    <div className="sku-image">
+      <button
+        type="button"
+        className="sku-image-upload"
+        title={asset ? '更换图片' : undefined}
+        disabled={!editable || !pick}
+        onClick={pick}
+      >
+        {asset ? (
+          <SkuImageThumb item={{ ...draft, id: draft.builder_id ?? draft.id }} asset={asset} />
+        ) : (
+          '上传图片'
+        )}
+      </button>
+      <ImageChoice sku={sku} asset={asset} disabled={!editable} assets={assets} choose={choose} />
+    </div>
+  );
+}
+
+interface ChoiceProps extends Pick<Props, 'sku' | 'asset' | 'assets' | 'choose'> {
+  disabled: boolean;
+}
+
+/** Looks like a select, and becomes one when it is opened: a hundred of the kit's own would take seconds to show. */
+function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
+  const [open, setOpen] = useState(false);
+  const closed = useRef<HTMLButtonElement>(null);
+  const chosen = asset?.category === 'unused' ? undefined : asset;
+  const label = `SKU图片-${sku}`;
+
+  const close = () => {
+    flushSync(() => setOpen(false));
+    closed.current?.focus({ preventScroll: true });
+  };
+
+  if (open)
+    return (
+      <Select
+        className="sku-image-choice"
+        aria-label={label}
+        placeholder="选择对应图片"
+        showSearch={{ optionFilterProp: 'label' }}
+        autoFocus
+        defaultOpen
+        popupMatchSelectWidth={240}
+        value={chosen?.id}
+        options={imageOptions(assets())}
+        onSelect={choose}
+        onOpenChange={stays => stays || close()}
+      />
+    );
+  return (
+    <button
+      ref={closed}
+      type="button"
+      role="combobox"
+      className="sku-image-choice sku-image-closed"
+      aria-label={label}
+      aria-expanded={false}
+      aria-haspopup="listbox"
+      data-sku-id={sku}
+      title={chosen?.name}
+      disabled={disabled}
+      onClick={() => setOpen(true)}
+    >
+      {chosen ? chosen.name || chosen.id : <span className="sku-placeholder">选择对应图片</span>}
+    </button>
+  );
+}

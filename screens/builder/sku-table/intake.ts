@@ -1,0 +1,82 @@
+import type { IntakeCandidate, IntakeField, PlannedSku, SkuTableItem, SourcedValue } from './item.ts';
+
+/** The columns that only a product plan shows. */
+export interface PlannedCells {
+  specification: string;
+  quantity: string;
+  unit: string;
+  /** How many pieces the photo shows, and how that is known; empty when it isn't. */
+  depicted: string;
+  /** Nobody has stated these: they were recognised or assumed, and want a look. */
+  guessed: Record<'specification' | 'quantity' | 'unit', boolean>;
+}
+
+const SOURCE_LABELS: Record<string, string> = {
+  excel: '资料表',
+  reference: '参考资料',
+  model: '图片识别',
+  default: '默认值',
+  manual: '手动填写',
+};
+
+export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): PlannedCells {
+  const candidates = preparation?.options?.image_intake?.sku_candidates ?? [];
+  const candidate = candidates.find(entry => isAbout(entry, sku)) ?? {};
+  const guessed = (field: 'specification' | 'quantity' | 'unit', ...stated: string[]) => {
+    const source = sourceOf(candidate, field);
+    return source !== undefined && !stated.includes(source);
+  };
+  return {
+    specification: sku.source_specification ?? sku.value1,
+    quantity: String(sku.source_quantity ?? ''),
+    unit: sku.source_unit ?? '',
+    depicted: depictedText(candidate),
+    guessed: {
+      specification: guessed('specification', 'excel', 'manual'),
+      quantity: guessed('quantity', 'excel'),
+      unit: guessed('unit', 'excel'),
+    },
+  };
+}
+
+function isAbout(candidate: IntakeCandidate, sku: PlannedSku): boolean {
+  const identity = candidate.id || candidate.ref_key;
+  if (identity && identity === (sku.id || sku.ref_key)) return true;
+  return Boolean(sku.source_template_row) && candidate.source_template_row === sku.source_template_row;
+}
+
+function sourceOf(candidate: IntakeCandidate, field: IntakeField): string | undefined {
+  const own = field === 'depicted_quantity' ? candidate[field] : candidate[`source_${field}`];
+  return candidate.provenance?.[field]?.source ?? (typeof own === 'object' ? own?.source : undefined);
+}
+
+function depictedText(candidate: IntakeCandidate): string {
+  const quantity = plain(candidate.depicted_quantity);
+  if (!quantity) return '';
+  const source = SOURCE_LABELS[sourceOf(candidate, 'depicted_quantity') ?? ''] ?? '来源未知';
+  return `${quantity} ${plain(candidate.depicted_unit)} ${source}`;
+}
+
+function plain(value: SourcedValue | string | number | undefined): string {
+  return String((typeof value === 'object' ? value?.value : value) ?? '');
+}
+
+/** One line for every SKU that lacks what its images are planned from. */
+export function missingData(skus: PlannedSku[]): { id: string; text: string }[] {
+  return skus.flatMap(sku => {
+    const { id, value1, value2, source_quantity, source_unit, source_specification } = sku;
+    const missing = Object.entries({
+      销售数量: source_quantity,
+      单位: source_unit,
+      规格: isBlank(source_specification) ? value1 : source_specification,
+    });
+    const labels = missing.filter(([, value]) => isBlank(value)).map(([label]) => label);
+    if (labels.length === 0) return [];
+    const name = [value1, value2].filter(Boolean).join(' / ') || '未命名规格';
+    return [{ id, text: `SKU ${name}：缺少 ${labels.join('、')}` }];
+  });
+}
+
+function isBlank(value: string | number | undefined): boolean {
+  return String(value ?? '').trim() === '';
+}

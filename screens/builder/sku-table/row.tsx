@@ -1,0 +1,187 @@
+import { memo, useRef } from 'react';
+import type { DraftAsset } from '../../../contract/drafts.ts';
+import { typedSpecValue } from '../../../contract/listing-texts.ts';
+import { typedPrice } from '../../../contract/money.ts';
+import { ImageCell } from './image-cell.tsx';
+import type { SkuTableItem, SpecField } from './item.ts';
+import type { SkuLine } from './rows.ts';
+import { TextCell } from './text-cell.tsx';
+import { typedQuantity, typedStock } from './typed-counts.ts';
+
+/** What a row can do. The same functions for all rows and all the time, so that a row renders only for its content. */
+export interface SkuWork {
+  /** The images that a row can have now. */
+  assets(): DraftAsset[];
+  /** The rows that share the row's cell in the first column at this moment. */
+  sharing(id: string): readonly string[];
+  setText(ids: readonly string[], field: SpecField, text: string): void;
+  set(id: string, values: Record<string, unknown>): void;
+  remove(id: string): void;
+  pickImages(id: string): void;
+}
+
+interface Props {
+  item: SkuTableItem;
+  line: SkuLine;
+  /** So many rows share the first cell; 0 when it belongs to a row above. */
+  span: number;
+  asset: DraftAsset | undefined;
+  editable: boolean;
+  hasSpec1: boolean;
+  hasSpec2: boolean;
+  canPick: boolean;
+  /** Images come from the image plan alone. */
+  imagePlanOnly: boolean;
+  last: boolean;
+  work: SkuWork;
+}
+
+/** The cells of a row behind its tick. */
+export const SkuCells = memo(
+  function SkuCells({ item, line, span, asset, editable, work, ...props }: Props) {
+    const { id, planned } = line;
+    const field = { sku: id, disabled: !editable };
+    return (
+      <>
+        {span > 0 && (
+          <td className="sku-first" rowSpan={span}>
+            <SharedCell line={line} disabled={!editable || !props.hasSpec1} work={work} />
+          </td>
+        )}
+        <td>
+          <TextCell
+            {...field}
+            column="规格二"
+            value={line.value2}
+            disabled={!editable || !props.hasSpec2}
+            send={text => work.setText([id], 'value2', typedSpecValue(text))}
+          />
+        </td>
+        <td>
+          <TextCell
+            {...field}
+            column="价格"
+            inputMode="decimal"
+            value={line.price}
+            send={text => work.set(id, { price: text.trim() ? typedPrice(text) : null })}
+          />
+        </td>
+        <td>
+          <TextCell
+            {...field}
+            column="库存"
+            inputMode="numeric"
+            value={line.stock}
+            send={text => work.set(id, { stock: typedStock(text) })}
+          />
+        </td>
+        {planned && <PlannedColumns line={line} planned={planned} editable={editable} work={work} />}
+        <td>
+          {props.imagePlanOnly && !line.image ? (
+            <span className="sku-placeholder">由图片规划生成</span>
+          ) : (
+            <ImageCell
+              sku={id}
+              asset={asset}
+              editable={editable}
+              draft={item}
+              assets={work.assets}
+              pick={props.canPick ? () => work.pickImages(id) : undefined}
+              choose={image => work.set(id, { image })}
+            />
+          )}
+        </td>
+        <td>
+          <TextCell
+            {...field}
+            column="SKU编码"
+            placeholder={line.usualCode}
+            value={line.code}
+            send={code => work.set(id, { code })}
+          />
+        </td>
+        <td>
+          <button
+            type="button"
+            className="sku-remove"
+            aria-label="移除该规格"
+            disabled={!editable || props.last}
+            onClick={() => work.remove(id)}
+          >
+            移除
+          </button>
+        </td>
+      </>
+    );
+  },
+  (before, after) => before.item.id === after.item.id && content(before) === content(after),
+);
+
+/** What a row shows, apart from the draft around it. Every saved edit brings new objects with the same content. */
+function content({ item, ...shown }: Props): string {
+  return JSON.stringify(shown);
+}
+
+/** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when it was entered. */
+function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean; work: SkuWork }) {
+  const rows = useRef<readonly string[]>([line.id]);
+  return (
+    <TextCell
+      sku={line.id}
+      column="规格一"
+      value={line.value1}
+      disabled={disabled}
+      onFocus={() => {
+        rows.current = work.sharing(line.id);
+      }}
+      send={text => work.setText(rows.current, 'value1', typedSpecValue(text))}
+    />
+  );
+}
+
+interface PlannedProps extends Pick<Props, 'line' | 'editable' | 'work'> {
+  planned: NonNullable<SkuLine['planned']>;
+}
+
+function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps) {
+  const field = (name: keyof typeof planned.guessed) => ({
+    sku: id,
+    disabled: !editable,
+    value: planned[name],
+    ...(planned.guessed[name] && { 'data-guessed': true, title: '自动识别的内容，请核对' }),
+  });
+  return (
+    <>
+      <td>
+        <TextCell
+          {...field('specification')}
+          column="来源规格"
+          send={text => work.set(id, { source_specification: text || undefined })}
+        />
+      </td>
+      <td>
+        <div className="sku-quantity">
+          <TextCell
+            {...field('quantity')}
+            column="销售数量"
+            placeholder="数量"
+            inputMode="numeric"
+            send={text => work.set(id, { source_quantity: text.trim() ? typedQuantity(text) : undefined })}
+          />
+          <TextCell
+            {...field('unit')}
+            column="单位"
+            placeholder="单位"
+            maxLength={16}
+            send={text => work.set(id, { source_unit: text || undefined })}
+          />
+        </div>
+      </td>
+      <td>
+        <span className="sku-depicted" data-guessed={planned.depicted ? undefined : true}>
+          {planned.depicted || '未识别'}
+        </span>
+      </td>
+    </>
+  );
+}

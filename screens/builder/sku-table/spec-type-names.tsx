@@ -1,0 +1,105 @@
+import { Alert, Select } from 'antd';
+import { useEffect, useState } from 'react';
+import type { SpecOptions } from '../../../contract/category-rules.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+
+interface Props {
+  form: DraftForm;
+  editable: boolean;
+  change: ChangeForm;
+}
+
+const SPEC_NAMES = [
+  { field: 'spec1', caption: '规格一名称' },
+  { field: 'spec2', caption: '规格二名称' },
+] as const;
+
+/** What the two values of every SKU stand for, chosen from the names that the marketplace has for the category. */
+export function SpecTypeNamesEditor({ form, editable, change }: Props) {
+  const { store_id = '', category1 = '', category2 = '', category3 = '' } = form;
+  const { options, failure, reload } = useSpecOptions(
+    JSON.stringify([store_id, category1, category2, category3]),
+  );
+  const names = options?.names ?? [];
+  const isKept = (name: string | undefined) => Boolean(name) && !names.includes(name ?? '');
+
+  return (
+    <div className="spec-names">
+      {SPEC_NAMES.map(({ field, caption }) => {
+        const name = form[field] || undefined;
+        const kept = isKept(name)
+          ? [{ value: name, label: options ? `${name}（原有）` : name, disabled: true }]
+          : [];
+        return (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the select has its own label
+          <label key={field}>
+            <span>{caption}</span>
+            <Select
+              aria-label={caption}
+              placeholder="请选择，如颜色、尺码"
+              showSearch={{ optionFilterProp: 'label' }}
+              allowClear
+              value={name}
+              options={[...kept, ...names.map(value => ({ value, label: value }))]}
+              loading={!options && !failure}
+              notFoundContent={options || failure ? '没有匹配类型' : '正在读取'}
+              disabled={!editable}
+              onChange={(name?: string) => change({ [field]: name ?? '' })}
+            />
+          </label>
+        );
+      })}
+      {failure && (
+        <Alert
+          type="warning"
+          showIcon
+          title={failure}
+          action={
+            <ActionButton size="small" onClick={reload}>
+              重新读取
+            </ActionButton>
+          }
+        />
+      )}
+      {options && (
+        <p className="spec-names-source">
+          候选来自{options.source || '本机类目资料'}，以平台实际选项为准。
+          {(isKept(form.spec1) || isKept(form.spec2)) && (
+            <strong>原规格类型不在当前候选中，已保留原值，请按平台实际选项核对。</strong>
+          )}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The candidates for a store and a category; neither options nor a failure while they are being read. */
+function useSpecOptions(key: string) {
+  const [reloads, setReloads] = useState(0);
+  const question = `${key} ${reloads}`;
+  const [answer, setAnswer] = useState<{ question: string; options?: SpecOptions; failure?: string }>();
+
+  useEffect(() => {
+    let wanted = true;
+    const [store_id, ...categories] = JSON.parse(key) as [string, ...string[]];
+    invokeCommand('builder.spec_options', { store_id, categories }).then(
+      options => wanted && setAnswer({ question, options }),
+      failure => wanted && setAnswer({ question, failure: userErrorText(failureText(failure)) }),
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [key, question]);
+
+  const current = answer?.question === question ? answer : undefined;
+  return {
+    options: current?.options,
+    failure: current?.failure,
+    reload: () => setReloads(count => count + 1),
+  };
+}

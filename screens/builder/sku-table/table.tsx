@@ -1,0 +1,124 @@
+import type { SkuTableItem } from './item.ts';
+import { SkuCells, type SkuWork } from './row.tsx';
+import type { RowGroup } from './row-groups.ts';
+import type { SkuLine } from './rows.ts';
+
+interface Props {
+  item: SkuTableItem;
+  lines: SkuLine[];
+  groups: RowGroup[];
+  spec1: string;
+  spec2: string;
+  editable: boolean;
+  canPick: boolean;
+  imagePlanOnly: boolean;
+  selected: readonly string[];
+  select(ids: string[]): void;
+  work: SkuWork;
+}
+
+const PLANNED_COLUMNS = [
+  ['来源规格', 150],
+  ['销售数量', 150],
+  ['图片数量', 120],
+] as const;
+
+/** A table of the browser's own: a hundred rows of the kit's would be slow to show and to change. */
+export function SkuTable({ item, lines, groups, selected, select, editable, work, ...props }: Props) {
+  const rows = new Map(lines.map(line => [line.id, line]));
+  const planned = lines.some(line => line.planned);
+  const columns = [
+    [<ColumnTitle key="1" title="规格一" name={props.spec1} />, 150],
+    [<ColumnTitle key="2" title="规格二" name={props.spec2} />, 130],
+    ['价格（元）', 92],
+    ['库存', 80],
+    ...(planned ? PLANNED_COLUMNS : []),
+    ['SKU图', 200],
+    ['SKU编码', 150],
+    ['操作', 56],
+  ] as const;
+  const width = columns.reduce((sum, [, column]) => sum + column, 60);
+  const ticked = new Set(selected);
+  const all = lines.length > 0 && lines.every(({ id }) => ticked.has(id));
+
+  return (
+    <div className="sku-scroll">
+      <table className="sku-table" style={{ minWidth: width }}>
+        <colgroup>
+          <col style={{ width: 60 }} />
+          {columns.map(([, width], index) => (
+            <col key={index} style={{ width }} />
+          ))}
+        </colgroup>
+        <thead>
+          <tr>
+            <th className="sku-tick">
+              <input
+                type="checkbox"
+                aria-label="选择全部规格"
+                checked={all}
+                ref={box => {
+                  if (box) box.indeterminate = !all && lines.some(({ id }) => ticked.has(id));
+                }}
+                disabled={!editable}
+                onChange={() => select(all ? [] : lines.map(({ id }) => id))}
+              />
+            </th>
+            {columns.map(([title], index) => (
+              <th key={index} className={index === 0 ? 'sku-first' : undefined}>
+                {title}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {groups.flatMap(group =>
+            group.map((id, place) => {
+              const line = rows.get(id);
+              if (!line) return null;
+              return (
+                <tr key={id} id={`builder-edit-sku-${id}`} data-sku-id={id}>
+                  <td className="sku-tick" title={line.issues || undefined}>
+                    <input
+                      type="checkbox"
+                      aria-label={`选择-${id}`}
+                      data-sku-id={id}
+                      checked={ticked.has(id)}
+                      disabled={!editable}
+                      onChange={() =>
+                        select(ticked.has(id) ? selected.filter(other => other !== id) : [...selected, id])
+                      }
+                    />
+                    {line.issues && <span className="sku-issue" role="img" aria-label={line.issues} />}
+                  </td>
+                  <SkuCells
+                    item={item}
+                    line={line}
+                    span={place === 0 ? group.length : 0}
+                    asset={item.assets.find(({ id }) => id === line.image)}
+                    editable={editable}
+                    hasSpec1={props.spec1 !== ''}
+                    hasSpec2={props.spec2 !== ''}
+                    canPick={props.canPick}
+                    imagePlanOnly={props.imagePlanOnly}
+                    last={lines.length === 1}
+                    work={work}
+                  />
+                </tr>
+              );
+            }),
+          )}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function ColumnTitle({ title, name }: { title: string; name: string }) {
+  return (
+    <>
+      {title}
+      <span className="sku-placeholder"> {name || '未选名称'}</span>
+    </>
+  );
+}

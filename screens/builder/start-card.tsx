@@ -1,0 +1,41 @@
+import { FormOutlined, PlusOutlined } from '@ant-design/icons';
+import { ActionButton } from '../kit/actions/index.ts';
+import type { DraftEditor } from './draft-editor.ts';
+import './start-card.css';
+
+const STEPS = [
+  ['放入素材', '选择商品文件夹，图片按用途自动归类'],
+  ['填写商品', '标题、类目、规格与价格，边填边保存'],
+  ['检查并上架', '逐店检查，通过后创建任务并开始上架'],
+] as const;
+
+/** Stands where the draft's cards will be. */
+export function StartCard({ editor, busy }: { editor: DraftEditor; busy: boolean }) {
+  return (
+    <section className="panel start-card">
+      <span className="start-card-icon" aria-hidden="true">
+        <FormOutlined />
+      </span>
+      <h3>开始填写一个商品</h3>
+      <p>点击“新建商品”开始；也可以继续上次未完成的填写。</p>
+      <ActionButton
+        type="primary"
+        uiRole="primary"
+        size="large"
+        icon={<PlusOutlined />}
+        disabled={busy}
+        onClick={() => void editor.createDraft('empty')}
+      >
+        新建商品
+      </ActionButton>
+      <ol>
+        {STEPS.map(([name, text]) => (
+          <li key={name}>
+            <b>{name}</b>
+            <span>{text}</span>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

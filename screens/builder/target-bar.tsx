@@ -1,0 +1,147 @@
+import { CopyOutlined, DeleteOutlined, PlusOutlined, SyncOutlined } from '@ant-design/icons';
+import { DatePicker, Select } from 'antd';
+import dayjs from 'dayjs';
+import { memo } from 'react';
+import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
+import { storeEnabled } from '../../contract/stores.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import type { DraftEditor, EditorState } from './draft-editor.ts';
+import './target-bar.css';
+
+const STATE_LABELS: Record<DraftState, string> = {
+  editing: '填写中',
+  syncing: '创建未完成',
+  created: '已创建',
+  ready: '待上架',
+};
+
+const DATE = 'YYYY-MM-DD';
+
+interface Props
+  extends Pick<EditorState, 'records' | 'stores' | 'draft' | 'editable' | 'busy' | 'saveStatus'> {
+  editor: DraftEditor;
+}
+
+/** Which draft is open, and where and when it is to be listed. */
+export const TargetBar = memo((props: Props) => {
+  const { editor, records, draft, busy } = props;
+  return (
+    <section className="panel target-bar" aria-label="填写记录与上架目标">
+      <div className="target-bar-row">
+        <Select
+          className="target-bar-records"
+          aria-label="本地填写记录"
+          placeholder="继续已有填写记录"
+          notFoundContent="还没有填写记录"
+          loading={records === null}
+          disabled={busy}
+          showSearch={{ optionFilterProp: 'title' }}
+          popupMatchSelectWidth={480}
+          options={recordOptions(records ?? [], draft)}
+          value={draft?.id}
+          onChange={id => void editor.openDraft(id)}
+        />
+        <ActionButton
+          uiRole="add"
+          icon={<PlusOutlined />}
+          disabled={busy}
+          onClick={() => void editor.createDraft('empty')}
+        >
+          新建商品
+        </ActionButton>
+        <ActionButton
+          type="text"
+          icon={<CopyOutlined />}
+          disabled={!draft || busy}
+          disabledReason={draft ? undefined : '请先选择一条填写记录'}
+          onClick={() => void editor.createDraft('copy')}
+        >
+          复制为新商品
+        </ActionButton>
+        <ActionButton
+          type="text"
+          uiRole="delete"
+          icon={<DeleteOutlined />}
+          disabled={!draft || busy}
+          disabledReason={draft ? undefined : '请先选择一条填写记录'}
+          onClick={() => void editor.deleteDraft()}
+        >
+          删除本机记录
+        </ActionButton>
+        <ActionButton
+          type="text"
+          icon={<SyncOutlined />}
+          disabled={busy}
+          onClick={() => void editor.refreshStores()}
+        >
+          刷新店铺列表
+        </ActionButton>
+        {!draft && <SaveStatus {...props} />}
+      </div>
+      {draft && <Target {...props} draft={draft} />}
+    </section>
+  );
+});
+
+function SaveStatus({ saveStatus }: Props) {
+  return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
+}
+
+function Target({ draft, ...props }: Props & { draft: Draft }) {
+  const { editor, stores, editable } = props;
+  const chosen = targetStores(draft.form);
+  const date = dayjs(draft.form.publish_date || null);
+  return (
+    <div className="target-bar-row" id="builder-edit-target">
+      <label htmlFor="builder-stores">任务店铺</label>
+      <Select
+        id="builder-stores"
+        className="target-bar-stores"
+        aria-label="任务店铺"
+        mode="multiple"
+        maxTagCount="responsive"
+        maxTagPlaceholder={hidden => `+${hidden.length}`}
+        placeholder="选择要上架的店铺"
+        disabled={!editable}
+        showSearch={{ optionFilterProp: 'label' }}
+        options={stores.map(store => ({
+          value: store.record_id,
+          label: storeLabel(store),
+          // A store that was disabled since can still be taken out.
+          disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
+        }))}
+        value={chosen}
+        onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
+      />
+      <label htmlFor="builder-date">发布时间（日期）</label>
+      <DatePicker
+        id="builder-date"
+        aria-label="发布日期"
+        placeholder="选择日期"
+        disabled={!editable}
+        value={date.format(DATE) === draft.form.publish_date ? date : null}
+        onChange={day => editor.editBuilderForm({ publish_date: day?.format(DATE) ?? '' })}
+      />
+      <SaveStatus {...props} draft={draft} />
+    </div>
+  );
+}
+
+/** The open draft bears the title that is being typed, not the one of the last reading. */
+function recordOptions(records: DraftSummary[], draft: Draft | null) {
+  return records.map(record => {
+    const { form, state } = record.id === draft?.id ? draft : { form: record, state: record.state };
+    const title = form.title || '未命名商品';
+    return {
+      value: record.id,
+      title: `${title} · ${STATE_LABELS[state]}`,
+      label: (
+        <span className="target-bar-record">
+          <span>{title}</span> · {STATE_LABELS[state]}
+        </span>
+      ),
+    };
+  });
+}

@@ -1,0 +1,23 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import {
+  createDraftEditor,
+  type DraftEditor,
+  type EditorServices,
+  type EditorState,
+} from './draft-editor.ts';
+import { guardWindow } from './draft-editor-window.ts';
+
+/** The page's editor for as long as the page is on show, and what it shows. */
+export function useDraftEditor(services: EditorServices): [DraftEditor, EditorState] {
+  const [editor] = useState(() => createDraftEditor(services));
+  const state = useSyncExternalStore(editor.subscribe, editor.state);
+  useEffect(() => {
+    void editor.start();
+    const release = guardWindow(editor);
+    return () => {
+      release();
+      editor.end();
+    };
+  }, [editor]);
+  return [editor, state];
+}

@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { writeTaskHandoff } from './task-handoff.ts';
+
+const FORM: DraftForm = { publish_date: '2026-08-01', store_ids: [], store_id: 's1' };
+const READY: Draft = {
+  id: 'a',
+  code: 'A',
+  revision: 1,
+  state: 'ready',
+  phase: 'ready',
+  form: FORM,
+  assets: [],
+  steps: { product: { id: 'rec1' } },
+};
+
+test('a hand-off names the product and its stores, and replaces the one before', () => {
+  sessionStorage.setItem('publish.handoff', 'older');
+  const handoff = writeTaskHandoff(READY);
+  assert.deepEqual(JSON.parse(sessionStorage.getItem('publish.handoff') ?? ''), handoff);
+  const { created_at, ...rest } = handoff;
+  assert.ok(Date.now() - created_at < 1000);
+  assert.deepEqual(rest, {
+    version: 1,
+    item_id: 'a',
+    product_record_id: 'rec1',
+    publish_date: '2026-08-01',
+    store_ids: ['s1'],
+    auto_start: true,
+    state: 'prepared',
+  });
+});
+
+test('an incomplete one is refused, and nothing is written', () => {
+  sessionStorage.clear();
+  const withForm = (form: DraftForm): Draft => ({ ...READY, form: { ...FORM, ...form } });
+  const refused: [draft: Draft, told: RegExp][] = [
+    [{ ...READY, state: 'created' }, /还没有完成上架授权/],
+    [{ ...READY, steps: {} }, /^Error: 方案执行范围不完整，无法交接$/],
+    [withForm({ store_id: '' }), /范围不完整/],
+    [withForm({ store_ids: ['s1', ''] }), /范围不完整/],
+    [withForm({ store_ids: ['s1', 's1'] }), /范围不完整/],
+    [withForm({ publish_date: '2026-8-1' }), /范围不完整/],
+  ];
+  for (const [draft, told] of refused) assert.throws(() => writeTaskHandoff(draft), told);
+  assert.equal(sessionStorage.length, 0);
+});

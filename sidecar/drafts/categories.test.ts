@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PlatformRules } from '../../contract/category-rules.ts';
+import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { FORM, withDraft } from './test-draft.ts';
+
+const CATEGORIES = ['家居日用', '收纳整理', '收纳箱'];
+
+test('a store may demand more than the others, and only its own check says so', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  const required = async (store_id: string) => {
+    const { fields } = await sidecar.invoke('builder.category_attributes', {
+      store_id,
+      categories: CATEGORIES,
+    });
+    return fields.filter(field => field.required).map(({ name }) => name);
+  };
+  assert.deepEqual(await required('recstore01'), ['材质']);
+  assert.deepEqual(await required('recstore03'), ['材质', '产地', '执行标准']);
+
+  let { revision } = draft;
+  const check = async (store_ids: string[], attributes = FORM.attributes) => {
+    const form = { ...FORM, store_ids, attributes };
+    ({ revision } = await sidecar.invoke('builder.save', { id, revision, form }));
+    const { errors, store_reviews } = await sidecar.invoke('builder.check', { id });
+    return [errors, store_reviews.map(review => review.blocking_items.length)];
+  };
+  assert.deepEqual(await check(['recstore01', 'recstore03']), [
+    ['属性“产地”：必填，没有填写（“云栖收纳”要求）', '属性“执行标准”：必填，没有填写（“云栖收纳”要求）'],
+    [0, 2],
+  ]);
+  assert.deepEqual(await check(['recstore01', 'recstore03'], []), [
+    [
+      '属性“材质”：必填，没有填写',
+      '属性“产地”：必填，没有填写（“云栖收纳”要求）',
+      '属性“执行标准”：必填，没有填写（“云栖收纳”要求）',
+    ],
+    [1, 3],
+  ]);
+  const complete = [
+    { name: '材质', value: '塑料' },
+    { name: '产地', value: '浙江' },
+    { name: '执行标准', value: 'GB/T 1234' },
+  ];
+  assert.deepEqual(await check(['recstore01', 'recstore03'], complete), [[], [0, 0]]);
+});
+
+test("the marketplace's rules hold for a day, for the store and category that they were read for", async t => {
+  const root = testRoot();
+  writeScript(root, { now: '2026-03-02T12:00:00Z' });
+  const sidecar = startSidecar(t, root);
+  const known = { store_id: 'recstore01', categories: CATEGORIES };
+  const isPlatform = async (request: typeof known) =>
+    (await sidecar.invoke('builder.category_attributes', request)).platform === true;
+  assert.equal(await isPlatform(known), false);
+
+  const read = { read_platform: true, force_refresh: true };
+  // It was filled in when the category still stood elsewhere.
+  const moved = { ...known, categories: ['家居日用', '清洁工具', '收纳箱'] };
+  const rules = (await sidecar.invoke('builder.category_attributes', { ...moved, ...read })) as PlatformRules;
+  assert.deepEqual([rules.category, rules.category_path], [moved.categories, CATEGORIES]);
+  assert.equal(rules.expires_at, Date.parse('2026-03-03T12:00:00Z') / 1000);
+  assert.equal(await isPlatform(known), true);
+  assert.equal(await isPlatform({ ...known, store_id: 'recstore02' }), false);
+  writeScript(root, { now: '2026-03-03T12:00:00Z' });
+  assert.equal(await isPlatform(known), false);
+
+  const refused: [request: Partial<typeof known>, message: RegExp][] = [
+    [{ store_id: 'gone' }, /刷新店铺列表/],
+    [{ categories: ['家居日用', '收纳整理', ''] }, /请先选择到第三级类目/],
+    [{ categories: ['家居日用', '收纳整理', '没有的'] }, /平台没有类目“家居日用 → 收纳整理 → 没有的”/],
+  ];
+  for (const [request, message] of refused)
+    await assert.rejects(
+      sidecar.invoke('builder.category_attributes', { ...known, ...request, ...read }),
+      message,
+    );
+});
+
+test('before everything is chosen there are no rules, and nothing fails', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const categories = ['家居日用', '收纳整理', ''];
+  const schema = await sidecar.invoke('builder.category_attributes', { store_id: '', categories });
+  assert.deepEqual([schema.fields.length, schema.warnings.length], [0, 1]);
+  const early = await sidecar.invoke('builder.spec_options', { store_id: '', categories });
+  assert.deepEqual([early.complete, early.names], [false, []]);
+  const chosen = { store_id: 'recstore01', categories: CATEGORIES };
+  assert.equal((await sidecar.invoke('builder.spec_options', chosen)).complete, true);
+
+  const planned = await sidecar.invoke('builder.category_attributes', {
+    ...{ categories: CATEGORIES, product_plan: true, read_platform: false, source_goods_id: '1' },
+    source_attributes: [
+      { name: '材质', value: '塑料' },
+      { name: '容量', value: '60升' },
+    ],
+  });
+  assert.deepEqual(planned.fields.find(({ name }) => name === '容量')?.options, ['60升']);
+  assert.equal(planned.fields.filter(({ name }) => name === '材质').length, 1);
+});

@@ -1,0 +1,113 @@
+import { readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { type AssetCategory, type Draft, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import { Refusal } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { importImages } from './image-copies.ts';
+import { imageFolder, imagesIn } from './image-files.ts';
+import { newAsset, noImages } from './images.ts';
+import { findEditable, findRevision, reviseDraft } from './records.ts';
+
+export const folderCommands = {
+  'builder.import_folder': importFolder,
+  'builder.folder_batch': importBatches,
+} satisfies Answers;
+
+interface FoundImage {
+  path: string;
+  category: AssetCategory;
+}
+
+interface FoundFolder {
+  folder: string;
+  category: AssetCategory;
+  images: FoundImage[];
+}
+
+/** What sellers call their other folders. Whatever else is there mostly shows details. */
+const CATEGORY_NAMES: [AssetCategory, RegExp][] = [
+  ['qualification', /资质|证书|证明|检测|质检|授权|执照/],
+  ['sku', /sku|规格|颜色|款式|尺码/i],
+  ['main', /主图|首图|白底|轮播|方图/],
+];
+
+/** The draft's images become those of a product folder. What lies beside the usual ones waits for the seller. */
+async function importFolder(request: { id: string; folder: string }, sidecar: Sidecar): Promise<Draft> {
+  const draft = findEditable(sidecar.records, requiredText(request, 'id'));
+  const { images, waiting } = await readProductFolder(requiredText(request, 'folder'));
+  const folder_batches = waiting.map(({ folder, category, images }) => {
+    return { folder, category, count: images.length };
+  });
+  return enterImages({ ...draft, assets: [], folder_batches }, images, sidecar);
+}
+
+/** Adds the images of the folders that wait. */
+async function importBatches(request: { id: string; revision: number }, sidecar: Sidecar): Promise<Draft> {
+  const draft = findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
+  const { folder_batches = [] } = draft;
+  if (folder_batches.length === 0) throw new Refusal('没有待导入的文件夹，请先选择商品文件夹', 'no_folders');
+  const images = await Promise.all(
+    folder_batches.map(async ({ folder, category }) => {
+      const paths = await imagesIn(folder);
+      if (!paths)
+        throw new Refusal(`文件夹“${basename(folder)}”已不在原处，请重新选择商品文件夹`, 'not_found');
+      return paths.map(path => ({ path, category }));
+    }),
+  );
+  return enterImages({ ...draft, folder_batches: [] }, images.flat(), sidecar);
+}
+
+/** Adds images to a draft as it is to become. */
+async function enterImages(
+  { id, revision, assets, folder_batches }: Draft,
+  images: FoundImage[],
+  { root, records }: Sidecar,
+): Promise<Draft> {
+  if (images.length === 0) throw noImages();
+  const paths = images.map(({ path }) => path);
+  return importImages(paths, imageFolder(root, id), copies =>
+    records.change(() => {
+      // Copying takes its time, and another change may have been quicker.
+      const draft = findRevision(records, id, revision);
+      const added = copies.map((copy, index) => newAsset(copy, images[index]?.category ?? 'main', records));
+      return reviseDraft(records, draft, { assets: [...assets, ...added], folder_batches });
+    }),
+  );
+}
+
+/** Without images in the usual folders, those beside them are main images, or else every folder counts. */
+async function readProductFolder(folder: string): Promise<{ images: FoundImage[]; waiting: FoundFolder[] }> {
+  const loose = await imagesIn(folder);
+  if (!loose) throw new Refusal(`文件夹“${basename(folder)}”不存在，请重新选择`, 'not_found');
+  const names = (await readdir(folder)).sort();
+  const found = await Promise.all(names.map(name => readSubfolder(join(folder, name))));
+  const folders = found.filter(({ images }) => images.length > 0);
+  const usual = folders.filter(({ folder }) => usualCategory(folder));
+  const others = folders.filter(({ folder }) => !usualCategory(folder));
+  if (usual.length > 0) return { images: inOrder(usual), waiting: others };
+  if (loose.length === 0) return { images: inOrder(others), waiting: [] };
+  return { images: loose.map(path => ({ path, category: 'main' })), waiting: others };
+}
+
+async function readSubfolder(folder: string): Promise<FoundFolder> {
+  const category = usualCategory(folder) ?? likelyCategory(folder);
+  const paths = (await imagesIn(folder)) ?? [];
+  return { folder, category, images: paths.map(path => ({ path, category })) };
+}
+
+/** Main images first. */
+function inOrder(folders: FoundFolder[]): FoundImage[] {
+  return Object.values(MATERIAL_FOLDERS).flatMap(category =>
+    folders.filter(folder => folder.category === category).flatMap(({ images }) => images),
+  );
+}
+
+function usualCategory(folder: string): AssetCategory | undefined {
+  const name = basename(folder).toUpperCase();
+  return Object.entries(MATERIAL_FOLDERS).find(([usual]) => usual === name)?.[1];
+}
+
+function likelyCategory(folder: string): AssetCategory {
+  return CATEGORY_NAMES.find(([, names]) => names.test(basename(folder)))?.[0] ?? 'detail';
+}

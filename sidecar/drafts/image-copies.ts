@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { type DraftAsset, LARGEST_IMAGE, MOST_IMAGES } from '../../contract/drafts.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { readLimited, replaceFile } from '../../platform/files.ts';
+import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
+import { Refusal } from '../refusal.ts';
+import { inDecodingTurn } from './decoding.ts';
+import { formatOf, readKeptImage } from './image-files.ts';
+import { previewFile, writePreview } from './previews.ts';
+
+/** An image in a draft's folder, under a name that no other image ever had. */
+export type ImageCopy = Pick<DraftAsset, 'name' | 'file' | 'sha256'>;
+
+interface FoundImage {
+  bytes: Buffer;
+  picture?: Picture;
+}
+
+const MEGABYTE = 1024 * 1024;
+
+/** Copies the seller's images into a draft's folder and lets `take` enter them: all of them, or none. */
+export function importImages<R>(
+  paths: string[],
+  folder: string,
+  take: (copies: ImageCopy[]) => R,
+): Promise<R> {
+  if (paths.length > MOST_IMAGES)
+    throw new Refusal(
+      `一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`,
+      'too_many_images',
+    );
+  return enterCopies(paths, readSoundImage, folder, take);
+}
+
+/** The same for images that a draft holds already. */
+export function copyImages<R>(paths: string[], folder: string, take: (copies: ImageCopy[]) => R): Promise<R> {
+  return enterCopies(paths, async path => ({ bytes: await readKeptImage(path) }), folder, take);
+}
+
+/**
+ * When one of the images is refused, or `take` fails, the copies go again. Images that were there before always stay:
+ * a draft may still be read at its last revision.
+ */
+async function enterCopies<R>(
+  paths: string[],
+  read: (path: string) => Promise<FoundImage>,
+  folder: string,
+  take: (copies: ImageCopy[]) => R,
+): Promise<R> {
+  const written: string[] = [];
+  let refused = false;
+  const copy = async (path: string): Promise<ImageCopy | undefined> => {
+    if (refused) return undefined;
+    try {
+      const { bytes, picture } = await read(path);
+      const file = `${randomUUID()}.${formatOf(bytes)?.extension}`;
+      const target = join(folder, file);
+      written.push(target);
+      await replaceFile(target, bytes);
+      if (picture) await writePreview(target, picture);
+      return { name: basename(path), file, sha256: bytesDigest(bytes) };
+    } catch (error) {
+      refused = true;
+      throw error;
+    }
+  };
+  // Whatever is still being written when one is refused must be there before it can go.
+  const copies = paths.map(path => inDecodingTurn(() => copy(path)));
+  await Promise.allSettled(copies);
+  try {
+    return take((await Promise.all(copies)).filter(found => found !== undefined));
+  } catch (error) {
+    const files = written.flatMap(file => [file, previewFile(file)]);
+    await Promise.all(files.map(file => rm(file, { force: true })));
+    throw error;
+  }
+}
+
+/** Only decoding shows that an image is whole. */
+async function readSoundImage(path: string): Promise<FoundImage> {
+  const name = basename(path);
+  const unreadable = () => {
+    throw new Refusal(`图片“${name}”无法读取，请确认文件仍在原处`, 'unreadable_image');
+  };
+  const { size } = await stat(path).catch(unreadable);
+  if (size > LARGEST_IMAGE) {
+    const megabytes = Math.ceil((size / MEGABYTE) * 10) / 10;
+    const most = LARGEST_IMAGE / MEGABYTE;
+    throw new Refusal(`图片“${name}”超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
+  }
+  const bytes = await readLimited(path, LARGEST_IMAGE).catch(unreadable);
+  const picture = await nativeImage.decode(bytes).catch(error => {
+    if (error instanceof ImageError && error.reason === 'too-large')
+      throw new Refusal(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
+    throw new Refusal(`图片“${name}”已损坏，或不是图片，请换一张`, 'damaged_image');
+  });
+  return { bytes, picture };
+}

@@ -1,0 +1,66 @@
+import type { Draft, DraftAsset, DraftSku, SkuImageMatch } from '../../contract/drafts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { skuName } from './faults.ts';
+import { findDraft } from './records.ts';
+
+type Row = SkuImageMatch['rows'][number];
+
+/** Whatever may stand between two words of a file's name, or of a value that no file can be named after as it is. */
+const SEPARATORS = /[\s\-_.,，、·/\\+&|*:：?？"“”<>()（）[\]【】]+/g;
+
+export function matchSkuImages(request: { id: string }, { records }: Sidecar): SkuImageMatch {
+  const draft = findDraft(records, requiredText(request, 'id'));
+  return { id: draft.id, revision: draft.revision, rows: matchRows(draft) };
+}
+
+/** One row for each SKU. An image is only suggested when it is the only one that has the SKU's whole name. */
+export function matchRows({ form, assets }: Draft): Row[] {
+  const images = assets
+    .filter(({ category }) => category !== 'unused')
+    .map(asset => ({ asset, name: comparable(asset.name.replace(/\.[^.]*$/, '')) }));
+  return (form.skus ?? []).map((sku, index) => {
+    const values = [sku.value1, sku.value2].map(comparable).filter(Boolean);
+    const names = [values, values.toReversed()].map(order => comparable(order.join('-')));
+    const same = images.filter(({ name }) => name && names.includes(name));
+    const partly = images.filter(
+      image => !same.includes(image) && values.some(value => holds(image.name, value)),
+    );
+    return {
+      sku_id: sku.id,
+      label: rowLabel(sku, index),
+      reason: reasonOf(values.length, same.length, partly.length),
+      current: images.some(({ asset }) => asset.id === sku.image) ? sku.image : '',
+      suggested: same.length === 1 ? (same[0]?.asset.id ?? '') : '',
+      candidates: [...same, ...partly].map(({ asset }) => candidate(asset)),
+    };
+  });
+}
+
+function rowLabel(sku: DraftSku, index: number): string {
+  return skuName(sku, index).replace(/^SKU“(.*)”$/, '$1');
+}
+
+function candidate({ id, name }: DraftAsset): Row['candidates'][number] {
+  return { id, name };
+}
+
+function reasonOf(values: number, same: number, partly: number): string {
+  if (values === 0) return '规格没有填写';
+  if (same === 1) return '文件名与规格一致';
+  if (same > 1) return `有${same}张同名图片，请手动选择`;
+  return partly > 0 ? '只有部分规格相符，请手动选择' : '没有名称相符的图片';
+}
+
+/** Separators only count where they keep two numbers or two Latin words apart: 1-23 is not 12-3. */
+function comparable(text: unknown): string {
+  const plain = String(text ?? '')
+    .normalize('NFKC')
+    .toLowerCase();
+  return plain.replace(SEPARATORS, '-').replace(/(?<![a-z\d])-|-(?![a-z\d])/g, '');
+}
+
+/** Latin letters and digits only as a whole word: "l" is none of "blue". */
+function holds(name: string, value: string): boolean {
+  return /^[a-z\d]+$/.test(value) ? name.split(/[^a-z\d]+/).includes(value) : name.includes(value);
+}

@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict';
+import { readdirSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import sharp from 'sharp';
+import { bytesDigest } from '../../platform/digest.ts';
+import { nativeImage } from '../../platform/images.ts';
+import { FORM, imagesOf, png, withDraft, writeFiles } from './test-draft.ts';
+
+function picture(width: number, height: number, alpha = 1) {
+  return sharp({ create: { width, height, channels: 4, background: { r: 200, g: 80, b: 40, alpha } } });
+}
+
+test('images arrive unchanged under names of their own, and a failed import changes nothing', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const sources = {
+    '主图/2.png': png('second'),
+    '主图/10.JPG': await picture(8, 8).jpeg().toBuffer(),
+    '详情图/2.png': png('detail'),
+    '资质/说明.txt': Buffer.from('no image, and nobody takes it for one'),
+  };
+  const folder = writeFiles(join(root, '新素材'), sources);
+  const draft = await sidecar.invoke('builder.import_folder', { id, folder });
+  assert.deepEqual(
+    draft.assets.map(({ name, category }) => `${category}/${name}`),
+    ['main/2.png', 'main/10.JPG', 'detail/2.png'],
+  );
+  const images = Object.values(sources).slice(0, 3);
+  assert.deepEqual(imagesOf(root, draft), images);
+  assert.deepEqual(
+    draft.assets.map(({ sha256 }) => sha256),
+    images.map(bytesDigest),
+  );
+
+  const kept = join(root, 'runtime/task-builder', id);
+  const files = readdirSync(kept);
+  writeFiles(folder, { '详情图/坏图.png': Buffer.from('<html>') });
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /坏图\.png/);
+  const { revision } = draft;
+  const paths = [join(folder, '主图'), join(folder, '详情图')];
+  await assert.rejects(sidecar.invoke('builder.add_images', { id, revision, paths }), /坏图\.png/);
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
+  assert.deepEqual(readdirSync(kept), files);
+
+  // Of an import and a save that come together, the slower one is refused.
+  const importing = sidecar.invoke('builder.import_folder', { id, folder: join(folder, '主图') });
+  const saving = sidecar.invoke('builder.save', { id, revision, form: FORM });
+  await assert.rejects(importing, { message: '资料版本冲突，请重新打开当前任务' });
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), await saving);
+  assert.deepEqual(readdirSync(kept), files);
+});
+
+test('single images are added, replaced, sorted and shown', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const folder = writeFiles(join(root, '更多'), { 'a.png': png('a'), 'b.png': png('b') });
+  const saved = await sidecar.invoke('builder.save', { id, revision: draft.revision, form: FORM });
+  const added = await sidecar.invoke('builder.add_images', { id, revision: saved.revision, paths: [folder] });
+  const [first = '', skuImage = '', a = '', b = ''] = added.assets.map(asset => asset.id);
+
+  const order = { id, revision: added.revision };
+  await assert.rejects(sidecar.invoke('builder.reorder_images', { ...order, order: [a, a, b] }));
+  const sorted = await sidecar.invoke('builder.reorder_images', { ...order, order: [b, first, a] });
+  assert.deepEqual(
+    sorted.assets.map(asset => asset.id),
+    [b, skuImage, first, a],
+  );
+
+  const { revision } = await sidecar.invoke('builder.classify', { id, asset_id: a, category: 'sku' });
+  const paths = [join(folder, 'b.png')];
+  const replaced = await sidecar.invoke('builder.add_images', {
+    ...{ id, revision, paths },
+    replace_id: a,
+    sku_id: '蓝',
+  });
+  assert.deepEqual(
+    replaced.assets.map(asset => [asset.id, asset.name, asset.category]),
+    [
+      [b, 'b.png', 'main'],
+      [skuImage, '1.png', 'sku'],
+      [first, '1.png', 'main'],
+      [a, 'b.png', 'sku'],
+    ],
+  );
+  assert.deepEqual(
+    replaced.form.skus?.map(({ image }) => image),
+    ['img0002', a],
+  );
+  assert.equal(
+    await sidecar.invoke('builder.preview', { id, asset_id: a }),
+    `data:image/png;base64,${png('b').toString('base64')}`,
+  );
+});
+
+test('a bad image among many is refused by name, and the draft keeps what it had', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const kept = join(root, 'runtime/task-builder', id);
+  const files = readdirSync(kept);
+  const photo = await picture(300, 300).jpeg().toBuffer();
+  const many = Object.fromEntries(
+    Array.from({ length: 120 }, (_, index) => [`${index}.png`, png(`${index}`)]),
+  );
+  const folder = writeFiles(join(root, '很多'), many);
+
+  const cases: [name: string, write: (file: string) => void, message: string][] = [
+    [
+      '60-大.jpg',
+      file => truncateSync(file, 40 * 1024 * 1024),
+      '图片“60-大.jpg”超过20MB（40MB），请压缩后再添加',
+    ],
+    [
+      '60-半.jpg',
+      file => writeFileSync(file, photo.subarray(0, photo.length / 2)),
+      '图片“60-半.jpg”已损坏，或不是图片，请换一张',
+    ],
+    [
+      '60-假.png',
+      file => writeFileSync(file, '%PDF-1.7 and no picture at all'),
+      '图片“60-假.png”已损坏，或不是图片，请换一张',
+    ],
+  ];
+  for (const [name, write, message] of cases) {
+    writeFileSync(join(folder, name), photo);
+    write(join(folder, name));
+    await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), { message });
+    assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
+    assert.deepEqual(readdirSync(kept), files);
+    rmSync(join(folder, name));
+  }
+
+  const added = await sidecar.invoke('builder.add_images', { id, revision: draft.revision, paths: [folder] });
+  assert.deepEqual(imagesOf(root, added).slice(2), Object.values(many));
+
+  const tooMany = Array.from({ length: 251 }, () => join(folder, '1.png'));
+  const { revision } = added;
+  await assert.rejects(sidecar.invoke('builder.add_images', { id, revision, paths: tooMany }), {
+    message: '一次最多添加250张图片，现在有251张，请分批添加',
+  });
+  const empty = writeFiles(join(root, '空'), { '说明.txt': Buffer.from('') });
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder: empty }), /没有图片/);
+});
+
+test('a preview is small, keeps its proportions and what is transparent', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const folder = writeFiles(join(root, '大图'), {
+    '1.png': await picture(600, 1200).png().toBuffer(),
+    '2.png': await picture(1200, 300, 0.5).png().toBuffer(),
+  });
+  const { assets } = await sidecar.invoke('builder.add_images', {
+    ...{ id, revision: draft.revision },
+    paths: [folder],
+  });
+  const previews = [];
+  for (const { id: asset_id } of assets.slice(2)) {
+    const [head = '', content = ''] = (await sidecar.invoke('builder.preview', { id, asset_id })).split(',');
+    previews.push({ head, ...(await nativeImage.size(Buffer.from(content, 'base64'))) });
+  }
+  assert.deepEqual(previews, [
+    { head: 'data:image/jpeg;base64', width: 240, height: 480 },
+    { head: 'data:image/png;base64', width: 480, height: 120 },
+  ]);
+});
+
+test('folders that a product folder has beside the usual ones wait until the seller wants them', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const folder = writeFiles(join(root, '商品'), {
+    '主图/1.png': png('main'),
+    '质检证书/a.png': png('certificate'),
+    '场景/b.png': png('scene'),
+    '场景/c.png': png('scene, too'),
+    '文案/说明.txt': Buffer.from('no image'),
+  });
+  const imported = await sidecar.invoke('builder.import_folder', { id, folder });
+  assert.equal(imported.assets.length, 1);
+  assert.deepEqual(imported.folder_batches, [
+    { folder: join(folder, '场景'), category: 'detail', count: 2 },
+    { folder: join(folder, '质检证书'), category: 'qualification', count: 1 },
+  ]);
+
+  const { revision } = imported;
+  renameSync(join(folder, '场景'), join(folder, '别处'));
+  await assert.rejects(sidecar.invoke('builder.folder_batch', { id, revision }), {
+    message: '文件夹“场景”已不在原处，请重新选择商品文件夹',
+  });
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), imported);
+  renameSync(join(folder, '别处'), join(folder, '场景'));
+  const complete = await sidecar.invoke('builder.folder_batch', { id, revision });
+  assert.deepEqual(complete.folder_batches, []);
+  assert.deepEqual(
+    complete.assets.map(({ name, category }) => `${category}/${name}`),
+    ['main/1.png', 'detail/b.png', 'detail/c.png', 'qualification/a.png'],
+  );
+
+  // Without any of the usual folders, nothing is left to wait for.
+  const own = writeFiles(join(root, '自定'), { '白底图/1.png': png('1'), '细节/1.png': png('2') });
+  const { assets, folder_batches } = await sidecar.invoke('builder.import_folder', { id, folder: own });
+  assert.deepEqual([assets.map(({ category }) => category), folder_batches], [['main', 'detail'], []]);
+});

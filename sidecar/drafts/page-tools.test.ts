@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { DraftForm } from '../../contract/drafts.ts';
+import { FORM, png, sku, withDraft, writeFiles } from './test-draft.ts';
+
+test('titles have the full length, differ, and speak of the product', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  let { revision } = draft;
+  await assert.rejects(sidecar.invoke('builder.titles', { id, revision }), /请先填写商品标题/);
+  const cases = [
+    ['免打孔厨房置物架', '免打孔厨房置物架'],
+    [' 台灯😀 USB ', '台灯'],
+    ['折叠收纳箱'.padEnd(30, '加厚大号家用衣物整理'), '折叠收纳箱'],
+    ['折叠收纳箱家用衣物整理'.repeat(20), '折叠收纳箱'],
+  ];
+  for (const [title = '', product = ''] of cases) {
+    ({ revision } = await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, title } }));
+    const { titles, recommended } = await sidecar.invoke('builder.titles', { id, revision });
+    assert.equal(new Set([title, ...titles]).size, 4);
+    assert.ok(titles.includes(recommended));
+    for (const text of titles) {
+      assert.equal([...text].length, 30);
+      assert.ok(text.includes(product), text);
+      assert.doesNotMatch(text, /\p{Emoji_Presentation}/u);
+    }
+  }
+});
+
+test('an image is suggested only when it alone has the whole name of a SKU', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const names = ['红色-大号', '大号 蓝色', '绿色', '黑_L', '1-23', 'blue'];
+  const files = Object.fromEntries(names.map(name => [`SKU/${name}.png`, png(name)]));
+  const folder = writeFiles(join(root, '配图'), { ...files, '主图/黑L.png': png('the same name') });
+  const { revision, assets } = await sidecar.invoke('builder.import_folder', { id, folder });
+  const idOf = (name: string) => assets.find(asset => asset.name === `${name}.png`)?.id ?? '';
+
+  const values = [
+    ['红色', '大号'],
+    ['蓝色', '大号'],
+    ['绿色', '小号'],
+    ['黑', 'L'],
+    ['12', '3'],
+    ['1', '23'],
+    ['', ''],
+  ];
+  const skus = values.map(([value1 = '', value2 = ''], index) => {
+    return sku(`s${index}`, { value1, value2, image: index === 0 ? idOf('blue') : '' });
+  });
+  await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, skus } });
+  const match = async () => {
+    const { rows } = await sidecar.invoke('builder.match_images', { id });
+    const nameOf = (image: string) => assets.find(asset => asset.id === image)?.name ?? '';
+    return rows.map(row => [nameOf(row.suggested), row.candidates.map(({ name }) => name).join(' ')]);
+  };
+  assert.deepEqual(await match(), [
+    ['红色-大号.png', '红色-大号.png 大号 蓝色.png'],
+    ['大号 蓝色.png', '大号 蓝色.png 红色-大号.png'],
+    ['', '绿色.png'],
+    ['', '黑L.png 黑_L.png'],
+    ['', ''],
+    ['1-23.png', '1-23.png'],
+    ['', ''],
+  ]);
+  await sidecar.invoke('builder.classify', { id, asset_id: idOf('黑L'), category: 'unused' });
+  assert.deepEqual((await match())[3], ['黑_L.png', '黑_L.png']);
+});
+
+test('a tidy-up changes what rules can decide, and leaves the rest to the seller', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const folder = writeFiles(join(root, '配图'), { 'SKU/红.png': png('red'), '主图/1.png': png('main') });
+  const { revision, assets } = await sidecar.invoke('builder.import_folder', { id, folder });
+  const [main = '', red = ''] = assets.map(asset => asset.id);
+  const form: DraftForm = {
+    ...FORM,
+    title: ' 置物架  厨房 置物架',
+    skus: [
+      sku('红', { code: '', image: '', price: 1 }),
+      sku('蓝', { image: main }),
+      sku('绿', { image: '' }),
+    ],
+    attributes: [
+      { name: '材质', value: '金属' },
+      { name: ' ', value: '' },
+      { name: '材质 ', value: '金属' },
+      { name: '材质', value: '塑料' },
+      { name: '产地', value: '' },
+    ],
+  };
+  const saved = await sidecar.invoke('builder.save', { id, revision, form });
+  const preview = await sidecar.invoke('builder.organize', { id, revision: saved.revision });
+  assert.deepEqual(preview, {
+    id,
+    changes: [
+      '标题去掉多余空格和重复词：置物架 厨房',
+      '补齐1个SKU编码',
+      '按文件名为1个SKU配上图片',
+      '删除1行空白属性',
+      '合并1行重复属性',
+    ],
+    to_check: ['1个SKU没有图片，按文件名也无法确定，请手动选择', '属性“产地”没有填写'],
+    conflicts: [{ name: '材质', alternatives: ['金属', '塑料'] }],
+    attribute_candidates: [],
+    patch: {
+      title: '置物架 厨房',
+      skus: [{ ...form.skus?.[0], code: 'SP-0001-1', image: red }, ...(form.skus ?? []).slice(1)],
+      attributes: [
+        { name: '材质', value: '金属' },
+        { name: '材质', value: '塑料' },
+        { name: '产地', value: '' },
+      ],
+    },
+  });
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), saved);
+
+  const tidy = { ...form, ...preview.patch };
+  const tidied = await sidecar.invoke('builder.save', { id, revision: saved.revision, form: tidy });
+  const again = await sidecar.invoke('builder.organize', { id, revision: tidied.revision });
+  assert.deepEqual([again.changes, again.patch], [[], {}]);
+});

@@ -1,0 +1,94 @@
+import type { Draft, TitleSuggestions } from '../../contract/drafts.ts';
+import { EMOJI } from '../../contract/listing-texts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import { Refusal } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { trimmed } from './faults.ts';
+import { findRevision } from './records.ts';
+
+/** Stores show so many characters of a title, and a shorter one is found less often. */
+const LENGTH = 30;
+
+/** Words that are true of any product, in three orders: one for each title. */
+const PHRASES = [
+  '新款 实用 日常 百搭 简约 时尚 好物 优选 精选 送礼 多场景 高颜值 上新款',
+  '简约 百搭 好物 日常 精选 实用 时尚 新款 送礼 优选 高颜值 多场景 上新款',
+  '优选 日常 时尚 实用 送礼 简约 新款 好物 百搭 精选 多场景 上新款 高颜值',
+].map(phrases => phrases.split(' '));
+
+/** An attribute that says something in a title. */
+const TELLING = /^(?!其他|其它|没有)\p{Script=Han}{2,5}$/u;
+const MOST_DETAILS = 4;
+
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
+
+export function suggestTitles(
+  request: { id: string; revision: number },
+  { records }: Sidecar,
+): TitleSuggestions {
+  const draft = findRevision(records, requiredText(request, 'id'), request.revision);
+  const titles = titlesFor(draft);
+  return {
+    id: draft.id,
+    titles,
+    recommended: titles[0] ?? '',
+    notice: '根据现有标题和属性整理，使用前请核对是否与商品相符',
+  };
+}
+
+/** Without surplus blanks, and without a word that was there before. */
+export function tidyTitle(title: string): string {
+  const seen = new Set<string>();
+  const words = title.replace(/(\p{Script=Han}{2,}?)\1+/gu, '$1').split(/\s+/);
+  const different = words.filter(word => {
+    const repeated = seen.has(word) && /^\p{Script=Han}{2,}$/u.test(word);
+    seen.add(word);
+    return word && !repeated;
+  });
+  return different.join(' ');
+}
+
+function titlesFor({ form }: Draft): string[] {
+  const plain = trimmed(form.title).split(EMOJI).join('');
+  const title = tidyTitle(plain).replace(/(?<=\p{Script=Han}) | (?=\p{Script=Han})/gu, '');
+  if (!title) throw new Refusal('请先填写商品标题，再生成标题建议', 'no_title');
+  const details = (form.attributes ?? [])
+    .flatMap(({ value }) => trimmed(value).split('、'))
+    .filter(value => TELLING.test(value))
+    .slice(0, MOST_DETAILS);
+  const words = [...WORDS.segment(title)].map(({ segment }) => segment);
+  const titles = new Set<string>();
+  for (const [index, phrases] of PHRASES.entries()) {
+    // The first one opens with the product, the others with what is added.
+    titles.add(compose(words, [...details, ...phrases], index > 0, new Set([...titles, form.title])));
+  }
+  return [...titles];
+}
+
+/** Leaves out the last words of the product until the rest can be filled up to the exact length. */
+function compose(
+  words: string[],
+  additions: string[],
+  leading: boolean,
+  known: Set<string | undefined>,
+): string {
+  for (let count = words.length; count > 0; count -= 1) {
+    const product = words.slice(0, count).join('').trim();
+    const added = fill(
+      LENGTH - [...product].length,
+      additions.filter(text => !product.includes(text)),
+    );
+    const [first = '', ...rest] = added ?? [];
+    const title = leading ? [first, product, ...rest].join('') : [product, first, ...rest].join('');
+    if (added && !known.has(title)) return title;
+  }
+  return fill(LENGTH, additions)?.join('') ?? '';
+}
+
+/** The first texts that have the length together. */
+function fill(length: number, [text, ...others]: string[]): string[] | undefined {
+  if (length === 0) return [];
+  if (length < 0 || text === undefined) return undefined;
+  const rest = fill(length - [...text].length, others);
+  return rest ? [text, ...rest] : fill(length, others);
+}
