@@ -131,8 +131,11 @@ function RowCaption({ row, definition, problem, editable, edits }: RowCaptionPro
 function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEdits; close(): void }) {
   const { row, editable, edits, close } = props;
   const typed = useTypedText({ value: row.name, send: name => edits.edit(row, { name }) });
+  /** A name is followed by its value, not by the buttons between them. */
   const finish = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    const onwards = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey);
+    if (!onwards || event.nativeEvent.isComposing) return;
+    event.preventDefault();
     // Leaving the field sends the name.
     const cell = event.currentTarget.closest('[data-attribute-name]');
     cell?.querySelector<HTMLInputElement>('.attribute-input input')?.focus();

@@ -82,12 +82,9 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
           showIcon
           title={`类目需要核对：${categoryIssues.join('；')}`}
           action={
-            // A difference from the source product's own category can't be confirmed away.
-            !source_category?.names.length && (
-              <ActionButton size="small" disabled={!editable} onClick={confirmSource}>
-                确认使用当前类目
-              </ActionButton>
-            )
+            <ActionButton size="small" disabled={!editable} onClick={confirmSource}>
+              确认使用当前类目
+            </ActionButton>
           }
         />
       )}

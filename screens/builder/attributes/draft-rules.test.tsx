@@ -101,18 +101,17 @@ test('a late answer for another category is dropped, and equal rules are reporte
   assert.equal(reports, before);
 });
 
-test('a fresh read is refused when the draft has changed meanwhile', async () => {
+test('a fresh read is refused when it was for another store or category', async () => {
   await show({});
   let refused: Promise<void> | undefined;
   await act(async () => {
     refused = rules.refresh();
     refused.catch(() => {});
   });
-  await show({ title: '新标题' });
+  await show({ store_id: '另一家' });
   await act(async () => requests[0]?.reply(rulesNamed('平台')));
   await assert.rejects(refused ?? Promise.resolve(), /有改动/);
   assert.deepEqual(rules.state.schema.sources, []);
-  assert.equal(rules.state.schema.warnings.length, 1);
   assert.equal(rules.refreshing, false);
 });
 
@@ -128,7 +127,7 @@ test('a category that differs on the marketplace is taken over only once the sel
   assert.deepEqual(rules.state.schema.sources, ['家居/收纳/盒']);
 
   const outdated = await read(['家居', '收纳', '箱']);
-  await show({ title: '新标题' });
+  await show({ store_id: '另一家' });
   assert.throws(() => outdated?.(), /有改动/);
   assert.equal(item.form.category3, '盒');
 

@@ -15,7 +15,7 @@ import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
 import { categoryNames, categoryPatch } from './category-path.tsx';
 
 const PAUSE = 600;
-const DRAFT_CHANGED = '读取期间商品资料有改动，请重新读取平台属性。';
+const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
 /** The marketplace's rules for a draft's store and category, and what the seller can do about them. */
 export function useDraftRules(item: Draft, change: ChangeForm) {
@@ -46,10 +46,8 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       latest.current = null;
     };
   }, [item]);
-  const unchanged = () => {
-    const now = latest.current;
-    return now?.id === item.id && JSON.stringify(now.form) === JSON.stringify(form);
-  };
+  /** Whether store and category are still those that the rules are read for. */
+  const unchanged = () => latest.current !== null && attributeScope(latest.current) === scope;
 
   /** Reads from the marketplace itself. A category that differs there is taken over only with the seller's consent. */
   const refresh = async () => {
@@ -62,7 +60,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
         force_refresh: true,
       });
       if (!latest.current) return;
-      if (!unchanged()) throw new Error(DRAFT_CHANGED);
+      if (!unchanged()) throw new Error(SCOPE_CHANGED);
 
       const path = read.category_path?.length ? read.category_path : categories;
       const found = categoryPatch(path);
@@ -76,7 +74,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
         okText: '确认类目并加载属性',
         cancelText: '取消',
         onOk: () => {
-          if (!unchanged()) throw new Error(DRAFT_CHANGED);
+          if (!unchanged()) throw new Error(SCOPE_CHANGED);
           const adopted = attributeScope({ ...item, form: { ...form, ...found } });
           change(found);
           adopt(adopted, read);
@@ -86,8 +84,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       });
     } catch (failure) {
       // Rules that were read for another category meanwhile stay.
-      if (latest.current && attributeScope(latest.current) === scope)
-        adopt(scope, { ...NO_RULES, warnings: [userErrorText(failureText(failure))] });
+      if (unchanged()) adopt(scope, { ...NO_RULES, warnings: [userErrorText(failureText(failure))] });
       throw failure;
     } finally {
       setRefreshing(false);

@@ -38,7 +38,7 @@ export function AutoTidyTool({ item, editable, signature, act, apply }: Props) {
 
   return (
     <>
-      <ActionButton icon={<ClearOutlined />} disabled={!editable} onClick={ask}>
+      <ActionButton icon={<ClearOutlined />} disabled={!editable} onClick={() => void ask()}>
         自动整理
       </ActionButton>
       <ActionModal

@@ -81,7 +81,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
 
   return (
     <>
-      <ActionButton disabled={!editable} onClick={findImages}>
+      <ActionButton disabled={!editable} onClick={() => void findImages()}>
         智能匹配SKU图片
       </ActionButton>
       <ActionModal

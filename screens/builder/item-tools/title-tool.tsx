@@ -32,7 +32,7 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
           icon={<BulbOutlined />}
           disabled={!editable || untitled}
           disabledReason={untitled ? '请先填写商品标题' : undefined}
-          onClick={suggest}
+          onClick={() => void suggest()}
         >
           {suggestions ? '换一批标题' : '推荐标题'}
         </ActionButton>

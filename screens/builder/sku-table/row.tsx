@@ -8,6 +8,9 @@ import type { SkuLine } from './rows.ts';
 import { TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
+/** More rows than are in sight at once. */
+const LONG_GROUP = 10;
+
 /** What a row can do. The same functions for all rows and all the time, so that a row renders only for its content. */
 export interface SkuWork {
   /** The images that a row can have now. */
@@ -44,7 +47,7 @@ export const SkuCells = memo(
     return (
       <>
         {span > 0 && (
-          <td className="sku-first" rowSpan={span}>
+          <td className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'} rowSpan={span}>
             <SharedCell line={line} disabled={!editable || !props.hasSpec1} work={work} />
           </td>
         )}

@@ -33,8 +33,8 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
     ['价格（元）', 92],
     ['库存', 80],
     ...(planned ? PLANNED_COLUMNS : []),
-    ['SKU图', 200],
-    ['SKU编码', 150],
+    ['SKU图', 196],
+    ['SKU编码', 136],
     ['操作', 56],
   ] as const;
   const width = columns.reduce((sum, [, column]) => sum + column, 60);
@@ -43,7 +43,7 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
 
   return (
     <div className="sku-scroll">
-      <table className="sku-table" style={{ minWidth: width }}>
+      <table className={planned ? 'sku-table sku-table-planned' : 'sku-table'} style={{ minWidth: width }}>
         <colgroup>
           <col style={{ width: 60 }} />
           {columns.map(([, width], index) => (

@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { Draft } from '../contract/drafts.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
+import { png, writeFiles } from '../sidecar/drafts/test-draft.ts';
+import { type OpenProgram, openProgram } from './setup/program.ts';
+
+let program: OpenProgram;
+let page: Page;
+
+before(async () => {
+  program = await openProgram();
+  page = await pageOf(program.window);
+  page.setDefaultTimeout(20_000);
+  await page.locator('.nav-menu button[data-page=builder]').click();
+});
+after(() => program.end());
+
+const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
+
+/** Clicks a button of the open dialog, which then goes. */
+async function answer(label: string): Promise<void> {
+  const dialog = '//div[@role="dialog"]';
+  await page.locator(`::-p-xpath(${dialog}//button[not(@disabled) and contains(., "${label}")])`).click();
+  await page.waitForSelector(`::-p-xpath(${dialog})`, { hidden: true });
+}
+
+/** Puts a text in the place of what a field holds, all at once, as a paste does. */
+async function fill(field: string, text: string): Promise<void> {
+  await page.locator(field).click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.sendCharacter(text);
+}
+
+async function choose(label: string, ...options: string[]): Promise<void> {
+  await page.locator(`main .ant-select:has([aria-label="${label}"]):not(.ant-select-disabled)`).click();
+  for (const option of options)
+    await page
+      .locator(`.ant-select-dropdown:not(.ant-select-dropdown-hidden) .ant-select-item[title="${option}"]`)
+      .click();
+  await page.keyboard.press('Escape');
+}
+
+/** Chooses a folder in the program's own dialog. */
+async function chooseFolder(folder: string): Promise<void> {
+  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
+  const dialog = (await target.page()) as Page;
+  await dialog.waitForSelector('input[aria-label=文件夹]');
+  await dialog.click('input', { count: 3 });
+  await dialog.keyboard.type(folder);
+  await dialog.keyboard.press('Enter');
+  await dialog.locator('::-p-xpath(//nav/button[.="主图"])').wait();
+  await dialog.locator('button.primary').click();
+  while (!dialog.isClosed()) await pause(20);
+}
+
+function says(text: string): Promise<unknown> {
+  return page.waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
+}
+
+function tomorrow(): string {
+  const day = new Date(Date.now() + 24 * 3600_000);
+  return [day.getFullYear(), day.getMonth() + 1, day.getDate()]
+    .map(part => String(part).padStart(2, '0'))
+    .join('-');
+}
+
+test('photos and a pasted table become a listing that two stores take, and it is handed over', async () => {
+  const photos = writeFiles(join(program.root, '收纳箱'), {
+    '主图/1.png': png('1'),
+    '详情图/1.png': png('2'),
+    'SKU/白色.png': png('3'),
+    'SKU/黑色.png': png('4'),
+  });
+  await button('新建商品').click();
+  await button('选择商品文件夹').click();
+  await chooseFolder(photos);
+  await says('SKU图 2 张');
+
+  await fill('#builder-title', '折叠收纳箱家用大容量');
+  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST03 · 云栖收纳专营店');
+  await fill('#builder-date', tomorrow());
+  await page.keyboard.press('Enter');
+  await choose('一级类目', '家居日用');
+  await choose('二级类目', '收纳整理');
+  await choose('三级类目', '收纳箱');
+  await fill('[aria-label="建议属性值-材质"]', '塑料');
+  await page.keyboard.press('Enter');
+
+  await choose('规格一名称', '颜色分类');
+  await page.locator('::-p-xpath(//summary[.="从表格批量添加SKU"])').click();
+  const rows = Array.from({ length: 101 }, (_, index) => `白色${index}\t\t19.9`);
+  await fill('[aria-label=批量SKU内容]', rows.join('\n'));
+  await button('添加SKU').click();
+  await says('最多100个SKU');
+  await fill('[aria-label=批量SKU内容]', '白色\t\t29.9\r\n黑色\t\t2.5');
+  await button('添加SKU').click();
+  await button('智能匹配SKU图片').click();
+  await answer('应用图片');
+  for (const field of await page.$$('[data-sku-id][data-column=SKU编码]')) {
+    await field.click();
+    await page.keyboard.type('SNX');
+  }
+
+  // Each store has its own demands.
+  await button('检查填写').click();
+  await answer('确认预警并继续');
+  await says('（“云栖收纳”要求）');
+  await button('检查填写').wait();
+  for (const [name, value] of [
+    ['产地', '浙江'],
+    ['执行标准', 'QB/T 1870'],
+  ]) {
+    await button('添加自定义属性').click();
+    await page.keyboard.type(String(name));
+    await page.keyboard.press('Tab');
+    await page.keyboard.type(String(value));
+  }
+
+  await button('创建并开始上架').click();
+  await says('低于3元');
+  await says('SNX');
+  await answer('确认预警并继续');
+  await page.waitForSelector('main[data-action-page=tasks]');
+
+  const stored = await page.evaluate(() => sessionStorage.getItem('publish.handoff'));
+  const handoff: TaskHandoff = JSON.parse(String(stored));
+  const draft: Draft = await program.router.invoke('builder.get', { id: handoff.item_id });
+  assert.equal(draft.state, 'ready');
+  assert.equal(handoff.product_record_id, draft.steps?.product?.id);
+  assert.deepEqual(handoff.store_ids, ['recstore01', 'recstore03']);
+  assert.deepEqual(
+    draft.form.skus?.map(({ value1, price }) => [value1, price]),
+    [
+      ['白色', 29.9],
+      ['黑色', 2.5],
+    ],
+  );
+});
