@@ -93,11 +93,15 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
           导入其余文件夹
         </ActionButton>
         {folders.length > 0 && (
-          <span>{folders.map(({ folder, count }) => `${folder}（${count}张）`).join('、')}</span>
+          <span>{folders.map(({ folder, count }) => `${folderName(folder)}（${count}张）`).join('、')}</span>
         )}
       </div>
       <p>点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
       <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} pick={pick} />
     </Card>
   );
+}
+
+function folderName(path: string): string {
+  return path.split(/[\\/]/).at(-1) ?? path;
 }

@@ -50,7 +50,6 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
         onChange={setImage}
       />
       <ActionButton
-        icon={null}
         disabled={!editable || ticked.length === 0 || !image}
         disabledReason={ticked.length === 0 ? '请先勾选规格' : '请先选择图片'}
         onClick={() => image && setImages(image)}
@@ -58,7 +57,6 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
         应用到勾选
       </ActionButton>
       <ActionButton
-        icon={null}
         disabled={!editable || !done}
         disabledReason="没有可撤销的批量图片"
         onClick={() => done && undo(done)}

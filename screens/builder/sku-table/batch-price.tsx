@@ -35,7 +35,6 @@ export function BatchPrice({ editable, setPrices }: Props) {
         onChange={event => setText(event.target.value)}
       />
       <ActionButton
-        icon={null}
         disabled={!editable || empty}
         disabledReason={empty ? '请先填写批量价格' : undefined}
         onClick={setAll}

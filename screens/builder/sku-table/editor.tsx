@@ -88,14 +88,7 @@ export function SkuTableEditor(props: Props) {
           </ActionButton>
           <BatchPrice
             editable={editable}
-            setPrices={price =>
-              apply(form =>
-                withValues(
-                  (form.skus ?? []).map(({ id }) => id),
-                  { price },
-                )(form),
-              )
-            }
+            setPrices={price => apply(({ skus = [] }) => ({ skus: skus.map(sku => ({ ...sku, price })) }))}
           />
           <BatchImage
             key={item.id}

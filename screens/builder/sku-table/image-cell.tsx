@@ -1,4 +1,4 @@
-import { Select } from 'antd';
+import { type RefSelectProps, Select } from 'antd';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
@@ -47,17 +47,21 @@ interface ChoiceProps extends Pick<Props, 'sku' | 'asset' | 'assets' | 'choose'>
 function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
   const [open, setOpen] = useState(false);
   const closed = useRef<HTMLButtonElement>(null);
+  const list = useRef<RefSelectProps>(null);
   const chosen = asset?.category === 'unused' ? undefined : asset;
   const label = `SKU图片-${sku}`;
 
   const close = () => {
+    // Whoever has clicked elsewhere keeps the cursor there.
+    const stays = list.current?.nativeElement.contains(document.activeElement);
     flushSync(() => setOpen(false));
-    closed.current?.focus({ preventScroll: true });
+    if (stays) closed.current?.focus({ preventScroll: true });
   };
 
   if (open)
     return (
       <Select
+        ref={list}
         className="sku-image-choice"
         aria-label={label}
         placeholder="选择对应图片"

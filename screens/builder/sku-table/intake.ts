@@ -72,7 +72,7 @@ export function missingData(skus: PlannedSku[]): { id: string; text: string }[] 
     });
     const labels = missing.filter(([, value]) => isBlank(value)).map(([label]) => label);
     if (labels.length === 0) return [];
-    const name = [value1, value2].filter(Boolean).join(' / ') || '未命名规格';
+    const name = [value1, value2].filter(value => !isBlank(value)).join(' / ') || '未命名规格';
     return [{ id, text: `SKU ${name}：缺少 ${labels.join('、')}` }];
   });
 }

@@ -56,6 +56,7 @@ export const SkuCells = memo(
             {...field}
             column="规格二"
             value={line.value2}
+            title={line.value2}
             disabled={!editable || !props.hasSpec2}
             send={text => work.setText([id], 'value2', typedSpecValue(text))}
           />
@@ -109,7 +110,10 @@ export const SkuCells = memo(
             className="sku-remove"
             aria-label="移除该规格"
             disabled={!editable || props.last}
-            onClick={() => work.remove(id)}
+            onClick={event => {
+              focusNeighbour(event.currentTarget);
+              work.remove(id);
+            }}
           >
             移除
           </button>
@@ -125,6 +129,13 @@ function content({ item, ...shown }: Props): string {
   return JSON.stringify(shown);
 }
 
+/** Keeps the cursor in the table when the row under it goes. */
+function focusNeighbour(button: HTMLButtonElement): void {
+  const row = button.closest('tr');
+  const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
+  neighbour?.querySelector<HTMLButtonElement>('.sku-remove')?.focus();
+}
+
 /** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when it was entered. */
 function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean; work: SkuWork }) {
   const rows = useRef<readonly string[]>([line.id]);
@@ -133,6 +144,7 @@ function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean
       sku={line.id}
       column="规格一"
       value={line.value1}
+      title={line.value1}
       disabled={disabled}
       onFocus={() => {
         rows.current = work.sharing(line.id);

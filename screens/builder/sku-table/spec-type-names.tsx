@@ -68,7 +68,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
       )}
       {options && (
         <p className="spec-names-source">
-          候选来自{options.source || '本机类目资料'}，以平台实际选项为准。
+          候选名称：{options.source || '来源未注明'}。请以平台实际选项为准。
           {(isKept(form.spec1) || isKept(form.spec2)) && (
             <strong>原规格类型不在当前候选中，已保留原值，请按平台实际选项核对。</strong>
           )}

@@ -1,0 +1,163 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test } from 'node:test';
+import { message } from 'antd';
+import { act, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { ChangeForm } from '../draft-editor.ts';
+import { SkuTableEditor } from './editor.tsx';
+import type { SkuTableItem } from './item.ts';
+
+const invoke = async () => ({ names: ['颜色', '尺码'], source: '' });
+Object.assign(window, { listingApp: { invoke } });
+Object.assign(globalThis, {
+  IntersectionObserver: class {
+    observe() {}
+    disconnect() {}
+  },
+});
+
+const ASSETS = ['a', 'b'].map(id => ({
+  id,
+  name: id,
+  category: 'sku',
+  file: id,
+  sha256: '',
+})) as DraftAsset[];
+const sku = (id: string, value1: string, values: Partial<DraftSku> = {}): DraftSku => ({
+  id,
+  code: '',
+  value1,
+  value2: id,
+  price: 59.9,
+  stock: 10,
+  image: 'a',
+  ...values,
+});
+
+let root: Root;
+let form: DraftForm;
+let change: ChangeForm;
+
+/** Shows the table in a host that keeps the form, as the pages do. */
+async function show(
+  skus: DraftSku[],
+  props: { selected?: string[]; preparation?: SkuTableItem['preparation'] } = {},
+) {
+  function Host() {
+    const [now, setNow] = useState<DraftForm>({ spec1: '颜色', spec2: '尺码', skus });
+    form = now;
+    change = patch => setNow(form => ({ ...form, ...(typeof patch === 'function' ? patch(form) : patch) }));
+    const item = { id: 'd', code: 'D', assets: ASSETS, form, preparation: props.preparation };
+    return (
+      <SkuTableEditor
+        item={item as SkuTableItem}
+        form={form}
+        editable
+        change={change}
+        selected={props.selected ?? []}
+        onSelectedChange={() => {}}
+      />
+    );
+  }
+  await act(async () => root.render(<Host />));
+}
+
+const field = (label: string) => document.querySelector(`[aria-label="${label}"]`) as HTMLInputElement;
+const order = () => [...document.querySelectorAll('tbody tr')].map(row => (row as HTMLElement).dataset.skuId);
+const values = (key: string) => form.skus?.map(sku => sku[key]);
+const press = (label: string) =>
+  act(async () => {
+    const buttons = [...document.querySelectorAll('button')];
+    buttons.find(button => button.textContent === label)?.click();
+  });
+
+async function type(label: string, text: string): Promise<void> {
+  await act(async () => field(label).focus());
+  await act(async () => {
+    const set = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set;
+    set?.call(field(label), text);
+    field(label).dispatchEvent(new window.Event('input', { bubbles: true }));
+  });
+}
+
+const leave = () => act(async () => (document.activeElement as HTMLElement).blur());
+
+beforeEach(() => {
+  root = createRoot(document.getElementById('root') as HTMLElement);
+});
+afterEach(() => act(async () => root.unmount()));
+
+test('a shared cell writes to the rows that it stood for when it was entered', async () => {
+  await show([sku('1', '红'), sku('2', '红'), sku('3', '蓝')]);
+  await type('规格一-1', '绿');
+  // Meanwhile another row comes to the same value.
+  await act(async () => change(({ skus = [] }) => ({ skus: [...skus, sku('4', '红')] })));
+  await leave();
+  assert.deepEqual(values('value1'), ['绿', '绿', '蓝', '红']);
+});
+
+test('what no price, stock or spec value can be is refused, and the draft stays as it was', async t => {
+  const error = t.mock.method(message, 'error', () => {});
+  await show([sku('1', '红')]);
+  const before = form;
+  const refused = [
+    ['价格-1', '1e3'],
+    ['价格-1', '１２.５'],
+    ['价格-1', '0'],
+    ['库存-1', '1.5'],
+    ['库存-1', ''],
+    ['规格二-1', '长'.repeat(31)],
+    ['规格二-1', '红😀'],
+  ] as const;
+  for (const [label, text] of refused) {
+    const shown = field(label).value;
+    await type(label, text);
+    await leave();
+    assert.equal(form, before, text);
+    assert.equal(field(label).value, shown);
+  }
+  assert.equal(error.mock.callCount(), refused.length);
+
+  await type('价格-1', '');
+  await leave();
+  assert.deepEqual(values('price'), [null]);
+});
+
+test('rows are put in order once the seller has left the table', async () => {
+  await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿')]);
+  await type('价格-3', '');
+  await act(async () => field('库存-3').focus());
+  assert.deepEqual(order(), ['1', '2', '3']);
+  await press('添加规格');
+  assert.equal(order().length, 4);
+  assert.equal(document.activeElement?.getAttribute('aria-label'), `规格一-${order()[3]}`);
+  assert.deepEqual(order().slice(0, 3), ['1', '2', '3']);
+  const added = order()[3];
+  await leave();
+  assert.deepEqual(order(), ['3', added, '1', '2']);
+});
+
+test('taking back a batch of images keeps what was edited since', async () => {
+  await show([sku('1', '红'), sku('2', '蓝', { image: '' }), sku('3', '绿')], { selected: ['1', '2'] });
+  await act(async () => field('批量图片').dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+  await act(async () =>
+    (document.querySelector('.ant-select-item-option[title="b"]') as HTMLElement).click(),
+  );
+  await press('应用到勾选');
+  assert.deepEqual(values('image'), ['b', 'b', 'a']);
+  await type('价格-1', '70');
+  await leave();
+  await press('撤销');
+  assert.deepEqual(values('image'), ['a', '', 'a']);
+  assert.deepEqual(values('price'), [70, 59.9, 59.9]);
+});
+
+test('a text of the SKU copy is shown until the seller types over it', async () => {
+  const preparation = { sku_copy: { display: { 1: { value1: '酒红', value2: '大码' } } } };
+  await show([sku('1', '红')], { preparation });
+  assert.equal(field('规格一-1').value, '酒红');
+  await type('规格一-1', '枣红');
+  await leave();
+  assert.deepEqual([field('规格一-1').value, field('规格二-1').value], ['枣红', '大码']);
+});

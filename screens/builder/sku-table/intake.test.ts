@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { missingData, plannedCells } from './intake.ts';
+import type { IntakeCandidate, PlannedSku, SkuTableItem } from './item.ts';
+
+const sku = (values: Partial<PlannedSku>): PlannedSku => ({
+  id: 's1',
+  code: '',
+  value1: '红',
+  value2: '',
+  price: 1,
+  stock: 1,
+  image: '',
+  ...values,
+});
+const item = (...sku_candidates: IntakeCandidate[]) =>
+  ({ preparation: { options: { image_intake: { sku_candidates } } } }) as unknown as SkuTableItem;
+
+test('a SKU finds what was recognised about it by its id or its row in the template, never by an empty row', () => {
+  const seen = { depicted_quantity: { value: 3, source: 'excel' }, depicted_unit: { value: '件' } };
+  const known = (candidate: IntakeCandidate, row?: string) =>
+    plannedCells(sku({ source_template_row: row }), item({ ...candidate, ...seen })).depicted;
+  assert.equal(known({ id: 's1' }), '3 件 资料表');
+  assert.equal(known({ id: null, ref_key: 's1' }), '3 件 资料表');
+  assert.equal(known({ id: 'other', source_template_row: '7' }, '7'), '3 件 资料表');
+  assert.equal(known({ id: 'other', ref_key: 's1' }), '');
+  assert.equal(known({ id: 'other', source_template_row: '' }, ''), '');
+});
+
+test('only what nobody has stated asks for a look', () => {
+  const guessed = (source?: string) => {
+    const value = { value: 1, source };
+    const provenance = { specification: value, quantity: value, unit: value };
+    return Object.values(plannedCells(sku({}), item({ id: 's1', provenance })).guessed);
+  };
+  assert.deepEqual(guessed('model'), [true, true, true]);
+  assert.deepEqual(guessed('excel'), [false, false, false]);
+  assert.deepEqual(guessed(undefined), [false, false, false]);
+});
+
+test('missing data is named for each SKU', () => {
+  const complete = { source_quantity: 2, source_unit: '件' };
+  const rows = [
+    sku({ id: 'a', value2: 'L' }),
+    sku({ id: 'b', ...complete }),
+    sku({ id: 'c', value1: ' ', ...complete, source_unit: ' ' }),
+  ];
+  assert.deepEqual(missingData(rows), [
+    { id: 'a', text: 'SKU 红 / L：缺少 销售数量、单位' },
+    { id: 'c', text: 'SKU 未命名规格：缺少 单位、规格' },
+  ]);
+});
