@@ -17,16 +17,19 @@ before(async () => {
   page = await pageOf(program.window);
   page.setDefaultTimeout(20_000);
   await page.locator('.nav-menu button[data-page=builder]').click();
+  // The last thing to come, above the page's own content.
+  await page.waitForSelector('::-p-text(去升级)');
 });
 after(() => program.end());
 
 const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
 
-/** Clicks a button of the open dialog, which then goes. */
+/** Clicks a button of the open dialog. What covers the page then takes a moment to go. */
 async function answer(label: string): Promise<void> {
-  const dialog = '//div[@role="dialog"]';
-  await page.locator(`::-p-xpath(${dialog}//button[not(@disabled) and contains(., "${label}")])`).click();
-  await page.waitForSelector(`::-p-xpath(${dialog})`, { hidden: true });
+  await page
+    .locator(`::-p-xpath(//div[@role="dialog"]//button[not(@disabled) and contains(., "${label}")])`)
+    .click();
+  await page.waitForSelector('.ant-modal-wrap:not([style*="display: none"])', { hidden: true });
 }
 
 /** Puts a text in the place of what a field holds, all at once, as a paste does. */
