@@ -1,6 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
-import { IMAGE_EXTENSIONS, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS, LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
@@ -12,8 +12,6 @@ export interface Material {
   sha256: string;
 }
 
-export const LARGEST_IMAGE = 20 * 1024 * 1024;
-const MOST_IMAGES = 250;
 const IMAGE_PLACE = new RegExp(
   `^(${Object.keys(MATERIAL_FOLDERS).join('|')})/[^/]+\\.(${IMAGE_EXTENSIONS.join('|')})$`,
   'i',

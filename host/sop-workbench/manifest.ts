@@ -1,13 +1,19 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS, isPrice, type MaterialFolder } from '../../contract/drafts.ts';
+import {
+  IMAGE_EXTENSIONS,
+  isPrice,
+  LARGEST_IMAGE,
+  type MaterialFolder,
+  MOST_IMAGES,
+  MOST_SKUS,
+} from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
-import { LARGEST_IMAGE } from '../sop-api/materials.ts';
 import { refuse } from '../sop-api/refusal.ts';
 
 /** A product that was prepared elsewhere: its title, its SKUs and where its images lie. */
@@ -42,8 +48,6 @@ export interface ReadManifest {
 }
 
 const LARGEST_MANIFEST = 1024 * 1024;
-const MOST_SKUS = 100;
-const MOST_IMAGES = 250;
 const IMAGE_NAME = new RegExp(`\\.(${IMAGE_EXTENSIONS.join('|')})$`, 'i');
 
 /** The kinds of image that a manifest knows, and the folders that they go to. */
