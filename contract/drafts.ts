@@ -212,6 +212,21 @@ export const LARGEST_IMAGE = 20 * 1024 * 1024;
 /** What the SKU table shows in a row without a stock. */
 export const USUAL_STOCK = 5000;
 
+/** In yuan. Anything below it may well be a slip. */
+export const LOW_PRICE = 3;
+
+export function emptySku(id: string): DraftSku {
+  return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
+}
+
+/** Until it is committed, a draft's code is that of its product with this before it. */
+export const DRAFT_MARK = '草稿-';
+
+/** The code that the product of a draft has, or will have. */
+export function productCode({ code }: Pick<Draft, 'code'>): string {
+  return code.replace(DRAFT_MARK, '');
+}
+
 /** The price and the stock that a store gets: its own values where it has them. */
 export function storeOffer(
   sku: DraftSku,

@@ -1,4 +1,4 @@
-import { type Draft, type DraftSku, isPrice, USUAL_STOCK } from '../drafts.ts';
+import { type Draft, type DraftForm, type DraftSku, isPrice, LOW_PRICE, USUAL_STOCK } from '../drafts.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
 import type { CheckIssue, IssueKind } from './index.ts';
@@ -12,8 +12,23 @@ export interface SkuIssues {
   issues: CheckIssue[];
 }
 
-/** In yuan. Anything below it may well be a slip. */
-const LOW_PRICE = 3;
+/** The formal check says the same in the same words, and so it is shown once. */
+export const SKU_FAULTS = {
+  specs: '规格名称或规格值未填',
+  image: '缺少对应图片',
+  price: '价格必须大于0，最多两位小数',
+  lowPrice: (price: number) => `价格${price}元，低于${LOW_PRICE}元，请核对`,
+  repeated: '规格组合重复',
+};
+
+/** How a fault names its SKU. */
+export function skuTitle(sku: SkuRow, index: number): string {
+  return `第${index + 1}个SKU（${skuLabel(sku)}）`;
+}
+
+export function skuLabel({ value1, value2 }: SkuRow): string {
+  return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
+}
 
 /** What is wrong with each SKU, in their order. */
 export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
@@ -22,19 +37,17 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
   const sameValues = Map.groupBy(skus, valuesKey);
   const sameCode = Map.groupBy(skus, ({ code }) => trimmed(code));
   return skus.map((sku, index) => {
-    const { id = '', value1, value2, price, image, code } = sku;
+    const { id = '', price, image, code } = sku;
     const stock = stockOf(sku);
-    const label = [value1, value2].filter(Boolean).join(' / ') || '默认规格';
     const issues: CheckIssue[] = [];
     const add = (kind: IssueKind, text: string) => {
-      const message = `第${index + 1}个SKU（${label}）：${text}`;
-      issues.push({ kind, target: 'sku', message, sku_id: id });
+      issues.push({ kind, target: 'sku', message: `${skuTitle(sku, index)}：${text}`, sku_id: id });
     };
-    if (!images.has(image)) add('缺失', '缺少对应图片');
-    if (!hasPrice(sku)) add('缺失', '价格必须大于0，最多两位小数');
-    else if (Number(price) < LOW_PRICE) add('预警', `价格低于${LOW_PRICE}元，请核对`);
+    if (!images.has(image)) add('缺失', SKU_FAULTS.image);
+    if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price);
+    else if (Number(price) < LOW_PRICE) add('预警', SKU_FAULTS.lowPrice(Number(price)));
     if (!Number.isSafeInteger(stock) || stock <= 0) add('缺失', '库存必须是大于0的整数');
-    if (sameValues.get(valuesKey(sku))?.length !== 1) add('冲突', '规格组合重复');
+    if (sameValues.get(valuesKey(sku))?.length !== 1) add('冲突', SKU_FAULTS.repeated);
     if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1) add('需确认', 'SKU编码与其他SKU相同');
     return { id, issues };
   });
@@ -54,7 +67,8 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   if (skus.length === 0) addHint('SKU：没有填写');
   for (const [index, sku] of skus.entries()) {
     const name = `第${index + 1}个SKU`;
-    if (!fitsSpecNames(sku, item.form, skus.length)) addHint(`${name}的规格名称或规格值未填`, sku.id);
+    if (!fitsSpecNames(sku, item.form, skus.length))
+      addHint(`${skuTitle(sku, index)}：${SKU_FAULTS.specs}`, sku.id);
     if (!hasPrice(sku)) issues.push(`${name}价格无效`);
     if (sku.stock === 0) issues.push(`${name}库存为0`);
     const stock = stockOf(sku);
@@ -69,7 +83,7 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
 }
 
 /** Each value of a SKU needs the name of what it stands for, and the other way round. */
-function fitsSpecNames(sku: SkuRow, { spec1, spec2 }: Draft['form'], count: number): boolean {
+export function fitsSpecNames(sku: SkuRow, { spec1, spec2 }: DraftForm, count: number): boolean {
   const [first, second] = [trimmed(spec1) !== '', trimmed(spec2) !== ''];
   if (first !== (trimmed(sku.value1) !== '') || second !== (trimmed(sku.value2) !== '')) return false;
   // Only a product with a single SKU does without.

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { emptySku } from '../../contract/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
-import { emptySku } from './sku-table/rows.ts';
 
 test('a pasted table becomes SKUs as it stands there', () => {
   const text = '\n"红色"\tL\t19.90\r\n\t均码\t5\r\n蓝色\t\t100\r\n';
@@ -35,10 +35,10 @@ for (const [fault, line, message] of REFUSED) {
 
 test('only a row that says nothing gives way, and 100 rows are the most', () => {
   const added = skusFromText(Array.from({ length: 100 }, (_, row) => `红色\t${row}\t10`).join('\n'));
-  assert.equal(withAddedSkus({ skus: [emptySku()] }, added).length, 100);
+  assert.equal(withAddedSkus({ skus: [emptySku('new')] }, added).length, 100);
   assert.equal(withAddedSkus({}, added).length, 100);
   for (const said of [{ value1: '绿色' }, { code: 'A-1' }, { price: 9 }, { image: 'asset' }]) {
-    const skus = [{ ...emptySku(), ...said }];
+    const skus = [{ ...emptySku('new'), ...said }];
     assert.throws(() => withAddedSkus({ skus }, added), { message: '最多100个SKU' });
     assert.equal(withAddedSkus({ skus }, added.slice(1))[0], skus[0]);
   }

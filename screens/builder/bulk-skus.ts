@@ -1,8 +1,7 @@
-import { type DraftForm, type DraftSku, MOST_SKUS } from '../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, emptySku, MOST_SKUS } from '../../contract/drafts.ts';
 import { typedSpecValue } from '../../contract/listing-texts.ts';
 import { typedPrice } from '../../contract/money.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { emptySku } from './sku-table/rows.ts';
 
 /** The rows of a pasted table: two spec values and a price, one SKU a line. A refusal names the line. */
 export function skusFromText(text: string): DraftSku[] {
@@ -23,7 +22,7 @@ function skuFromLine(line: string): DraftSku {
   if (value1 === undefined || value2 === undefined || price === undefined || cells.length > 3)
     throw new Error(`需要3列（规格值一、规格值二、价格），这里有${cells.length}列`);
   return {
-    ...emptySku(),
+    ...emptySku(crypto.randomUUID()),
     value1: typedSpecValue(value1),
     value2: typedSpecValue(value2),
     price: typedPrice(price),

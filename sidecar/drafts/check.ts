@@ -3,6 +3,7 @@ import {
   type DraftCheck,
   type DraftCheckRequest,
   type DraftSku,
+  productCode,
   type ReviewItem,
   targetStores,
 } from '../../contract/drafts.ts';
@@ -12,7 +13,7 @@ import type { Records } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStores } from '../stores.ts';
 import { type Fault, faultsOf, faultText } from './faults.ts';
-import { findDraft, keepDraft, productCode } from './records.ts';
+import { findDraft, keepDraft } from './records.ts';
 
 export interface Faults {
   errors: string[];
@@ -51,7 +52,9 @@ function demandText(faults: Fault[]): string {
 export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftCheck {
   const { records } = sidecar;
   const draft = fillCodes(findDraft(records, requiredText(request, 'id')), records);
-  const { errors, duplicateCodes, lowPrices } = findFaults(draft, sidecar);
+  // A creation that stopped half-way goes on whatever day it is: its date can't be changed any more.
+  const ignorePastDate = draft.state !== 'editing';
+  const { errors, duplicateCodes, lowPrices } = findFaults(draft, sidecar, { ignorePastDate });
   const { approve_duplicates, approve_low_prices } = request;
   const warnings = [...(approve_duplicates ? [] : duplicateCodes), ...(approve_low_prices ? [] : lowPrices)];
   const last_check: DraftCheck = {
@@ -63,17 +66,22 @@ export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftC
     sku_count: draft.form.skus?.length ?? 0,
     image_count: draft.assets.filter(({ category }) => category !== 'unused').length,
     checked_at: timestamp(sidecar),
-    store_reviews: reviewStores(draft, new Set(warnings), sidecar),
+    store_reviews: reviewStores(draft, new Set(warnings), ignorePastDate, sidecar),
   };
   keepDraft(records, { ...draft, last_check });
   return last_check;
 }
 
 /** What was found, store by store. Warnings that were approved are left out. */
-function reviewStores(draft: Draft, warnings: Set<string>, sidecar: Sidecar): DraftCheck['store_reviews'] {
+function reviewStores(
+  draft: Draft,
+  warnings: Set<string>,
+  ignorePastDate: boolean,
+  sidecar: Sidecar,
+): DraftCheck['store_reviews'] {
   const names = new Map(readStores(sidecar.records).map(({ record_id, name }) => [record_id, name]));
   return targetStores(draft.form).map(store => {
-    const faults = faultsOf(draft, sidecar, { store });
+    const faults = faultsOf(draft, sidecar, { store, ignorePastDate });
     return {
       store_name: names.get(store) ?? store,
       blocking_items: faults.filter(({ kind }) => kind === 'error').map(reviewItem),
@@ -96,16 +104,16 @@ function fillCodes(draft: Draft, records: Records): Draft {
   return keepDraft(records, { ...draft, form: { ...draft.form, skus: codedSkus(draft) } });
 }
 
-/** The SKUs with a code each. */
+/** The SKUs with a code each: that of the product, and their place or the next one that is free. */
 export function codedSkus(draft: Draft): DraftSku[] {
   const { skus = [] } = draft.form;
   const taken = new Set(skus.map(({ code }) => code));
-  let number = 0;
-  const nextCode = () => {
-    let code: string;
-    do code = `${productCode(draft)}-${++number}`;
-    while (taken.has(code));
-    return code;
-  };
-  return skus.map(sku => (sku.code ? sku : { ...sku, code: nextCode() }));
+  return skus.map((sku, index) => {
+    if (sku.code) return sku;
+    let place = index + 1;
+    while (taken.has(`${productCode(draft)}-${place}`)) place += 1;
+    const code = `${productCode(draft)}-${place}`;
+    taken.add(code);
+    return { ...sku, code };
+  });
 }

@@ -1,10 +1,10 @@
-import type { ApprovedDraft, Draft, DraftState } from '../../contract/drafts.ts';
+import { type ApprovedDraft, type Draft, type DraftState, productCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal, revisionConflict } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { addTasks } from '../tasks/rows.ts';
-import { findDraft, keepDraft, productCode } from './records.ts';
+import { findDraft, keepDraft } from './records.ts';
 
 export const commitCommands = {
   'builder.commit': (request, sidecar) => finishCommit(makeProduct(request, sidecar), sidecar),

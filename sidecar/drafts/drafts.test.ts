@@ -31,6 +31,9 @@ test('a draft becomes one product record, whatever a commit went through, and on
     message: '记录已提交，不能修改',
   });
 
+  // Its date is over by now, and can't be changed any more.
+  writeScript(root, { now: '2026-03-09T12:00:00Z' });
+  assert.equal((await sidecar.invoke('builder.check', { id })).ok, true);
   const created = await sidecar.invoke('builder.sop_commit', approved);
   assert.equal(created.state, 'created');
   assert.match(created.code, /^[A-Za-z\d-]+$/);
@@ -70,29 +73,33 @@ test('a check names every fault as the seller knows the thing, and lets only war
     [
       { skus: [sku('红', { value1: '', price: 0, stock: 1.5, image: 'gone' })] },
       [
-        '第1个SKU的规格：没有填写',
-        '第1个SKU的价格：必须大于0，最多两位小数',
-        '第1个SKU的库存：必须是不小于0的整数',
-        '第1个SKU的图片：没有图片',
+        '第1个SKU（默认规格）：规格名称或规格值未填',
+        '第1个SKU（默认规格）：价格必须大于0，最多两位小数',
+        '第1个SKU（默认规格）：库存必须是不小于0的整数',
+        '第1个SKU（默认规格）：缺少对应图片',
       ],
     ],
     [
-      { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value2: '大'.repeat(31) })] },
+      { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value1: '大'.repeat(31) })] },
       [
-        'SKU“红😀”的规格：规格值不能包含表情符号',
-        `SKU“蓝 / ${'大'.repeat(31)}”的规格：规格值最多30个字，现在有31个`,
+        '第1个SKU（红😀）：规格值不能包含表情符号',
+        `第2个SKU（${'大'.repeat(31)}）：规格值最多30个字，现在有31个`,
       ],
     ],
     [{ skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) }, ['SKU：最多100个，现在有101个']],
-    [{ skus: [sku('红'), sku('蓝', { value1: '红 ' })] }, ['SKU“红”的规格：与另一个SKU相同']],
+    [
+      { skus: [sku('红'), sku('蓝', { value1: '红 ' })] },
+      ['第1个SKU（红）：规格组合重复', '第2个SKU（红）：规格组合重复'],
+    ],
+    [{ spec1: '', skus: [sku('红', { value1: '' })] }, []],
     [
       { skus: [sku('红', { code: 'A', price: 2.5 }), sku('蓝', { code: 'A' })] },
       [],
-      ['SKU编码“A”：重复用于SKU“红”、SKU“蓝”', 'SKU“红”的价格：2.5元，低于3元'],
+      ['SKU编码“A”：重复用于第1个SKU（红）、第2个SKU（蓝）', '第1个SKU（红）：价格2.5元，低于3元，请核对'],
     ],
     [
       { store_overrides: { recstore02: { 红: { price: 0 } } } },
-      ['SKU“红”在“小满厨房”的价格：必须大于0，最多两位小数'],
+      ['第1个SKU（红）在“小满厨房”：价格必须大于0，最多两位小数'],
     ],
   ];
   for (const [change, errors, warnings = []] of cases) {

@@ -3,11 +3,15 @@ import {
   type DraftForm,
   type DraftSku,
   isPrice,
+  LOW_PRICE,
   MOST_SKUS,
   type ReviewItem,
   storeOffer,
 } from '../../contract/drafts.ts';
 import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { isValidPublishDate } from '../../contract/readiness/index.ts';
+import { fitsSpecNames, SKU_FAULTS, skuTitle } from '../../contract/readiness/skus.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { localDay, now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -28,9 +32,6 @@ export interface Scope {
   /** The tasks of a day may still run when it is over. */
   ignorePastDate?: boolean;
 }
-
-/** In yuan. Anything below it may well be a slip. */
-const LOW_PRICE = 3;
 
 export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePastDate }: Scope): Fault[] {
   const store = readStores(sidecar.records).find(({ record_id }) => record_id === id);
@@ -64,8 +65,7 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
   if (!title) faults.push(error('商品标题', '没有填写', '填写商品标题'));
   if (badTitle) faults.push(error('商品标题', badTitle, '修改商品标题'));
   if (isBlank(publish_date)) faults.push(error('发布日期', '没有填写', '选择发布日期'));
-  else if (!/^\d{4}-\d\d-\d\d$/.test(publish_date))
-    faults.push(error('发布日期', `${publish_date}不是“年-月-日”的日期`, '选择发布日期'));
+  else if (!isValidPublishDate(publish_date)) faults.push(error('发布日期', '没有这一天', '选择发布日期'));
   else if (publish_date < earliest)
     faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
   const { category1 = '', category2 = '', category3 = '' } = form;
@@ -92,43 +92,43 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
 }
 
 function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
+  const { skus = [] } = form;
   const images = new Set(assets.filter(({ category }) => category !== 'unused').map(({ id }) => id));
-  const seen = new Set<string>();
-  return (form.skus ?? []).flatMap((sku, index) => {
+  const valuesOf = ({ value1, value2 }: DraftSku) => JSON.stringify([trimmed(value1), trimmed(value2)]);
+  const sameValues = Map.groupBy(skus, valuesOf);
+  return skus.flatMap((sku, index) => {
     const faults: Fault[] = [];
-    const name = skuName(sku, index);
+    const name = skuTitle(sku, index);
     const own = store && form.store_overrides?.[store.record_id]?.[sku.id];
     const { price, stock } = storeOffer(sku, form, store?.record_id ?? '');
-    const field = (label: string, value: unknown) =>
-      value === undefined ? `${name}的${label}` : `${name}在“${store?.name}”的${label}`;
+    /** A value of the store's own is no fault of the SKU. */
+    const place = (value: unknown) => (value === undefined ? name : `${name}在“${store?.name}”`);
 
-    if (isBlank(sku.value1)) faults.push(error('SKU规格', '没有填写', '填写第一个规格', `${name}的规格`));
+    if (!fitsSpecNames(sku, form, skus.length))
+      faults.push(error('SKU规格', SKU_FAULTS.specs, '选择规格名称并填写规格值', name));
     const badValue = [sku.value1, sku.value2]
       .map(value => refusalOf(typedSpecValue, trimmed(value)))
       .find(Boolean);
-    if (badValue) faults.push(error('SKU规格', badValue, '修改规格值', `${name}的规格`));
-    const texts = JSON.stringify([trimmed(sku.value1), trimmed(sku.value2)]);
-    if (!isBlank(sku.value1) && seen.has(texts))
-      faults.push(error('SKU规格', '与另一个SKU相同', '修改或删除其中一个', `${name}的规格`));
-    seen.add(texts);
+    if (badValue) faults.push(error('SKU规格', badValue, '修改规格值', name));
+    if (sameValues.get(valuesOf(sku))?.length !== 1)
+      faults.push(error('SKU规格', SKU_FAULTS.repeated, '修改或删除其中一个', name));
 
-    const priceField = field('价格', own?.price);
-    if (!isPrice(price)) faults.push(error('SKU价格', '必须大于0，最多两位小数', '填写价格', priceField));
+    if (!isPrice(price)) faults.push(error('SKU价格', SKU_FAULTS.price, '填写价格', place(own?.price)));
     else if (price < LOW_PRICE)
       faults.push({
-        ...error('SKU价格', `${price}元，低于${LOW_PRICE}元`, '核对价格', priceField),
+        ...error('SKU价格', SKU_FAULTS.lowPrice(price), '核对价格', place(own?.price)),
         kind: 'low_price',
       });
     if (!Number.isSafeInteger(stock) || stock < 0)
-      faults.push(error('SKU库存', '必须是不小于0的整数', '填写库存', field('库存', own?.stock)));
-    if (!images.has(sku.image)) faults.push(error('SKU图片', '没有图片', '选择或上传图片', `${name}的图片`));
+      faults.push(error('SKU库存', '库存必须是不小于0的整数', '填写库存', place(own?.stock)));
+    if (!images.has(sku.image)) faults.push(error('SKU图片', SKU_FAULTS.image, '选择或上传图片', name));
     return faults;
   });
 }
 
 function sharedCodes({ skus = [] }: DraftForm): Fault[] {
   const names = Map.groupBy(
-    skus.map((sku, index) => ({ code: trimmed(sku.code), name: skuName(sku, index) })),
+    skus.map((sku, index) => ({ code: trimmed(sku.code), name: skuTitle(sku, index) })),
     ({ code }) => code,
   );
   return [...names].flatMap(([code, rows]) => {
@@ -136,12 +136,6 @@ function sharedCodes({ skus = [] }: DraftForm): Fault[] {
     const reason = `重复用于${rows.map(({ name }) => name).join('、')}`;
     return { ...error('SKU编码', reason, '核对编码', `SKU编码“${code}”`), kind: 'duplicate_code' };
   });
-}
-
-/** The seller knows a SKU by its values, and one without any by its place. */
-export function skuName({ value1, value2 }: DraftSku, index: number): string {
-  const values = [value1, value2].map(trimmed).filter(Boolean);
-  return values.length > 0 ? `SKU“${values.join(' / ')}”` : `第${index + 1}个SKU`;
 }
 
 function error(field_label: string, reason: string, suggestion: string, affected_field = field_label): Fault {
@@ -159,9 +153,4 @@ function refusalOf(rule: (text: string) => string, text: string): string | undef
 
 function isBlank(value: unknown): boolean {
   return trimmed(value) === '';
-}
-
-/** A form is kept as it was sent, so a number may stand where a text is meant. */
-export function trimmed(value: unknown): string {
-  return String(value ?? '').trim();
 }

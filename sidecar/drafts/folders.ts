@@ -25,6 +25,9 @@ interface FoundFolder {
   images: FoundImage[];
 }
 
+/** Some systems leave it behind when they pack a folder. */
+const LEFTOVERS = '__MACOSX';
+
 /** What sellers call their other folders. Whatever else is there mostly shows details. */
 const CATEGORY_NAMES: [AssetCategory, RegExp][] = [
   ['qualification', /资质|证书|证明|检测|质检|授权|执照/],
@@ -70,7 +73,13 @@ async function enterImages(
     records.change(() => {
       // Copying takes its time, and another change may have been quicker.
       const draft = findRevision(records, id, revision);
-      const added = copies.map((copy, index) => newAsset(copy, images[index]?.category ?? 'main', records));
+      const replaced = draft.assets.filter(({ id }) => !assets.some(kept => kept.id === id));
+      const added = copies.map((copy, index) => {
+        const asset = newAsset(copy, images[index]?.category ?? 'main', records);
+        // An image that comes again stays the same one for the SKUs that have it.
+        const before = replaced.findIndex(({ name, sha256 }) => name === copy.name && sha256 === copy.sha256);
+        return before < 0 ? asset : { ...asset, id: replaced.splice(before, 1)[0]?.id ?? asset.id };
+      });
       return reviseDraft(records, draft, { assets: [...assets, ...added], folder_batches });
     }),
   );
@@ -80,7 +89,7 @@ async function enterImages(
 async function readProductFolder(folder: string): Promise<{ images: FoundImage[]; waiting: FoundFolder[] }> {
   const loose = await imagesIn(folder);
   if (!loose) throw new Refusal(`文件夹“${basename(folder)}”不存在，请重新选择`, 'not_found');
-  const names = (await readdir(folder)).sort();
+  const names = (await readdir(folder)).filter(name => name !== LEFTOVERS).sort();
   const found = await Promise.all(names.map(name => readSubfolder(join(folder, name))));
   const folders = found.filter(({ images }) => images.length > 0);
   const usual = folders.filter(({ folder }) => usualCategory(folder));

@@ -58,8 +58,8 @@ async function enterCopies<R>(
       const file = `${randomUUID()}.${formatOf(bytes)?.extension}`;
       const target = join(folder, file);
       written.push(target);
-      await replaceFile(target, bytes);
-      if (picture) await writePreview(target, picture);
+      await replaceFile(target, bytes).catch(unwritable);
+      if (picture) await writePreview(target, picture).catch(unwritable);
       return { name: basename(path), file, sha256: bytesDigest(bytes) };
     } catch (error) {
       refused = true;
@@ -76,6 +76,10 @@ async function enterCopies<R>(
     await Promise.all(files.map(file => rm(file, { force: true })));
     throw error;
   }
+}
+
+function unwritable(): never {
+  throw new Refusal('磁盘已满或不能写入，图片没有添加', 'unwritable');
 }
 
 /** Only decoding shows that an image is whole. */

@@ -45,7 +45,9 @@ export function formatOf(bytes: Buffer) {
   return FORMATS.find(({ mark, at }) => start.startsWith(mark, at));
 }
 
+/** What some systems put beside the seller's files, such as "._1.jpg", is hidden. */
 function isImageName(name: string): boolean {
+  if (name.startsWith('.')) return false;
   const extension = extname(name).slice(1).toLowerCase();
   return IMAGE_EXTENSIONS.some(known => known === extension);
 }

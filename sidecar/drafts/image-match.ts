@@ -1,7 +1,7 @@
-import type { Draft, DraftAsset, DraftSku, SkuImageMatch } from '../../contract/drafts.ts';
+import type { Draft, DraftAsset, SkuImageMatch } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { skuLabel } from '../../contract/readiness/skus.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { skuName } from './faults.ts';
 import { findDraft } from './records.ts';
 
 type Row = SkuImageMatch['rows'][number];
@@ -19,7 +19,7 @@ export function matchRows({ form, assets }: Draft): Row[] {
   const images = assets
     .filter(({ category }) => category !== 'unused')
     .map(asset => ({ asset, name: comparable(asset.name.replace(/\.[^.]*$/, '')) }));
-  return (form.skus ?? []).map((sku, index) => {
+  return (form.skus ?? []).map(sku => {
     const values = [sku.value1, sku.value2].map(comparable).filter(Boolean);
     const names = [values, values.toReversed()].map(order => comparable(order.join('-')));
     const same = images.filter(({ name }) => name && names.includes(name));
@@ -28,17 +28,13 @@ export function matchRows({ form, assets }: Draft): Row[] {
     );
     return {
       sku_id: sku.id,
-      label: rowLabel(sku, index),
+      label: skuLabel(sku),
       reason: reasonOf(values.length, same.length, partly.length),
       current: images.some(({ asset }) => asset.id === sku.image) ? sku.image : '',
       suggested: same.length === 1 ? (same[0]?.asset.id ?? '') : '',
       candidates: [...same, ...partly].map(({ asset }) => candidate(asset)),
     };
   });
-}
-
-function rowLabel(sku: DraftSku, index: number): string {
-  return skuName(sku, index).replace(/^SKU“(.*)”$/, '$1');
 }
 
 function candidate({ id, name }: DraftAsset): Row['candidates'][number] {

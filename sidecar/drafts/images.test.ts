@@ -18,6 +18,7 @@ test('images arrive unchanged under names of their own, and a failed import chan
     '主图/10.JPG': await picture(8, 8).jpeg().toBuffer(),
     '详情图/2.png': png('detail'),
     '资质/说明.txt': Buffer.from('no image, and nobody takes it for one'),
+    '主图/._2.png': Buffer.from('what some systems put beside a file'),
   };
   const folder = writeFiles(join(root, '新素材'), sources);
   const draft = await sidecar.invoke('builder.import_folder', { id, folder });
@@ -48,6 +49,14 @@ test('images arrive unchanged under names of their own, and a failed import chan
   await assert.rejects(importing, { message: '资料版本冲突，请重新打开当前任务' });
   assert.deepEqual(await sidecar.invoke('builder.get', { id }), await saving);
   assert.deepEqual(readdirSync(kept), files);
+});
+
+test('a folder that is imported again keeps the images of the SKUs', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const folder = writeFiles(join(root, '素材'), { '主图/0.png': png('new') });
+  const { assets } = await sidecar.invoke('builder.import_folder', { id, folder });
+  const ids = (images: typeof assets) => images.map(({ id, name }) => `${name} ${id}`);
+  assert.deepEqual(ids(assets).slice(1), ids(draft.assets));
 });
 
 test('single images are added, replaced, sorted and shown', async t => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../contract/drafts.ts';
 import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { categoryRuleCommands } from './categories.ts';
@@ -67,6 +67,6 @@ function emptyForm(): DraftForm {
     attributes: [],
     qualifications: [],
     store_overrides: {},
-    skus: [{ id: randomUUID(), code: '', value1: '', value2: '', price: null, stock: 5000, image: '' }],
+    skus: [emptySku(randomUUID())],
   };
 }

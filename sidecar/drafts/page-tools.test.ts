@@ -73,7 +73,7 @@ test('a tidy-up changes what rules can decide, and leaves the rest to the seller
   const [main = '', red = ''] = assets.map(asset => asset.id);
   const form: DraftForm = {
     ...FORM,
-    title: ' 置物架  厨房 置物架',
+    title: ' 置物架  置物架 厨房厨房',
     skus: [
       sku('红', { code: '', image: '', price: 1 }),
       sku('蓝', { image: main }),
@@ -92,7 +92,7 @@ test('a tidy-up changes what rules can decide, and leaves the rest to the seller
   assert.deepEqual(preview, {
     id,
     changes: [
-      '标题去掉多余空格和重复词：置物架 厨房',
+      '标题去掉多余空格和重复词：置物架 厨房厨房',
       '补齐1个SKU编码',
       '按文件名为1个SKU配上图片',
       '删除1行空白属性',
@@ -102,7 +102,7 @@ test('a tidy-up changes what rules can decide, and leaves the rest to the seller
     conflicts: [{ name: '材质', alternatives: ['金属', '塑料'] }],
     attribute_candidates: [],
     patch: {
-      title: '置物架 厨房',
+      title: '置物架 厨房厨房',
       skus: [{ ...form.skus?.[0], code: 'SP-0001-1', image: red }, ...(form.skus ?? []).slice(1)],
       attributes: [
         { name: '材质', value: '金属' },

@@ -1,11 +1,8 @@
-import type { Draft } from '../../contract/drafts.ts';
+import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
 import type { Kind, Records } from '../records.ts';
 import { Refusal, revisionConflict } from '../refusal.ts';
 
 const DRAFTS: Kind<Draft> = { name: 'drafts' };
-
-/** Until it is committed, a draft's code is that of its product with this before it. */
-const DRAFT_MARK = '草稿-';
 
 /** In the order in which they were made. */
 export function readDrafts(records: Records): Draft[] {
@@ -69,9 +66,4 @@ export function reviseDraft(
 
 export function removeDraft(records: Records, id: string): void {
   records.remove(DRAFTS, findDraft(records, id).id);
-}
-
-/** The code that the product of a draft has, or will have. */
-export function productCode({ code }: Draft): string {
-  return code.replace(DRAFT_MARK, '');
 }

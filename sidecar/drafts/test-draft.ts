@@ -40,6 +40,7 @@ export const FORM: DraftForm = {
   category1: '家居日用',
   category2: '收纳整理',
   category3: '收纳箱',
+  spec1: '颜色分类',
   attributes: [{ name: '材质', value: '金属' }],
   skus: [sku('红'), sku('蓝')],
 };

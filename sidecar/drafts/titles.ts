@@ -1,9 +1,9 @@
 import type { Draft, TitleSuggestions } from '../../contract/drafts.ts';
 import { EMOJI } from '../../contract/listing-texts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { Refusal } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { trimmed } from './faults.ts';
 import { findRevision } from './records.ts';
 
 /** Stores show so many characters of a title, and a shorter one is found less often. */
@@ -17,7 +17,7 @@ const PHRASES = [
 ].map(phrases => phrases.split(' '));
 
 /** An attribute that says something in a title. */
-const TELLING = /^(?!其他|其它|没有)\p{Script=Han}{2,5}$/u;
+const TELLING = /^(?![不无没见其]|详见)\p{Script=Han}{2,5}$/u;
 const MOST_DETAILS = 4;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
@@ -36,16 +36,10 @@ export function suggestTitles(
   };
 }
 
-/** Without surplus blanks, and without a word that was there before. */
+/** Without surplus blanks, and without a word that follows itself. A syllable may well repeat within a name. */
 export function tidyTitle(title: string): string {
-  const seen = new Set<string>();
-  const words = title.replace(/(\p{Script=Han}{2,}?)\1+/gu, '$1').split(/\s+/);
-  const different = words.filter(word => {
-    const repeated = seen.has(word) && /^\p{Script=Han}{2,}$/u.test(word);
-    seen.add(word);
-    return word && !repeated;
-  });
-  return different.join(' ');
+  const words = title.split(/\s+/).filter(Boolean);
+  return words.filter((word, index) => word !== words[index - 1]).join(' ');
 }
 
 function titlesFor({ form }: Draft): string[] {
@@ -60,7 +54,9 @@ function titlesFor({ form }: Draft): string[] {
   const titles = new Set<string>();
   for (const [index, phrases] of PHRASES.entries()) {
     // The first one opens with the product, the others with what is added.
-    titles.add(compose(words, [...details, ...phrases], index > 0, new Set([...titles, form.title])));
+    titles.add(
+      compose(words, [...new Set([...details, ...phrases])], index > 0, new Set([...titles, form.title])),
+    );
   }
   return [...titles];
 }

@@ -26,6 +26,7 @@ const DRAFT: Draft = {
     category1: '家居日用',
     category2: '收纳整理',
     category3: '收纳箱',
+    spec1: '颜色分类',
     attributes: attributeFields(undefined).map(({ name }) => ({ name, value: '其他' })),
     skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 19.9, stock: 50, image: 'a1' }],
   },

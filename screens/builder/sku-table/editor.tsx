@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { type DraftForm, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
+import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm, RunAction } from '../draft-editor.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
@@ -10,7 +10,7 @@ import { BatchPrice } from './batch-price.tsx';
 import { missingData } from './intake.ts';
 import type { SkuTableItem, SkuTexts } from './item.ts';
 import type { SkuWork } from './row.tsx';
-import { emptySku, skuLines, standingTexts, withValues } from './rows.ts';
+import { skuLines, standingTexts, withValues } from './rows.ts';
 import { SpecTypeNamesEditor } from './spec-type-names.tsx';
 import { SkuTable } from './table.tsx';
 import { useStandingGroups } from './use-standing-groups.ts';
@@ -67,7 +67,7 @@ export function SkuTableEditor(props: Props) {
   }));
 
   function add() {
-    const sku = emptySku();
+    const sku = emptySku(crypto.randomUUID());
     flushSync(() => change(({ skus = [] }) => ({ skus: [...skus, sku] })));
     const fields = table.current?.querySelectorAll<HTMLElement>('input[data-column]:enabled') ?? [];
     [...fields].find(field => field.dataset.skuId === sku.id)?.focus();

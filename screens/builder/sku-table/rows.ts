@@ -1,4 +1,10 @@
-import { type DraftForm, type DraftSku, isPrice, USUAL_STOCK } from '../../../contract/drafts.ts';
+import {
+  type DraftForm,
+  type DraftSku,
+  isPrice,
+  productCode,
+  USUAL_STOCK,
+} from '../../../contract/drafts.ts';
 import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { type PlannedCells, plannedCells } from './intake.ts';
 import type { SkuTableItem, SkuTexts, SpecField } from './item.ts';
@@ -29,7 +35,7 @@ export function skuLines(item: SkuTableItem, form: DraftForm, texts: SkuTexts, p
     stock: String(sku.stock ?? USUAL_STOCK),
     image: sku.image ?? '',
     code: sku.code ?? '',
-    usualCode: `${item.code}-${index + 1}`,
+    usualCode: `${productCode(item)}-${index + 1}`,
     // A message begins with the row that it is about.
     issues: (issues.get(sku.id) ?? []).map(({ message }) => message.split('）：').at(-1)).join('；'),
     ...(planned && { planned: plannedCells(sku, item) }),
@@ -52,18 +58,6 @@ export function standingTexts(copy: SkuTexts, replaced: SkuTexts): SkuTexts {
       ];
     }),
   );
-}
-
-export function emptySku(): DraftSku {
-  return {
-    id: crypto.randomUUID(),
-    value1: '',
-    value2: '',
-    price: null,
-    stock: USUAL_STOCK,
-    image: '',
-    code: '',
-  };
 }
 
 /** The form's rows with new values for some of them. What is set to undefined leaves the row. */
