@@ -1,7 +1,7 @@
 import { UndoOutlined } from '@ant-design/icons';
 import { memo, useCallback, useEffect, useState } from 'react';
 import type { Draft, PickedImages } from '../../contract/drafts.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, ClosedReasonContext } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import type { LeaveGuardSlot, Navigate } from '../kit/shell/use-navigation.ts';
@@ -52,77 +52,84 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
   );
 
   return (
-    <div className="builder">
-      <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
-      <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
-        <TargetBar
-          records={records}
-          stores={stores}
-          draft={draft}
-          editable={editable}
-          busy={busy}
-          saveStatus={state.saveStatus}
-          editor={editor}
-        />
-      </RegionErrorBoundary>
-      <Failures error={state.error} saveFailure={state.saveFailure} editor={editor} navigate={navigate} />
-      <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
-      {draft && (
-        <>
-          <ContinueNotice state={draft.state} busy={busy} listing={listing} />
-          <div className="builder-readiness">
-            <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
-              <ListingReadinessPanel
+    <ClosedReasonContext value={closedReason(state)}>
+      <div className="builder">
+        <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
+        <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
+          <TargetBar
+            records={records}
+            stores={stores}
+            draft={draft}
+            editable={editable}
+            busy={busy}
+            saveStatus={state.saveStatus}
+            editor={editor}
+          />
+        </RegionErrorBoundary>
+        <Failures error={state.error} saveFailure={state.saveFailure} editor={editor} navigate={navigate} />
+        <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
+        {draft && (
+          <>
+            <ContinueNotice state={draft.state} busy={busy} listing={listing} />
+            <div className="builder-readiness">
+              <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
+                <ListingReadinessPanel
+                  item={draft}
+                  stores={stores}
+                  check={check}
+                  checkCurrent={checkCurrent}
+                  attributeState={state.attributeState}
+                  onNavigate={focusBuilderField}
+                />
+              </RegionErrorBoundary>
+            </div>
+            <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
+            <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
+              <MaterialsCard
                 item={draft}
-                stores={stores}
-                check={check}
-                checkCurrent={checkCurrent}
-                attributeState={state.attributeState}
-                onNavigate={focusBuilderField}
+                editable={editable}
+                act={editor.runBuilderAction}
+                accept={editor.acceptBuilderItem}
+                pickImages={pickImages}
               />
             </RegionErrorBoundary>
-          </div>
-          <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
-          <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
-            <MaterialsCard
-              item={draft}
-              editable={editable}
-              act={editor.runBuilderAction}
-              accept={editor.acceptBuilderItem}
-              pickImages={pickImages}
-            />
-          </RegionErrorBoundary>
-          <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
-            <ProductCard
-              draft={draft}
-              stores={stores}
-              editable={editable}
-              editor={editor}
-              pickImages={pickImages}
-            />
-          </RegionErrorBoundary>
-          <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
-            <CheckCard
-              draft={draft}
-              stores={stores}
-              editable={editable}
-              busy={busy}
-              message={state.message}
-              check={check}
-              checkCurrent={checkCurrent}
-              editor={editor}
-              listing={listing}
-            />
-          </RegionErrorBoundary>
-        </>
-      )}
-      {/* Until the records are there, the draft that was open last may still come. */}
-      {!draft && records === null && (
-        <div className="page-loading" role="status" aria-label="正在读取填写记录" />
-      )}
-      {!draft && records !== null && <StartCard editor={editor} busy={busy} />}
-    </div>
+            <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
+              <ProductCard
+                draft={draft}
+                stores={stores}
+                editable={editable}
+                editor={editor}
+                pickImages={pickImages}
+              />
+            </RegionErrorBoundary>
+            <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
+              <CheckCard
+                draft={draft}
+                stores={stores}
+                editable={editable}
+                busy={busy}
+                message={state.message}
+                check={check}
+                checkCurrent={checkCurrent}
+                editor={editor}
+                listing={listing}
+              />
+            </RegionErrorBoundary>
+          </>
+        )}
+        {/* Until the records are there, the draft that was open last may still come. */}
+        {!draft && records === null && (
+          <div className="page-loading" role="status" aria-label="正在读取填写记录" />
+        )}
+        {!draft && records !== null && <StartCard editor={editor} busy={busy} />}
+      </div>
+    </ClosedReasonContext>
   );
+}
+
+function closedReason({ draft, editable, busy }: EditorState): string {
+  if (busy) return '正在处理，请稍候';
+  return draft && !editable ? '商品已提交创建，不能再修改' : '';
 }
 
 /** What changes many fields at once, and takes it back. */

@@ -1,4 +1,4 @@
-import { ArrowRightOutlined, RedoOutlined } from '@ant-design/icons';
+import { ArrowRightOutlined, HistoryOutlined, RedoOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { memo } from 'react';
 import type { DraftState } from '../../contract/drafts.ts';
@@ -111,7 +111,12 @@ export const LostEdits = memo(
         description={`${LOST_AT.format(lostEdits.at)}的修改还留在本机。恢复后如不合适，可以撤销。`}
         action={
           <>
-            <ActionButton uiRole="functional" disabled={!editable} onClick={() => editor.restoreLostEdits()}>
+            <ActionButton
+              uiRole="functional"
+              icon={<HistoryOutlined />}
+              disabled={!editable}
+              onClick={() => editor.restoreLostEdits()}
+            >
               恢复修改
             </ActionButton>
             <ActionButton type="text" onClick={() => editor.dropLostEdits()}>

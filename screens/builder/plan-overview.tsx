@@ -40,18 +40,23 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
       {formal && (
         <p role="status" data-status={formal.status}>
           <CheckStatusTag status={formal.status} />
-          {formal.issues.join('；')}
+          <Lines texts={formal.issues} />
         </p>
       )}
       {checkCurrent && check && check.warnings.length > 0 && (
         <p className="plan-overview-warnings">
           {check.requires_confirmation ? '待您确认的预警：' : '已按当前检查放行的预警：'}
-          {check.warnings.join('；')}
+          <Lines texts={check.warnings} />
         </p>
       )}
       <small>此处汇总当前方案。创建时仍按原流程正式检查；检查通过不代表平台已发布。</small>
     </section>
   );
+}
+
+function Lines({ texts }: { texts: string[] }) {
+  const text = texts.join('；');
+  return <span title={text}>{text}</span>;
 }
 
 function storesText(ids: string[], stores: StoreRecord[]): string {

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { Fragment, memo } from 'react';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import {
   type AttributeState,
@@ -28,6 +28,8 @@ interface Props {
 }
 
 const ITEMS_SHOWN = 3;
+
+const STORE_READY = '所需配置已填；登录和平台权限在执行前核验';
 
 const KIND_TONES: Record<IssueKind, Tone> = {
   缺失: 'error',
@@ -62,7 +64,14 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
           <progress className="progress" aria-hidden="true" max={total} value={passed} />
           <p>边填边核对，只看资料是否齐全。</p>
         </header>
-        <p className="readiness-summary">{summaryLine(item, readiness)}</p>
+        <p className="readiness-summary">
+          {summaryLine(item, readiness).map((part, index) => (
+            <Fragment key={part}>
+              {index > 0 && ' · '}
+              <span title={part}>{part}</span>
+            </Fragment>
+          ))}
+        </p>
         <ul className="readiness-sections">
           {sections.map(section => (
             <Section key={section.key} section={section} />
@@ -71,12 +80,15 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
         <Hints hints={hints} onNavigate={onNavigate} />
         <section className="readiness-stores" aria-label="逐店配置检查">
           <h5>逐店配置检查</h5>
+          {storeChecks.length === 0 && <p>选择任务店铺后显示</p>}
           {storeChecks.map(({ id, missing }) => (
-            <p key={id} data-missing={missing.length > 0}>
+            <p
+              key={id}
+              data-missing={missing.length > 0}
+              title={missing.length > 0 ? undefined : STORE_READY}
+            >
               <strong>{storeName(id, stores)}</strong>：
-              {missing.length > 0
-                ? `待处理：${missing.join('、')}`
-                : '所需配置已填；登录和平台权限在执行前核验'}
+              {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
             </p>
           ))}
         </section>
@@ -128,7 +140,7 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
   );
 }
 
-function summaryLine({ assets, form }: Draft, { summary }: ListingReadiness): string {
+function summaryLine({ assets, form }: Draft, { summary }: ListingReadiness): string[] {
   const count = (category: string) => assets.filter(asset => asset.category === category).length;
   const first = assets.find(({ category }) => category === 'main');
   return [
@@ -139,7 +151,7 @@ function summaryLine({ assets, form }: Draft, { summary }: ListingReadiness): st
     `资质图 ${count('qualification')}`,
     `已停用 ${count('unused')}`,
     `属性 ${summary.attributes} 项`,
-  ].join(' · ');
+  ];
 }
 
 function storeName(id: string, stores: StoreRecord[]): string {

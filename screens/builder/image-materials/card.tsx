@@ -28,7 +28,6 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: Props) {
   // Nothing else than an action keeps a draft from being changed that is still being edited.
   const busy = item.state === 'editing' && !editable;
-  const disabledReason = busy ? '正在处理，请稍候' : '商品记录已创建，不能再改图片';
   const focused = useFocusReturn(busy);
 
   const keepFocus = () => {
@@ -58,7 +57,6 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
           uiRole="functional"
           icon={<FolderOpenOutlined />}
           disabled={!editable}
-          disabledReason={disabledReason}
           onClick={() => change(({ id }) => invokeCommand('builder.pick_folder', { id }))}
         >
           选择商品文件夹
@@ -76,7 +74,6 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
             uiRole="add"
             title="选择一个文件夹，加入其中的图片"
             disabled={!editable}
-            disabledReason={disabledReason}
             onClick={() => pick({ category, folder: true })}
           >
             {label}
@@ -85,7 +82,7 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
         <ActionButton
           uiRole="primary"
           disabled={!editable || folders.length === 0}
-          disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : disabledReason}
+          disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : undefined}
           onClick={() =>
             change(({ id, revision }) => invokeCommand('builder.folder_batch', { id, revision }))
           }

@@ -46,7 +46,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   };
 
   const columns: TableProps<MatchRow>['columns'] = [
-    { title: '规格', dataIndex: 'label', width: 200 },
+    { title: '规格', dataIndex: 'label', width: 180 },
     { title: '匹配依据', dataIndex: 'reason' },
     {
       title: '当前图片',

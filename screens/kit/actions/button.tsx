@@ -17,6 +17,9 @@ import { runTrackedAction, useActionRunning } from './store.ts';
 /** Whether the form around a button is being submitted. */
 export const FormPendingContext = createContext(false);
 
+/** Why a region as a whole can't be used now. Its disabled buttons say so unless they know better. */
+export const ClosedReasonContext = createContext('');
+
 export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, 'onClick'> {
   /** A returned promise keeps the button busy until it settles. */
   onClick?: (event: MouseEvent<HTMLElement>) => unknown;
@@ -43,6 +46,7 @@ export function ActionButton({
   const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';
   const busy = useActionRunning(lastKey) || submitting;
   const focused = useFocusReturn(busy);
+  const closedReason = useContext(ClosedReasonContext);
 
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
@@ -80,7 +84,8 @@ export function ActionButton({
   );
 
   if (!busy && !disabled) return shown;
-  const reason = disabledReason || (busy ? '正在处理，请稍候' : '当前条件尚未满足，请先补齐所需内容');
+  const reason =
+    disabledReason || (busy ? '正在处理，请稍候' : closedReason || '当前条件尚未满足，请先补齐所需内容');
   return (
     <Tooltip title={reason}>
       <span className={button.block ? 'action-reason action-reason-block' : 'action-reason'}>{shown}</span>

@@ -8,7 +8,7 @@
  *   `ConfigProvider.config({ holderRender: dialog => <ConfigProvider {...same as the app's}>{dialog}</ConfigProvider> })`,
  *   called again in an effect whenever the theme changes.
  */
-export { ActionButton, type ActionButtonProps } from './button.tsx';
+export { ActionButton, type ActionButtonProps, ClosedReasonContext } from './button.tsx';
 export { childrenText } from './children-text.ts';
 export { ActionDropdown } from './dropdown.tsx';
 export { ActionFeedbackBanner } from './feedback-banner.tsx';
