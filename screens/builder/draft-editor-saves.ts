@@ -3,11 +3,11 @@ import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
 import { forgetEdits, keepEdits, sameForm } from './draft-editor-lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './draft-editor-state.ts';
 
 const AUTOSAVE_MS = 500;
-const ANSWER_MS = 30_000;
 
 export interface Saves {
   /** Saves once the seller has stopped editing for a moment. */
@@ -97,15 +97,4 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
       autosave = setTimeout(() => save().catch(() => {}), AUTOSAVE_MS);
     },
   };
-}
-
-/** Gives up waiting after so many milliseconds. */
-export async function within<T>(ms: number, answer: Promise<T>): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error('本机服务没有回应，请稍后重试')), ms);
-  try {
-    return await Promise.race([answer, late.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

@@ -8,10 +8,11 @@ import { readStored, writeStored } from '../kit/storage.ts';
 import { SELECTED_DRAFT } from '../kit/task-handoff.ts';
 import { settleTyping } from '../kit/typed-text.ts';
 import { failureText } from '../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
 import { createActionRunner } from './draft-editor-actions.ts';
 import { findLostEdits, forgetEdits, keepEdits } from './draft-editor-lost-edits.ts';
 import { approveWarnings, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './draft-editor-questions.ts';
-import { createSaves, within } from './draft-editor-saves.ts';
+import { createSaves } from './draft-editor-saves.ts';
 import { createFactStore, type EditorState, hasUnsavedEdits } from './draft-editor-state.ts';
 
 export type { Question } from './draft-editor-questions.ts';
@@ -81,7 +82,6 @@ export interface DraftEditor {
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
-const READ_MS = 30_000;
 
 export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor {
   const store = createFactStore();
@@ -132,7 +132,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
 
   async function readRecords(): Promise<void> {
     try {
-      change({ records: await within(READ_MS, invoke('builder.list')) });
+      change({ records: await within(ANSWER_MS, invoke('builder.list')) });
     } catch (failure) {
       change({ records: facts().records ?? [], error: userErrorText(failureText(failure)) });
     }
@@ -140,7 +140,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
 
   async function readStores(): Promise<void> {
     try {
-      change({ stores: await within(READ_MS, invoke('stores.list')) });
+      change({ stores: await within(ANSWER_MS, invoke('stores.list')) });
     } catch (failure) {
       const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
       change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
@@ -148,7 +148,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
   }
 
   async function read(id: string): Promise<void> {
-    accept(await within(READ_MS, invoke('builder.get', { id })));
+    accept(await within(ANSWER_MS, invoke('builder.get', { id })));
   }
 
   function accept(draft: Draft): void {

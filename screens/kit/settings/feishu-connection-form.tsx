@@ -9,13 +9,13 @@ import { userErrorText } from '../error-text.ts';
 import { readPageState, writePageState } from '../page-state.ts';
 import { failureText } from '../ui-report.ts';
 import { fireWindowEvent } from '../window-events.ts';
+import { ANSWER_MS, within } from '../within.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
 
 /** What of the connection is kept while it is unsaved. The secret never is. */
 type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
 
 const UNSAVED = 'settings.form';
-const PATIENCE_MS = 30_000;
 
 /** The connection to the seller's Feishu tables. */
 export function FeishuConnectionForm() {
@@ -112,15 +112,9 @@ export function FeishuConnectionForm() {
 
 /** Gives up on an answer that doesn't come: saving the same once more does no harm, a form that stays locked does. */
 async function storeConnection(change: SettingsChange): Promise<void> {
-  const { promise: late, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error('保存超时，没有收到结果。请再保存一次。')), PATIENCE_MS);
   // The action under way would wait for every command that it sends at once.
   await null;
-  try {
-    await Promise.race([invokeCommand('settings.save', change), late]);
-  } finally {
-    clearTimeout(timer);
-  }
+  await within(ANSWER_MS, invokeCommand('settings.save', change), '保存超时，没有收到结果。请再保存一次。');
 }
 
 function ConnectionTitle() {
