@@ -1,13 +1,13 @@
 /** What the marketplace takes as a text of a listing. */
 
-export const LONGEST_SPEC_VALUE = 30;
+const LONGEST_SPEC_VALUE = 30;
 export const LONGEST_TITLE = 200;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
-/** A value of a SKU as the seller typed or pasted it. */
+/** A value of a SKU as the seller typed or pasted it. Blanks around it would make another value that looks the same. */
 export function typedSpecValue(text: string): string {
-  return listingText(text, '规格值', LONGEST_SPEC_VALUE);
+  return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
 }
 
 export function typedTitle(text: string): string {

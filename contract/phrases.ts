@@ -4,6 +4,8 @@
 export const SETUP_REQUIRED_PHRASE = '请先完成飞书连接设置';
 
 export const DRAFT_GONE = '填写记录不存在';
+/** Once its product was created, a draft stays as it is. */
+export const DRAFT_LOCKED = '记录已提交，不能修改';
 export const MODEL_BUSY = 'AI正在处理其他请求';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 

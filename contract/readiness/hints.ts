@@ -26,8 +26,10 @@ export function builderCheckHints(
   if (current) warningHints(current).forEach(add);
   readiness.attributeIssues.forEach(put);
   const passed = hasPassed(current);
-  for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues))
-    put(passed && issue.kind === '预警' ? letThrough(issue) : issue);
+  for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues)) {
+    // The check speaks of shared codes itself, once for each code, until they are approved.
+    if (!current || issue.kind !== '需确认') put(passed && issue.kind === '预警' ? letThrough(issue) : issue);
+  }
 
   if (rowsOf(item.form.skus).some(({ code }) => !trimmed(code)))
     add({

@@ -148,7 +148,6 @@ test('a complete draft has nothing open, and whatever is wrong is said once, wit
     [red({ stock: 0 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ stock: 1.5 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ value1: '蓝色 ' }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'red' }, { sku_id: 'blue' }]],
-    [red({ code: 'A2' }), 'sku', 'ready', [{ kind: '需确认', sku_id: 'red' }, { sku_id: 'blue' }]],
     [red({ code: '' }), 'sku', 'ready', [{ kind: '可自动处理' }]],
     [
       draft({}, { assets: unused }),
@@ -165,6 +164,11 @@ test('a complete draft has nothing open, and whatever is wrong is said once, wit
     for (const [index, hint] of expected.entries())
       assert.partialDeepStrictEqual(judged.hints[index], { target: section, ...hint });
   }
+
+  // The check itself says which codes are shared, as long as it holds.
+  const toConfirm = (checkCurrent: boolean) =>
+    judge(red({ code: 'A2' }), { checkCurrent }).hints.filter(({ kind }) => kind === '需确认').length;
+  assert.deepEqual([toConfirm(false), toConfirm(true)], [2, 0]);
 });
 
 test('each chosen store is told what it lacks', () => {

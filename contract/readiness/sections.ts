@@ -35,6 +35,9 @@ export function ListingCheckSections(
   const title: CheckIssue = { kind: '缺失', target: 'basic', message: '商品标题：没有填写' };
   const main: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少主图' };
   const detail: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少详情图' };
+  const formal = judgeFormal(last);
+  // What the check refuses is not ready, though nothing is missing as far as can be seen here.
+  const refused = new Set(formal.status === 'blocked' ? formal.hints.map(({ target }) => target) : []);
   const sections: CheckSection[] = [
     { key: 'target', label: '店铺与日期', ...judgeTarget(form, chosen) },
     { key: 'basic', label: '基础资料', ...judgedBy(trimmed(form.title) ? [] : [title]) },
@@ -45,8 +48,9 @@ export function ListingCheckSections(
     },
     { key: 'category', label: '类目与属性', ...judgeCategory(form, fields) },
     { key: 'sku', label: 'SKU', ...judgeSkus(item, hasPassed(currentCheck(last))) },
-    { key: 'formal', label: '正式检查', ...judgeFormal(last) },
+    { key: 'formal', label: '正式检查', ...formal },
   ];
+  for (const section of sections) if (refused.has(section.key)) section.status = 'blocked';
   return {
     label: '资料检查',
     sections,

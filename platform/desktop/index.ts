@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
 import { dialogsOf } from './dialogs.ts';
 import { openDocumentWindow, openWithSystem } from './documents.ts';
@@ -11,6 +12,8 @@ export { PAGE_ORIGIN } from './first-window.ts';
 export { isLoopback, pageOf } from './main-window.ts';
 export type { BridgeHost, Question } from './page-messages.ts';
 export { WindowClosedError } from './pipe.ts';
+
+const FAREWELL_MS = 500;
 
 /** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
 export function openDesktop(options: DesktopOptions): Desktop {
@@ -32,7 +35,13 @@ export function openDesktop(options: DesktopOptions): Desktop {
     draw: async drawing => draw(await first, drawing),
     async close() {
       const window = await first.catch(() => undefined);
-      await window?.end();
+      if (!window) return;
+      // The browser ends without telling its pages. What they still have to put away takes a moment.
+      const told = window.session.send('Runtime.evaluate', {
+        expression: `dispatchEvent(new Event('pagehide')); 0`,
+      });
+      await Promise.race([told.catch(() => {}), pause(FAREWELL_MS)]);
+      await window.end();
     },
   };
 }

@@ -204,20 +204,15 @@ test('a page holds its window back until it closes it itself', async () => {
   await until(() => held.closed);
 });
 
-test('a page that hangs while its window closes is broken off', async t => {
+test('a window can be closed although its page hangs', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] });
-  const page = await pageOf(await testWindow(testDesktop()));
-  const close = await holdBack(page, 'for (window.tries = (window.tries ?? 0) + 1; tries === 1; );');
-  close().catch(() => {});
-  let answered = false;
-  const answer = until(() => page.evaluate('window.tries === 1') as Promise<boolean>).then(() => {
-    answered = true;
-  });
+  const held = await testWindow(testDesktop());
+  const close = await holdBack(await pageOf(held), 'for (;;);');
   await until(() => {
+    close().catch(() => {});
     t.mock.timers.tick(1000);
-    return answered;
+    return held.closed;
   });
-  await answer;
 });
 
 test('the program ends at once, whatever its page holds back', async () => {

@@ -1,12 +1,12 @@
 import type { OpenPage } from './pages.ts';
 
-const LOOK_MS = 3000;
+const LOOK_MS = 5000;
 /** So many looks in a row without an answer, and the page counts as stuck. */
-const PATIENCE = 3;
+const PATIENCE = 5;
 
 /**
- * Breaks off a script that never ends. The browser asks a page before it closes its window, and would wait for the
- * answer of a stuck one for ever.
+ * Ends a page whose script never does; it then loads anew. The browser asks a page before it closes its window, and
+ * would wait for the answer of a stuck one for ever. Breaking off the script alone would leave a page that looks alive.
  */
 export function freeStuckPage({ session, onClosed }: OpenPage): void {
   let unanswered = 0;
@@ -19,7 +19,10 @@ export function freeStuckPage({ session, onClosed }: OpenPage): void {
   const looking = setInterval(() => {
     unanswered += 1;
     if (unanswered === 1) void look();
-    else if (unanswered > PATIENCE) session.send('Runtime.terminateExecution').catch(() => {});
+    else if (unanswered > PATIENCE) {
+      unanswered = 0;
+      session.send('Page.crash').catch(() => {});
+    }
   }, LOOK_MS);
   onClosed(() => clearInterval(looking));
 }

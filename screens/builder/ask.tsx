@@ -9,6 +9,8 @@ export function ask({ title, content, okText, cancelText, danger }: Question): P
       content: <p className="builder-question">{content}</p>,
       okText,
       cancelText,
+      // Whoever presses Enter at once has not read what they would agree to.
+      autoFocusButton: 'cancel',
       okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
       onOk: () => resolve(true),
       onCancel: () => resolve(false),

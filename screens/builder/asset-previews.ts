@@ -1,5 +1,6 @@
 import type { DraftAsset } from '../../contract/drafts.ts';
 import { invokeCommand } from '../kit/command.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
 
 /** An image as it lies on the disk: once its file is replaced, it is another one. */
 export type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
@@ -25,8 +26,10 @@ export function watchPreview(draft: string, asset: AssetFile, changed: () => voi
   const previews = drafts.get(draft) ?? { thumbnails: new Set(), addresses: new Map() };
   drafts.set(draft, previews);
   previews.thumbnails.add(changed);
-  if (!previews.addresses.has(fileKey(asset))) {
-    previews.addresses.set(fileKey(asset), undefined);
+  const key = fileKey(asset);
+  // What couldn't be shown for an earlier thumbnail may have been mended since.
+  if (!previews.addresses.has(key) || previews.addresses.get(key) === null) {
+    previews.addresses.set(key, undefined);
     waiting.push({ draft, asset, previews });
     askNext();
   }
@@ -53,7 +56,10 @@ function askNext(): void {
       for (const changed of previews.thumbnails) changed();
       askNext();
     };
-    invokeCommand('builder.preview', { id: draft, asset_id: asset.id }).then(answered, () => answered(null));
+    within(ANSWER_MS, invokeCommand('builder.preview', { id: draft, asset_id: asset.id })).then(
+      answered,
+      () => answered(null),
+    );
   }
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
+import { after, mock, test } from 'node:test';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { DraftAsset } from '../../contract/drafts.ts';
@@ -81,4 +81,24 @@ test('few images are asked for at a time, and none that left the screen before i
   );
   while (requests.length > 0) await answer('data:last');
   assert.deepEqual(shown(), ['data:last']);
+});
+
+test('an image that is never answered gives way to the others, and is asked for again by a new thumbnail', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  const all = thumbs(
+    'silent',
+    ['a', 'b', 'c', 'd', 'e'].map(id => image(id)),
+  );
+  await show(all);
+  await look();
+  assert.equal(requests.splice(0).length, 4);
+  await act(async () => mock.timers.tick(30_000));
+  mock.timers.reset();
+  await answer('data:e');
+  assert.deepEqual(shown(), ['data:e']);
+
+  await show([...all, <BuilderAssetThumb key="new" id="silent" asset={image('a')} />]);
+  await look();
+  await answer('data:a');
+  assert.deepEqual(shown(), ['data:a', 'data:e', 'data:a']);
 });

@@ -154,6 +154,8 @@ function DraftTools({
         icon={<UndoOutlined />}
         disabled={!canUndo}
         disabledReason="没有可以撤销的整理或批量修改"
+        // Leaving a field sends its text, and an edit would take the snapshot away.
+        onMouseDown={event => event.preventDefault()}
         onClick={() => editor.undo()}
       >
         撤销上次整理或批量修改

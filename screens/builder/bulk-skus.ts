@@ -5,7 +5,7 @@ import { failureText } from '../kit/ui-report.ts';
 
 /** The rows of a pasted table: two spec values and a price, one SKU a line. A refusal names the line. */
 export function skusFromText(text: string): DraftSku[] {
-  const lines = text.trimEnd().split(/\r?\n/);
+  const lines = text.replace(/(?:\r?\n\s*)+$/, '').split(/\r?\n/);
   const first = lines.findIndex(line => line.trim() !== '');
   return lines.slice(first).map((line, index) => {
     try {

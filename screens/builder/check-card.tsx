@@ -155,6 +155,11 @@ function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<H
     if (message?.kind !== 'error' && message?.kind !== 'warning') return;
     const place = line.current?.getBoundingClientRect();
     if (!place || (place.top < innerHeight && place.bottom > 0)) return;
-    void toast.open({ key: message.id, type: message.kind, content: message.text });
+    void toast.open({ key: message.id, type: message.kind, content: inBrief(message.text) });
   }, [message, line]);
+}
+
+/** The rest stands in the card. */
+function inBrief(text: string): string {
+  return text.length > 60 ? `${text.slice(0, 60)}…` : text;
 }

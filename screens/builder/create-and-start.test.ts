@@ -68,8 +68,8 @@ const SELECTION = 'builder.selected builder.targets builder.taskdate';
 
 test('the road to the publish tasks goes on from wherever the draft stands', async () => {
   const roads: [state: DraftState, steps: string][] = [
-    ['editing', 'check commit get authorize → tasks'],
-    ['syncing', 'check commit get authorize → tasks'],
+    ['editing', 'check get commit get authorize → tasks'],
+    ['syncing', 'check get commit get authorize → tasks'],
     ['created', 'get authorize → tasks'],
     ['ready', 'get → tasks'],
   ];
@@ -87,20 +87,34 @@ test('the road to the publish tasks goes on from wherever the draft stands', asy
 
 test('wherever the road ends early, nothing is handed over and the page says why', async () => {
   const ends: [type: string, answer: () => unknown, steps: string, told: RegExp][] = [
-    ['builder.check', () => WARNED, 'check', /^已返回修改/],
-    ['builder.check', () => ({ ...PASSED, ok: false, errors: ['缺主图'] }), 'check', /^填写检查失败：缺主图/],
+    ['builder.check', () => WARNED, 'check get', /^已返回修改/],
+    [
+      'builder.check',
+      () => ({ ...PASSED, ok: false, errors: ['缺主图'] }),
+      'check get',
+      /^填写检查失败：缺主图/,
+    ],
+    [
+      'builder.check',
+      () => {
+        draft = { ...draft, revision: 2 };
+        return PASSED;
+      },
+      'check get get',
+      /失败：资料在检查期间有改动/,
+    ],
     [
       'builder.commit',
       () => Promise.reject(new Error('方案未采用')),
-      'check commit get',
+      'check get commit get',
       /失败：方案未采用$/,
     ],
-    ['builder.commit', () => moveTo('syncing'), 'check commit get get', /失败：商品记录还没有创建完成/],
-    ['builder.authorize', () => draft, 'check commit get authorize get', /失败：上架授权还没有完成/],
+    ['builder.commit', () => moveTo('syncing'), 'check get commit get get', /失败：商品记录还没有创建完成/],
+    ['builder.authorize', () => draft, 'check get commit get authorize get', /失败：上架授权还没有完成/],
     [
       'builder.authorize',
       () => ({ ...moveTo('ready'), form: { ...draft.form, store_ids: ['s1', ''] } }),
-      'check commit get authorize get',
+      'check get commit get authorize get',
       /失败：方案执行范围不完整，无法交接$/,
     ],
   ];
@@ -126,12 +140,22 @@ test('once the page was left, nothing is written and no other page opened', asyn
   await listing.createAndStart();
   assert.equal(steps(), 'get authorize');
   assert.equal(handedOver(), 'builder.selected');
+
+  await open('editing');
+  answers = {
+    'builder.commit'() {
+      editor.end();
+      moveTo('created');
+    },
+  };
+  await listing.createAndStart();
+  assert.equal(steps(), 'check get commit get');
 });
 
 test('each step can be taken by itself, and none of them starts the tasks', async () => {
   await open('editing');
   await listing.createTask();
-  assert.equal(steps(), 'check commit get');
+  assert.equal(steps(), 'check get commit get');
   assert.equal(editor.state().draft?.state, 'created');
   assert.equal(handedOver(), 'builder.selected');
 

@@ -2,6 +2,7 @@ import { type Draft, type DraftCheck, type DraftState, targetStores } from '../.
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
 import type { DraftEditor, EditorServices } from './draft-editor.ts';
 
 /** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
@@ -32,9 +33,13 @@ export const CREATE_TASK_AGAIN = '继续核对创建结果';
 export const JOIN_LIST = '加入上架列表';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
+/** How long a step may take that goes beyond this machine. */
+const STEP_MS = 120_000;
+const IN_DOUBT = '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。';
+
 export function createListing({ editor, invoke, ask, navigate }: ListingServices): Listing {
   async function reread(id: string): Promise<Draft> {
-    const draft = await invoke('builder.get', { id });
+    const draft = await within(ANSWER_MS, invoke('builder.get', { id }));
     editor.acceptBuilderItem(draft);
     return draft;
   }
@@ -43,7 +48,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
   async function commit({ id }: Draft): Promise<DraftCheck | undefined> {
     const check = await editor.checkWithApproval();
     if (!check.ok || check.requires_confirmation || !editor.shown()) return check;
-    await invoke('builder.commit', { id });
+    await within(STEP_MS, invoke('builder.commit', { id }), IN_DOUBT);
     return undefined;
   }
 
@@ -54,7 +59,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
   }
 
   async function authorize({ id }: Draft): Promise<Draft> {
-    const draft = await invoke('builder.authorize', { id });
+    const draft = await within(STEP_MS, invoke('builder.authorize', { id }), IN_DOUBT);
     editor.acceptBuilderItem(draft);
     if (draft.state !== 'ready') throw new Error('上架授权还没有完成，请稍后继续');
     return draft;
@@ -76,7 +81,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
       if (check) return check;
     }
     let draft = await readCreated(open.id);
-    if (draft.state === 'created') draft = await authorize(draft);
+    if (draft.state === 'created' && editor.shown()) draft = await authorize(draft);
     if (!editor.shown()) return undefined;
     writeTaskHandoff(draft);
     selectTasks(draft);
@@ -124,7 +129,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
     },
     async openPendingTasks() {
       await editor.runBuilderAction(async open => {
-        await invoke('tasks.sync', { publish_date: open.form.publish_date ?? '' });
+        await within(STEP_MS, invoke('tasks.sync', { publish_date: open.form.publish_date ?? '' }));
         if (!editor.shown()) return;
         selectTasks(open);
         await navigate('tasks');

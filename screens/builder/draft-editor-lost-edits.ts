@@ -9,21 +9,33 @@ export interface LostEdits {
   at: number;
 }
 
+/** What is not saved yet, in case the page goes before it is. */
+const UNSAVED = 'builder.unsaved:';
+/** What an earlier visit left, until the seller has decided. */
+const OFFERED = 'builder.offered:';
+
 export function keepEdits({ id, form }: Draft): void {
   const edits: LostEdits = { form, at: Date.now() };
-  writeStored(keyOf(id), JSON.stringify(edits));
+  writeStored(UNSAVED + id, JSON.stringify(edits));
 }
 
+/** They were saved after all. */
 export function forgetEdits(id: string): void {
-  writeStored(keyOf(id), null);
+  writeStored(UNSAVED + id, null);
 }
 
-/** What was kept for a draft, unless it got there after all. */
+export function forgetOffer(id: string): void {
+  writeStored(OFFERED + id, null);
+}
+
+/** What earlier visits left for a draft that is being opened, unless it got there after all. */
 export function findLostEdits({ id, form, state }: Draft): LostEdits | null {
-  const edits: LostEdits | null = JSON.parse(readStored(keyOf(id)) ?? 'null');
-  if (!edits || state !== 'editing') return null;
-  if (!sameForm(edits.form, form)) return edits;
+  const left = readStored(UNSAVED + id);
+  if (left) writeStored(OFFERED + id, left);
   forgetEdits(id);
+  const edits: LostEdits | null = JSON.parse(readStored(OFFERED + id) ?? 'null');
+  if (edits && state === 'editing' && !sameForm(edits.form, form)) return edits;
+  forgetOffer(id);
   return null;
 }
 
@@ -38,8 +50,4 @@ function canonicalJsonText(value: unknown): string {
       ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1)))
       : member,
   );
-}
-
-function keyOf(id: string): string {
-  return `builder.unsaved:${id}`;
 }

@@ -28,6 +28,7 @@ export function failureOutcome(label: string, failure: unknown): Outcome {
 
 /** What a formal check of the draft came to. */
 export function checkOutcome(check: DraftCheck): Outcome {
+  if (check.errors.length > 0) return { kind: 'error', text: `填写检查失败：${check.errors.join('；')}` };
   if (check.requires_confirmation) {
     return { kind: 'warning', text: '已返回修改：重复编码或低价预警还没有确认。' };
   }
@@ -36,5 +37,5 @@ export function checkOutcome(check: DraftCheck): Outcome {
     const text = `检查通过：${store_count}个店铺、${sku_count}个SKU、${image_count}张图片，可以创建任务。`;
     return { kind: 'success', text };
   }
-  return { kind: 'error', text: `填写检查失败：${check.errors.join('；') || '请核对各项资料后重试'}` };
+  return { kind: 'error', text: '填写检查失败：请核对各项资料后重试' };
 }

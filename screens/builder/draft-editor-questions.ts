@@ -15,6 +15,12 @@ export const LEAVE_UNSAVED: Question = {
   danger: true,
 };
 
+export const COPY_STORED: Question = {
+  ...LEAVE_UNSAVED,
+  content: '最近的修改没有保存成功，不会出现在复制的商品里。下次打开原来的填写记录时可以找回这些修改。',
+  okText: '不含这些修改，复制',
+};
+
 export const DELETE_DRAFT: Question = {
   title: '删除本机填写记录',
   content: '仅删除此条本机填写记录，保留飞书记录、运行历史和图片文件。',
@@ -27,7 +33,7 @@ export const DELETE_DRAFT: Question = {
 export function approveWarnings(warnings: string[]): Question {
   return {
     title: '请确认以下预警',
-    content: `${warnings.join('；')}\n请核对上述重复编码或低于3元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
+    content: `${warnings.join('\n')}\n\n请核对上述重复编码或低于3元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
     okText: '确认预警并继续',
     cancelText: '不通过，返回修改',
   };

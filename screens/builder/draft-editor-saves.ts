@@ -1,10 +1,10 @@
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
-import { forgetEdits, keepEdits, sameForm } from './draft-editor-lost-edits.ts';
+import { forgetEdits, sameForm } from './draft-editor-lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './draft-editor-state.ts';
 
 const AUTOSAVE_MS = 500;
@@ -45,11 +45,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
     try {
       await send(draft);
     } catch (failure) {
-      const open = store.facts().draft;
-      if (open?.id === id) {
-        keepEdits(open);
-        store.change({ saveFailure: userErrorText(failureText(failure)) });
-      }
+      if (store.facts().draft?.id === id) store.change({ saveFailure: userErrorText(failureText(failure)) });
       throw failure;
     } finally {
       if (store.facts().draft?.id === id) store.change({ saving: false });
@@ -60,19 +56,34 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
     queue.unanswered.push(form);
     try {
       const answer = await within(ANSWER_MS, invoke('builder.save', { id, revision, form }));
-      const { draft, lostEdits } = store.facts();
+      const { draft } = store.facts();
       // Meanwhile another draft may have been opened, or this one read anew.
       if (draft?.id !== id || draft.revision !== revision) return;
       queue.unanswered = [];
       store.change({ draft: { ...draft, revision: answer.revision }, storedForm: form, saveFailure: '' });
-      // What is still on offer from an earlier visit stays until the seller has decided.
-      if (!lostEdits && !hasUnsavedEdits(store.facts())) forgetEdits(id);
+      if (!hasUnsavedEdits(store.facts())) forgetEdits(id);
     } catch (failure) {
-      if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
+      const reason = failureText(failure);
+      if (reason.includes(DRAFT_LOCKED)) return showLocked(id);
+      if (!reason.includes(REVISION_CONFLICT)) throw failure;
       const draft = await catchUp(id, revision);
       if (!draft) throw failure;
       await send(draft);
     }
+  }
+
+  /** The product was created, and the answer to that was lost: the draft can't take these edits any more. */
+  async function showLocked(id: string): Promise<void> {
+    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+    if (store.facts().draft?.id !== id) return;
+    forgetEdits(id);
+    store.change({
+      draft: stored,
+      storedForm: stored.form,
+      undoForm: null,
+      saveFailure: '',
+      error: '商品记录已经创建，资料不能再改；刚才的修改没有保存。',
+    });
   }
 
   /**

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
-import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import {
+  DRAFT_GONE,
+  DRAFT_LOCKED,
+  REVISION_CONFLICT,
+  SETUP_REQUIRED_PHRASE,
+} from '../../contract/phrases.ts';
 import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './draft-editor.ts';
 
 type Answer = (payload: never) => unknown;
@@ -173,7 +178,7 @@ test("somebody else's changes are never overwritten: the seller reads them, and 
   await assert.rejects(editor.saveBuilderItem());
   assert.equal(stored.a?.form.title, 'theirs');
 
-  await editor.readStored();
+  await editor.showStored();
   assert.equal(title(editor), 'theirs');
   assert.equal(editor.state().saveFailure, '');
   editor.undo();
@@ -238,10 +243,11 @@ test('a check counts until something changes; warnings are approved as they were
     approved ? CHECK : { ...CHECK, ok: false, requires_confirmation: true, warnings: ['A 2元', 'B 1元'] };
   agreed = false;
   assert.equal((await editor.checkWithApproval()).requires_confirmation, true);
-  assert.match(questions[0]?.content ?? '', /^A 2元；B 1元\n/);
+  assert.match(questions[0]?.content ?? '', /^A 2元\nB 1元\n/);
   agreed = true;
   assert.equal((await editor.checkWithApproval()).ok, true);
   assert.equal(editor.state().checkCurrent, true);
+  assert.deepEqual(editor.state().check?.warnings, ['A 2元', 'B 1元']);
   editor.editBuilderForm({ title: 'new' });
   assert.equal(editor.state().checkCurrent, false);
 });
@@ -275,6 +281,54 @@ test('whoever leaves a draft that cannot be saved is asked, and finds the edits 
   await pass(500);
   assert.equal(stored.a?.form.title, 'lost');
   assert.equal((await open()).state().lostEdits, null);
+});
+
+test('edits on offer wait until the seller has decided, whatever is edited meanwhile', async () => {
+  const first = await open();
+  answers['builder.save'] = never;
+  first.editBuilderForm({ title: 'lost' });
+  first.end();
+  await pass();
+  answers = {};
+  const second = await open();
+  second.editBuilderForm({ title: 'newer' });
+  await pass(500);
+  assert.equal(stored.a?.form.title, 'newer');
+  const third = await open();
+  assert.equal(third.state().lostEdits?.form.title, 'lost');
+  third.dropLostEdits();
+  assert.equal((await open()).state().lostEdits, null);
+});
+
+test('a draft that was created or deleted behind the page is shown as it is, with a way on', async () => {
+  const editor = await open();
+  answers['builder.save'] = () => {
+    stored.a = { ...(stored.a as Draft), state: 'created', phase: 'created' };
+    return fail(DRAFT_LOCKED);
+  };
+  editor.editBuilderForm({ title: 'late' });
+  await pass(500);
+  assert.equal(editor.state().draft?.state, 'created');
+  assert.match(editor.state().error, /没有保存/);
+  assert.equal(editor.state().saveFailure, '');
+
+  answers = {};
+  await editor.openDraft('b');
+  delete stored.b;
+  editor.editBuilderForm({ title: 'rescued' });
+  await pass(500);
+  assert.equal(editor.state().saveFailure, DRAFT_GONE);
+  await editor.saveAsNew();
+  await pass(500);
+  assert.equal(stored.new?.form.title, 'rescued');
+});
+
+test('an action that met an older revision reads the draft anew', async () => {
+  const editor = await open();
+  stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
+  await editor.runBuilderAction(() => fail(REVISION_CONFLICT));
+  assert.match(editor.state().error, /请再试一次/);
+  assert.equal(title(editor), 'theirs');
 });
 
 test('leaving saves the last edits, and lets go at once when there are none', async () => {

@@ -1,5 +1,5 @@
 import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { AttributeState } from '../../contract/readiness/index.ts';
 import { cachedCommandResult } from '../kit/cache.ts';
 import type { invokeCommand } from '../kit/command.ts';
@@ -10,8 +10,14 @@ import { settleTyping } from '../kit/typed-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { createActionRunner } from './draft-editor-actions.ts';
-import { findLostEdits, forgetEdits, keepEdits } from './draft-editor-lost-edits.ts';
-import { approveWarnings, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './draft-editor-questions.ts';
+import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './draft-editor-lost-edits.ts';
+import {
+  approveWarnings,
+  COPY_STORED,
+  DELETE_DRAFT,
+  LEAVE_UNSAVED,
+  type Question,
+} from './draft-editor-questions.ts';
 import { createSaves } from './draft-editor-saves.ts';
 import { createFactStore, type EditorState, hasUnsavedEdits } from './draft-editor-state.ts';
 
@@ -69,7 +75,9 @@ export interface DraftEditor {
   acceptBuilderItem(draft: Draft): void;
   saveBuilderItem(): Promise<void>;
   /** After a failed save: shows the draft as it is stored. The seller's own edits come back with `undo`. */
-  readStored(): Promise<void>;
+  showStored(): Promise<void>;
+  /** After a save that found no draft any more: puts the form into a new one. */
+  saveAsNew(): Promise<void>;
   restoreLostEdits(): void;
   dropLostEdits(): void;
 
@@ -82,6 +90,8 @@ export interface DraftEditor {
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
+/** A check may have to look up a lot. */
+const CHECK_MS = 120_000;
 
 export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor {
   const store = createFactStore();
@@ -98,30 +108,25 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
   }
 
   function end(): void {
-    const unsaved = unsavedDraft();
+    const unsaved = hasUnsaved();
     shown = false;
-    if (!unsaved) return;
-    keepEdits(unsaved);
-    saves.save().catch(() => {});
+    if (unsaved) saves.save().catch(() => {});
   }
 
-  async function mayLeave(): Promise<boolean> {
-    if (!unsavedDraft()) return true;
+  async function mayLeave(question = LEAVE_UNSAVED): Promise<boolean> {
+    if (!hasUnsaved()) return true;
     try {
       await within(LEAVE_MS, saves.save());
       return true;
     } catch {
-      const unsaved = unsavedDraft();
-      if (!unsaved) return true;
-      keepEdits(unsaved);
-      return ask(LEAVE_UNSAVED);
+      return !hasUnsaved() || ask(question);
     }
   }
 
-  /** The draft as long as it has edits that are not saved, what still stands in a field included. */
-  function unsavedDraft(): Draft | null {
+  /** Whether there are edits that are not saved, what still stands in a field included. */
+  function hasUnsaved(): boolean {
     settleTyping();
-    return hasUnsavedEdits(facts()) ? facts().draft : null;
+    return hasUnsavedEdits(facts());
   }
 
   function openedDraft(): Draft {
@@ -148,7 +153,17 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
   }
 
   async function read(id: string): Promise<void> {
-    accept(await within(ANSWER_MS, invoke('builder.get', { id })));
+    try {
+      accept(await within(ANSWER_MS, invoke('builder.get', { id })));
+    } catch (failure) {
+      // Next time the page opens without it.
+      if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);
+      throw failure;
+    }
+  }
+
+  function create(copy_id: string): Promise<Draft> {
+    return within(ANSWER_MS, invoke('builder.create', { copy_id }));
   }
 
   function accept(draft: Draft): void {
@@ -163,7 +178,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       check: draft.last_check ?? null,
       message: same ? message : null,
       undoForm: same && hasUnsavedEdits(facts()) ? open.form : null,
-      lostEdits: same ? lostEdits : findLostEdits(draft),
+      lostEdits: same && draft.state === 'editing' ? lostEdits : findLostEdits(draft),
     });
     if (shown) writeStored(SELECTED_DRAFT, draft.id);
   }
@@ -172,7 +187,9 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     const { id } = openedDraft();
     if (!(await ask(DELETE_DRAFT))) return;
     await run(async () => {
-      await invoke('builder.delete', { id });
+      await within(ANSWER_MS, invoke('builder.delete', { id })).catch(failure => {
+        if (!isGone(failure)) throw failure;
+      });
       change({
         draft: null,
         storedForm: null,
@@ -185,6 +202,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
         lostEdits: null,
       });
       forgetEdits(id);
+      forgetOffer(id);
       writeStored(SELECTED_DRAFT, null);
     });
   }
@@ -200,18 +218,34 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     const { draft } = facts();
     // Nothing else is ever saved.
     if (draft?.state !== 'editing') return;
-    change({ draft: { ...draft, form }, undoForm, message: null });
+    const edited = { ...draft, form };
+    change({ draft: edited, undoForm, message: null });
+    keepEdits(edited);
     saves.saveSoon();
   }
 
-  async function check(approved: boolean): Promise<DraftCheck> {
-    const { id } = openedDraft();
-    const checkedSignature = signature();
+  /** Approves exactly the warnings that were shown: a draft that changed meanwhile is not let through. */
+  async function check(approvedWarnings?: string[]): Promise<DraftCheck> {
+    const { id, revision } = openedDraft();
+    const approved = approvedWarnings !== undefined;
     const approvals = { approve_duplicates: approved, approve_low_prices: approved };
-    const result = await invoke('builder.check', { id, ...approvals });
-    change({ check: result, checkedSignature });
-    if (!result.requires_confirmation || approved) return result;
-    return (await ask(approveWarnings(result.warnings))) && shown ? check(true) : result;
+    let checkedSignature = signature();
+    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }));
+    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+    if (stored.revision !== revision) {
+      accept(stored);
+      throw new Error('资料在检查期间有改动，已读取最新内容，请重新检查');
+    }
+    if (!hasUnsavedEdits(facts())) {
+      // The check has filled in the codes that were left empty.
+      change({ draft: stored, storedForm: stored.form });
+      checkedSignature = signature();
+    }
+    const warnings = approvedWarnings ?? result.warnings;
+    change({ check: { ...result, warnings }, checkedSignature });
+    // An approval doesn't help a draft that has errors as well.
+    if (!result.requires_confirmation || approved || result.errors.length > 0) return result;
+    return (await ask(approveWarnings(warnings))) && shown ? check(warnings) : result;
   }
 
   function saveBuilderItem(): Promise<void> {
@@ -226,8 +260,8 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     start,
     end,
     shown: () => shown,
-    hasUnsavedEdits: () => unsavedDraft() !== null,
-    mayLeave,
+    hasUnsavedEdits: hasUnsaved,
+    mayLeave: () => mayLeave(),
 
     async openDraft(id) {
       await run(async () => {
@@ -236,8 +270,8 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     },
     async createDraft(content) {
       await run(async () => {
-        if (!(await mayLeave())) return;
-        accept(await invoke('builder.create', { copy_id: content === 'copy' ? openedDraft().id : '' }));
+        const copied = content === 'copy' ? openedDraft().id : '';
+        if (await mayLeave(copied ? COPY_STORED : LEAVE_UNSAVED)) accept(await create(copied));
       });
     },
     deleteDraft,
@@ -253,9 +287,18 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     },
     acceptBuilderItem: accept,
     saveBuilderItem,
-    async readStored() {
+    async showStored() {
       settleTyping();
       await run(() => read(openedDraft().id));
+    },
+    async saveAsNew() {
+      settleTyping();
+      await run(async () => {
+        const { id, form } = openedDraft();
+        accept(await create(''));
+        replaceForm(form, null);
+        forgetEdits(id);
+      });
     },
     restoreLostEdits() {
       settleTyping();
@@ -263,19 +306,31 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       if (!draft || !lostEdits) return;
       change({ lostEdits: null });
       replaceForm(lostEdits.form, draft.form);
+      forgetOffer(draft.id);
     },
     dropLostEdits() {
-      forgetEdits(openedDraft().id);
+      forgetOffer(openedDraft().id);
       change({ lostEdits: null });
     },
 
     runBuilderAction: (task, label) =>
       run(async () => {
         await saveBuilderItem();
-        return task(openedDraft());
+        const open = openedDraft();
+        try {
+          return await task(open);
+        } catch (failure) {
+          if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
+          await read(open.id);
+          throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
+        }
       }, label),
-    checkWithApproval: () => check(false),
+    checkWithApproval: () => check(),
     setAttributeState: attributeState => change({ attributeState }),
     signature,
   };
+}
+
+function isGone(failure: unknown): boolean {
+  return failureText(failure).includes(DRAFT_GONE);
 }

@@ -2,7 +2,7 @@ import { ArrowRightOutlined, HistoryOutlined, RedoOutlined } from '@ant-design/i
 import { Alert } from 'antd';
 import { memo } from 'react';
 import type { DraftState } from '../../contract/drafts.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { SetupRequiredAlert } from '../kit/shell/setup-required-alert.tsx';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
@@ -67,21 +67,14 @@ export const Failures = memo(
           description={
             <>
               <p>{saveFailure}</p>
-              <p>修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。</p>
+              <p>
+                {saveFailure.includes(DRAFT_GONE)
+                  ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
+                  : '修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。'}
+              </p>
             </>
           }
-          action={
-            <>
-              <ActionButton
-                uiRole="functional"
-                icon={<RedoOutlined />}
-                onClick={() => void editor.saveBuilderItem().catch(() => {})}
-              >
-                再试一次
-              </ActionButton>
-              <ActionButton onClick={() => void editor.readStored()}>改用已保存的内容</ActionButton>
-            </>
-          }
+          action={<WaysOut saveFailure={saveFailure} editor={editor} />}
         />
       )}
       {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
@@ -91,6 +84,26 @@ export const Failures = memo(
     </div>
   ),
 );
+
+function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
+  if (saveFailure.includes(DRAFT_GONE))
+    return <ActionButton onClick={() => void editor.saveAsNew()}>另存为新商品</ActionButton>;
+  return (
+    <>
+      {/* Somebody else's work is in the way: trying again would not change that. */}
+      {!saveFailure.includes(REVISION_CONFLICT) && (
+        <ActionButton
+          uiRole="functional"
+          icon={<RedoOutlined />}
+          onClick={() => void editor.saveBuilderItem().catch(() => {})}
+        >
+          再试一次
+        </ActionButton>
+      )}
+      <ActionButton onClick={() => void editor.showStored()}>改用已保存的内容</ActionButton>
+    </>
+  );
+}
 
 const LOST_AT = new Intl.DateTimeFormat('zh-CN', {
   month: 'long',

@@ -31,6 +31,7 @@ const ITEMS_SHOWN = 3;
 
 const STORE_READY = '所需配置已填；登录和平台权限在执行前核验';
 
+/** The most urgent first. */
 const KIND_TONES: Record<IssueKind, Tone> = {
   缺失: 'error',
   冲突: 'error',
@@ -112,6 +113,8 @@ function Section({ section: { key, label, status, issues } }: { section: CheckSe
   );
 }
 
+const URGENCY = Object.keys(KIND_TONES);
+
 function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Navigate }) {
   return (
     <section className="readiness-hints" aria-label="待处理提示">
@@ -121,19 +124,23 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
         <p className="readiness-no-hints">当前没有待处理提示；正式执行仍以检查结果为准。</p>
       ) : (
         <ul>
-          {hints.map(hint => (
-            <li key={hint.message}>
-              <StatusTag kind={KIND_TONES[hint.kind]}>{hint.kind}</StatusTag>
-              <span>{hint.message}</span>
-              <button
-                type="button"
-                aria-label={`定位：${hint.message}`}
-                onClick={() => onNavigate?.(hint.target, hint)}
-              >
-                定位
-              </button>
-            </li>
-          ))}
+          {hints
+            .toSorted((a, b) => URGENCY.indexOf(a.kind) - URGENCY.indexOf(b.kind))
+            .map(hint => (
+              <li key={hint.message}>
+                <StatusTag kind={KIND_TONES[hint.kind]}>{hint.kind}</StatusTag>
+                <span>{hint.message}</span>
+                <button
+                  type="button"
+                  aria-label={`定位：${hint.message}`}
+                  // Leaving a field may bring new hints, and the button would be elsewhere when the click comes.
+                  onMouseDown={event => event.preventDefault()}
+                  onClick={() => onNavigate?.(hint.target, hint)}
+                >
+                  定位
+                </button>
+              </li>
+            ))}
         </ul>
       )}
     </section>

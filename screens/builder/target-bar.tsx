@@ -132,8 +132,8 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
 /** The open draft bears the title that is being typed, not the one of the last reading. */
 function recordOptions(records: DraftSummary[], draft: Draft | null) {
   return records.map(record => {
-    const { form, state } = record.id === draft?.id ? draft : { form: record, state: record.state };
-    const title = form.title || '未命名商品';
+    const { form, code, state } = record.id === draft?.id ? draft : { ...record, form: record, code: '' };
+    const title = form.title || code;
     return {
       value: record.id,
       title: `${title} · ${STATE_LABELS[state]}`,

@@ -14,15 +14,15 @@ interface Options {
 interface Typing {
   /** What was typed and not sent yet. */
   text: string | null;
-  /** An input method is putting a word together. */
-  composing: boolean;
+  /** The field while an input method puts a word together in it. */
+  composing: HTMLElement | null;
   timer?: ReturnType<typeof setTimeout>;
 }
 
 /** The field that holds unsent text. There is one at most: leaving a field sends its text. */
 let settleOpenField = () => {};
 
-/** Sends what is still being typed, before something else is done with the record. */
+/** Sends what is still being typed, before something else is done with the record. Ends a word that isn't finished. */
 export function settleTyping(): void {
   settleOpenField();
 }
@@ -30,7 +30,7 @@ export function settleTyping(): void {
 /** The properties of a text field whose text stays in the field while it is being typed. */
 export function useTypedText({ value, send, pause }: Options) {
   const [shown, show] = useState<string | null>(null);
-  const typing = useRef<Typing>({ text: null, composing: false }).current;
+  const typing = useRef<Typing>({ text: null, composing: null }).current;
   const latest = useRef({ value, send });
   useLayoutEffect(() => {
     latest.current = { value, send };
@@ -52,7 +52,11 @@ export function useTypedText({ value, send, pause }: Options) {
   useEffect(() => settle, [settle]);
 
   const type = (text: string) => {
-    settleOpenField = settle;
+    settleOpenField = () => {
+      // Leaving the field ends the word, and then sends the text.
+      typing.composing?.blur();
+      settle();
+    };
     typing.text = text;
     show(text);
     clearTimeout(typing.timer);
@@ -66,11 +70,11 @@ export function useTypedText({ value, send, pause }: Options) {
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();
     },
-    onCompositionStart: () => {
-      typing.composing = true;
+    onCompositionStart: (event: { currentTarget: HTMLElement }) => {
+      typing.composing = event.currentTarget;
     },
     onCompositionEnd: (event: { currentTarget: { value: string } }) => {
-      typing.composing = false;
+      typing.composing = null;
       type(event.currentTarget.value);
     },
   };

@@ -1,4 +1,5 @@
 import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
+import { DRAFT_LOCKED } from '../../contract/phrases.ts';
 import type { Kind, Records } from '../records.ts';
 import { Refusal, revisionConflict } from '../refusal.ts';
 
@@ -18,7 +19,7 @@ export function findDraft(records: Records, id: string): Draft {
 /** A draft that may still be changed. */
 export function findEditable(records: Records, id: string): Draft {
   const draft = findDraft(records, id);
-  if (draft.state !== 'editing') throw new Refusal('记录已提交，不能修改', 'locked');
+  if (draft.state !== 'editing') throw new Refusal(DRAFT_LOCKED, 'locked');
   return draft;
 }
 

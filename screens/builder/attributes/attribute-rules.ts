@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
 import { invokeCommand } from '../../kit/command.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
 
 export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
@@ -49,7 +50,8 @@ function readLater(request: AttributeRequest, pause: number, take: (schema: Attr
   let awaited = true;
   const timer = setTimeout(async () => {
     const failed = () => ({ ...NO_RULES, warnings: [READ_FAILED] });
-    const schema = await invokeCommand('builder.category_attributes', request).catch(failed);
+    const answer = invokeCommand('builder.category_attributes', request);
+    const schema = await within(ANSWER_MS, answer).catch(failed);
     if (awaited) take(schema);
   }, pause);
   return () => {

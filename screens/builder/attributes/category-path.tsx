@@ -6,6 +6,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { ChangeForm } from '../draft-editor.ts';
 import './category-path.css';
 
@@ -107,7 +108,7 @@ function useCategoryOptions(parents: string[], reachable: boolean) {
     const take = (options: string[], error: string) => {
       if (awaited) setAnswer({ path, reads, options, error });
     };
-    invokeCommand('builder.category_options', { parents }).then(
+    within(ANSWER_MS, invokeCommand('builder.category_options', { parents })).then(
       options => take(options, ''),
       failure => take([], userErrorText(failureText(failure))),
     );

@@ -68,9 +68,10 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
         <ActionButton
           uiRole="functional"
           icon={<CloudSyncOutlined />}
-          disabled={!editable || reading || refreshing || !form.store_id}
+          loading={refreshing}
+          disabled={!editable || reading || !form.store_id}
           disabledReason={form.store_id ? undefined : '请先选择目标店铺'}
-          onClick={refresh}
+          onClick={() => void refresh()}
         >
           {fromSource ? '刷新当前类目平台属性' : '读取平台类目与属性'}
         </ActionButton>
@@ -113,7 +114,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
         <Alert key={warning} type="warning" showIcon title={warning} />
       ))}
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
-      {!fromSource && !reading && path && schema.fields.length === 0 && (
+      {!fromSource && !reading && path && schema.fields.length === 0 && schema.warnings.length === 0 && (
         <p className="attribute-hint">这个类目没有属性建议，可以添加自定义属性。</p>
       )}
 

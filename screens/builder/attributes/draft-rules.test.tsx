@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
@@ -101,16 +102,28 @@ test('a late answer for another category is dropped, and equal rules are reporte
   assert.equal(reports, before);
 });
 
-test('a fresh read is refused when it was for another store or category', async () => {
+test('a read that is never answered ends with a warning', async () => {
   await show({});
-  let refused: Promise<void> | undefined;
-  await act(async () => {
-    refused = rules.refresh();
-    refused.catch(() => {});
-  });
+  await pass(600);
+  await pass(30_000);
+  assert.equal(rules.reading, false);
+  assert.match(rules.state.schema.warnings.join(), /没有读取成功/);
+
+  await act(async () => void rules.refresh());
+  await pass(60_000);
+  assert.equal(rules.refreshing, true);
+  await pass(60_000);
+  assert.equal(rules.refreshing, false);
+  assert.match(rules.state.schema.warnings.join(), /超时/);
+});
+
+test('a fresh read is refused when it was for another store or category', async t => {
+  const warn = t.mock.method(message, 'warning', () => undefined);
+  await show({});
+  await act(async () => void rules.refresh());
   await show({ store_id: '另一家' });
   await act(async () => requests[0]?.reply(rulesNamed('平台')));
-  await assert.rejects(refused ?? Promise.resolve(), /有改动/);
+  assert.match(String(warn.mock.calls[0]?.arguments[0]), /有改动/);
   assert.deepEqual(rules.state.schema.sources, []);
   assert.equal(rules.refreshing, false);
 });

@@ -1,3 +1,4 @@
+import { message } from 'antd';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import {
@@ -10,11 +11,15 @@ import { ActionModal } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { within } from '../../kit/within.ts';
 import type { ChangeForm } from '../draft-editor.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
 import { categoryNames, categoryPatch } from './category-path.tsx';
 
 const PAUSE = 600;
+/** The marketplace is read in the store's browser, page by page. */
+const PLATFORM_READ_MS = 120_000;
+const PLATFORM_SILENT = '平台属性读取超时，请稍后重新读取。';
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
 /** The marketplace's rules for a draft's store and category, and what the seller can do about them. */
@@ -52,13 +57,16 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
   /** Reads from the marketplace itself. A category that differs there is taken over only with the seller's consent. */
   const refresh = async () => {
     setRefreshing(true);
+    // The panel itself tells how it goes. Sent within the click, the command would get a banner as well.
+    await Promise.resolve();
     try {
-      const read = await invokeCommand('builder.category_attributes', {
+      const answer = invokeCommand('builder.category_attributes', {
         store_id: form.store_id ?? '',
         categories,
         read_platform: true,
         force_refresh: true,
       });
+      const read = await within(PLATFORM_READ_MS, answer, PLATFORM_SILENT);
       if (!latest.current) return;
       if (!unchanged()) throw new Error(SCOPE_CHANGED);
 
@@ -83,9 +91,10 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
         },
       });
     } catch (failure) {
+      const text = userErrorText(failureText(failure));
       // Rules that were read for another category meanwhile stay.
-      if (unchanged()) adopt(scope, { ...NO_RULES, warnings: [userErrorText(failureText(failure))] });
-      throw failure;
+      if (unchanged()) adopt(scope, { ...NO_RULES, warnings: [text] });
+      else if (latest.current) void message.warning(text);
     } finally {
       setRefreshing(false);
     }

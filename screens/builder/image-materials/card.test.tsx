@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { ConfigProvider } from 'antd';
+import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
@@ -28,8 +28,10 @@ const draft: Draft = {
 };
 
 const sent: [type: string, payload: unknown][] = [];
+let refusal = '';
 const invoke = async (type: string, payload: unknown) => {
   sent.push([type, payload]);
+  if (refusal) throw new Error(refusal);
   return null;
 };
 Object.assign(window, { listingApp: { invoke } });
@@ -44,11 +46,15 @@ const press = (id: string, label: string) => {
   return act(async () => button?.click());
 };
 const drag = async (moved: string, onto: string) => {
-  const fire = (target: HTMLElement, type: string) =>
-    act(async () => target.dispatchEvent(new window.Event(type, { bubbles: true, cancelable: true })));
+  const fire = async (target: HTMLElement, type: string) => {
+    const event = new window.Event(type, { bubbles: true, cancelable: true });
+    await act(async () => target.dispatchEvent(event));
+    return event.defaultPrevented;
+  };
   await fire(card(moved), 'dragstart');
-  await fire(card(onto), 'dragover');
-  await fire(card(onto), 'drop');
+  // The browser lets nothing drop where either was not accepted.
+  const accepted = [await fire(card(onto), 'dragenter'), await fire(card(onto), 'dragover')];
+  if (accepted.every(Boolean)) await fire(card(onto), 'drop');
 };
 
 test('a moved image takes the place of the other one, by button and by dragging', async () => {
@@ -76,4 +82,11 @@ test('a moved image takes the place of the other one, by button and by dragging'
   await press('a', '前移');
   await drag('b', 'b');
   assert.deepEqual(sent, []);
+});
+
+test('what fails in the open preview is said above it', async t => {
+  const said = t.mock.method(message, 'error', () => undefined);
+  refusal = '图片正在使用';
+  await press('a', '停用');
+  assert.match(String(said.mock.calls[0]?.arguments[0]), /图片正在使用/);
 });

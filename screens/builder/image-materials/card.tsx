@@ -1,5 +1,6 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
 import { Card } from 'antd';
+import { useCallback } from 'react';
 import type { AssetCategory, Draft, PickedImages } from '../../../contract/drafts.ts';
 import { useFocusReturn } from '../../kit/actions/focus-return.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -7,7 +8,7 @@ import { invokeCommand } from '../../kit/command.ts';
 import type { RunAction } from '../draft-editor.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
-import { ImagePreviews } from './previews.tsx';
+import { type ChangeImages, ImagePreviews } from './previews.tsx';
 import './image-materials.css';
 
 interface Props {
@@ -30,20 +31,19 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
 
-  const keepFocus = () => {
+  const keepFocus = useCallback(() => {
     focused.current = focusAfterAction(document.activeElement);
-  };
-  const change = (task: (draft: Draft) => Promise<Draft | null>) => {
-    keepFocus();
-    void act(async draft => {
-      const changed = await task(draft);
-      if (changed) accept(changed);
-    });
-  };
-  const pick = (extra: Parameters<typeof pickImages>[0]) => {
-    keepFocus();
-    pickImages(extra);
-  };
+  }, [focused]);
+  const change: ChangeImages = useCallback(
+    async task => {
+      keepFocus();
+      await act(async draft => {
+        const changed = await task(draft);
+        if (changed) accept(changed);
+      });
+    },
+    [keepFocus, act, accept],
+  );
 
   const folders = item.folder_batches ?? [];
   return (
@@ -57,7 +57,7 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
           uiRole="functional"
           icon={<FolderOpenOutlined />}
           disabled={!editable}
-          onClick={() => change(({ id }) => invokeCommand('builder.pick_folder', { id }))}
+          onClick={() => void change(({ id }) => invokeCommand('builder.pick_folder', { id }))}
         >
           选择商品文件夹
         </ActionButton>
@@ -74,7 +74,10 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
             uiRole="add"
             title="选择一个文件夹，加入其中的图片"
             disabled={!editable}
-            onClick={() => pick({ category, folder: true })}
+            onClick={() => {
+              keepFocus();
+              pickImages({ category, folder: true });
+            }}
           >
             {label}
           </ActionButton>
@@ -84,7 +87,7 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
           disabled={!editable || folders.length === 0}
           disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : undefined}
           onClick={() =>
-            change(({ id, revision }) => invokeCommand('builder.folder_batch', { id, revision }))
+            void change(({ id, revision }) => invokeCommand('builder.folder_batch', { id, revision }))
           }
         >
           导入其余文件夹
@@ -94,7 +97,7 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
         )}
       </div>
       <p>点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
-      <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} pick={pick} />
+      <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
     </Card>
   );
 }

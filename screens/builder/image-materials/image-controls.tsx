@@ -1,54 +1,53 @@
-import { Button, Select, Tag } from 'antd';
-import type { AssetCategory, DraftAsset } from '../../../contract/drafts.ts';
+import { Button, Select } from 'antd';
+import { memo } from 'react';
+import type { AssetCategory } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import { BuilderAssetThumb } from '../asset-thumb.tsx';
-import type { ImageActions } from './previews.tsx';
+import type { ChangeImages } from './previews.tsx';
 
-interface Props extends ImageActions {
-  /** The id of the draft. */
-  draft: string;
-  asset: DraftAsset;
-  editable: boolean;
-  /** Of an image that has a place in an order. */
-  neighbours?: { before?: DraftAsset; after?: DraftAsset };
-  move: (onto: DraftAsset) => void;
+interface Props {
+  id: string;
+  name: string;
+  category: AssetCategory;
+  /** The images beside it. */
+  before?: string;
+  after?: string;
+  move: (moved: string, onto: string) => void;
+  change: ChangeImages;
 }
 
 const CATEGORIES = [...builderImageCategories];
 
-/** One image with all that can be done with it. */
-export function ImageControls({ draft, asset, editable, neighbours, move, change, pick }: Props) {
+/** All that can be done with one image. */
+export const ImageControls = memo(({ id, name, category, before, after, move, change }: Props) => {
   const classify = (category: AssetCategory) =>
-    change(({ id }) => invokeCommand('builder.classify', { id, asset_id: asset.id, category }));
+    void change(draft => invokeCommand('builder.classify', { id: draft.id, asset_id: id, category }));
+  const replace = () =>
+    void change(draft =>
+      invokeCommand('builder.pick_images', { id: draft.id, revision: draft.revision, replace_id: id }),
+    );
   const button = (label: string, usable: boolean, onClick: () => void) => (
-    <Button size="small" autoInsertSpace={false} disabled={!editable || !usable} onClick={onClick}>
+    <Button size="small" autoInsertSpace={false} disabled={!usable} onClick={onClick}>
       {label}
     </Button>
   );
-  const moveButton = (label: string, onto?: DraftAsset) =>
-    button(label, Boolean(onto), () => onto && move(onto));
+  const moveButton = (label: string, onto?: string) =>
+    button(label, Boolean(onto), () => onto && move(id, onto));
   return (
     <>
-      {neighbours && !neighbours.before && <Tag color="red">首图</Tag>}
-      <BuilderAssetThumb id={draft} asset={asset} />
-      <span className="image-name" title={asset.name}>
-        {asset.name}
-      </span>
       <Select
         size="small"
-        aria-label={`图片用途-${asset.name}`}
+        aria-label={`图片用途-${name}`}
         options={CATEGORIES}
-        value={asset.category}
-        disabled={!editable}
+        value={category}
         onChange={classify}
       />
       <div className="image-buttons">
-        {neighbours && moveButton('前移', neighbours.before)}
-        {neighbours && moveButton('后移', neighbours.after)}
-        {button('替换', true, () => pick({ replace_id: asset.id }))}
-        {button('停用', asset.category !== 'unused', () => classify('unused'))}
+        {category === 'main' && moveButton('前移', before)}
+        {category === 'main' && moveButton('后移', after)}
+        {button('替换', true, replace)}
+        {button('停用', category !== 'unused', () => classify('unused'))}
       </div>
     </>
   );
-}
+});

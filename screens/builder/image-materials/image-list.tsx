@@ -1,43 +1,58 @@
-import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
+import { Tag } from 'antd';
+import { Fragment, useCallback } from 'react';
+import type { DraftAsset } from '../../../contract/drafts.ts';
 import { invokeCommand } from '../../kit/command.ts';
+import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { ImageControls } from './image-controls.tsx';
 import { orderAfterMove } from './image-order.ts';
-import type { ImageActions } from './previews.tsx';
+import type { ChangeImages } from './previews.tsx';
 import { SortableImages } from './sortable-images.tsx';
 
-interface Props extends ImageActions {
-  item: Draft;
+interface Props {
+  /** The id of the draft. */
+  draft: string;
   /** Of one kind. */
   images: DraftAsset[];
   editable: boolean;
   busy: boolean;
+  change: ChangeImages;
 }
 
-export function ImageList({ item, images, editable, busy, change, pick }: Props) {
+export function ImageList({ draft, images, editable, busy, change }: Props) {
+  const move = useCallback(
+    (moved: string, onto: string) =>
+      void change(async ({ id, revision, assets }) => {
+        const order = orderAfterMove(assets, moved, onto);
+        return order ? invokeCommand('builder.reorder_images', { id, revision, order }) : null;
+      }),
+    [change],
+  );
   if (images.length === 0) return <p className="image-list-empty">这一类还没有图片</p>;
 
-  const move = (moved: string, onto: string) => {
-    if (!orderAfterMove(item.assets, moved, onto)) return;
-    change(async ({ id, revision, assets }) => {
-      const order = orderAfterMove(assets, moved, onto);
-      return order ? invokeCommand('builder.reorder_images', { id, revision, order }) : null;
-    });
-  };
   // Only the main images have an order.
   const ordered = images[0]?.category === 'main';
   return (
     <SortableImages images={images} sortable={ordered && editable} busy={busy} move={move}>
       {images.map((asset, index) => (
-        <ImageControls
-          key={asset.id}
-          draft={item.id}
-          asset={asset}
-          editable={editable}
-          neighbours={ordered ? { before: images[index - 1], after: images[index + 1] } : undefined}
-          move={onto => move(asset.id, onto.id)}
-          change={change}
-          pick={pick}
-        />
+        <Fragment key={asset.id}>
+          {ordered && index === 0 && <Tag color="red">首图</Tag>}
+          <BuilderAssetThumb id={draft} asset={asset} />
+          <span className="image-name" title={asset.name}>
+            {asset.name}
+          </span>
+          {/* Locked as a whole: drawing every control of many images anew takes longer than most actions. */}
+          <div className="image-controls" inert={!editable}>
+            <ImageControls
+              id={asset.id}
+              name={asset.name}
+              category={asset.category}
+              before={images[index - 1]?.id}
+              after={images[index + 1]?.id}
+              move={move}
+              change={change}
+            />
+          </div>
+        </Fragment>
       ))}
     </SortableImages>
   );

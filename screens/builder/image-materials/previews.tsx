@@ -1,22 +1,25 @@
-import { useState } from 'react';
-import type { AssetCategory, Draft, PickedImages } from '../../../contract/drafts.ts';
+import { message } from 'antd';
+import { useCallback, useState } from 'react';
+import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
 
-export interface ImageActions {
-  /** Runs a command as an action and takes over the draft that it returns. */
-  change: (task: (draft: Draft) => Promise<Draft | null>) => void;
-  pick: (extra: Omit<PickedImages, 'id' | 'revision'>) => void;
-}
+/** Runs a command as an action and takes over the draft that it returns. Settles when the action is over. */
+export type ChangeImages = (task: (draft: Draft) => Promise<Draft | null>) => Promise<void>;
 
-interface Props extends ImageActions {
+interface Props {
   item: Draft;
   editable: boolean;
   busy: boolean;
+  change: ChangeImages;
 }
+
+const NOT_SAVED = '商品没有保存成功，图片没有改动。关闭预览后可以重试保存。';
 
 /** As many as the widest button holds. */
 const MOST_THUMBNAILS = 8;
@@ -31,7 +34,7 @@ const GOOD_IMAGES: Record<AssetCategory, string> = {
 };
 
 /** A button for each kind of image, which opens the images behind it. */
-export function ImagePreviews({ item, ...actions }: Props) {
+export function ImagePreviews({ item, editable, busy, change }: Props) {
   const [category, setCategory] = useState<AssetCategory>('main');
   const [open, setOpen] = useState(false);
   const kinds = builderImageCategories.map(({ value, label }) => ({
@@ -39,6 +42,7 @@ export function ImagePreviews({ item, ...actions }: Props) {
     label,
     images: item.assets.filter(asset => asset.category === value),
   }));
+  const changeInDialog = useFailureToasts(change);
   const shown = kinds.find(({ value }) => value === category);
   const preview = (value: AssetCategory) => {
     setCategory(value);
@@ -74,15 +78,41 @@ export function ImagePreviews({ item, ...actions }: Props) {
         )}
       </div>
       <ActionModal
-        title={<BusyTitle text={`${shown?.label ?? '图片'}预览`} busy={actions.busy} />}
+        title={<BusyTitle text={`${shown?.label ?? '图片'}预览`} busy={busy} />}
         width="80%"
         footer={null}
         destroyOnHidden
         open={open}
         onCancel={() => setOpen(false)}
       >
-        <ImageList item={item} images={shown?.images ?? []} {...actions} />
+        <ImageList
+          draft={item.id}
+          images={shown?.images ?? []}
+          editable={editable}
+          busy={busy}
+          change={changeInDialog}
+        />
       </ActionModal>
     </>
+  );
+}
+
+/** The page shows failures where the open dialog hides them. */
+function useFailureToasts(change: ChangeImages): ChangeImages {
+  return useCallback(
+    async task => {
+      let saved = false;
+      await change(async draft => {
+        saved = true;
+        try {
+          return await task(draft);
+        } catch (failure) {
+          void message.error(userErrorText(failureText(failure)));
+          return null;
+        }
+      });
+      if (!saved) void message.error(NOT_SAVED);
+    },
+    [change],
   );
 }

@@ -21,10 +21,11 @@ export function SortableImages({ images, sortable, busy, move, children }: Props
   const [drag, setDrag] = useState<Drag | null>(null);
 
   // Between two images the last one stays the target.
+  const target = (event: DragEvent) => (event.target as Element).closest('li')?.dataset.imageId ?? drag?.onto;
   const over = (event: DragEvent) => {
     if (!drag) return;
     event.preventDefault();
-    const onto = (event.target as Element).closest('li')?.dataset.imageId ?? drag.onto;
+    const onto = target(event);
     if (onto !== drag.onto) setDrag({ ...drag, onto });
   };
   const leave = (event: DragEvent) => {
@@ -34,7 +35,8 @@ export function SortableImages({ images, sortable, busy, move, children }: Props
   const drop = (event: DragEvent) => {
     event.preventDefault();
     setDrag(null);
-    if (drag?.onto) move(drag.moved, drag.onto);
+    const onto = target(event);
+    if (drag && onto && onto !== drag.moved) move(drag.moved, onto);
   };
 
   const start = images.findIndex(({ id }) => id === drag?.moved);
@@ -43,7 +45,15 @@ export function SortableImages({ images, sortable, busy, move, children }: Props
     return index > start ? 'after' : 'before';
   };
   return (
-    <ul className="image-list" aria-busy={busy} onDragOver={over} onDragLeave={leave} onDrop={drop}>
+    <ul
+      className="image-list"
+      aria-busy={busy}
+      // A quick drag is let go before the browser has asked a second time.
+      onDragEnter={over}
+      onDragOver={over}
+      onDragLeave={leave}
+      onDrop={drop}
+    >
       {images.map(({ id }, index) => (
         <li
           key={id}

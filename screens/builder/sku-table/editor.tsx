@@ -46,9 +46,9 @@ export function SkuTableEditor(props: Props) {
   const lines = skuLines(item, form, standingTexts(copy, replaced), planned);
   const { groups, area } = useStandingGroups(item.id, lines);
 
-  const latest = useRef({ item, change, pickImages, copy, groups });
+  const latest = useRef({ item, change, apply, pickImages, copy, groups });
   useLayoutEffect(() => {
-    latest.current = { item, change, pickImages, copy, groups };
+    latest.current = { item, change, apply, pickImages, copy, groups };
   });
   const [work] = useState<SkuWork>(() => ({
     assets: () => latest.current.item.assets,
@@ -62,7 +62,7 @@ export function SkuTableEditor(props: Props) {
       change(withValues(ids, { [field]: text }));
     },
     set: (id, values) => latest.current.change(withValues([id], values)),
-    remove: id => latest.current.change(({ skus = [] }) => ({ skus: skus.filter(sku => sku.id !== id) })),
+    remove: id => latest.current.apply(({ skus = [] }) => ({ skus: skus.filter(sku => sku.id !== id) })),
     pickImages: id => latest.current.pickImages?.({ category: 'sku', sku_id: id }),
   }));
 

@@ -136,9 +136,9 @@ function focusNeighbour(button: HTMLButtonElement): void {
   neighbour?.querySelector<HTMLButtonElement>('.sku-remove')?.focus();
 }
 
-/** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when it was entered. */
+/** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when that began. */
 function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean; work: SkuWork }) {
-  const rows = useRef<readonly string[]>([line.id]);
+  const rows = useRef<readonly string[]>(null);
   return (
     <TextCell
       sku={line.id}
@@ -149,7 +149,14 @@ function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean
       onFocus={() => {
         rows.current = work.sharing(line.id);
       }}
-      send={text => work.setText(rows.current, 'value1', typedSpecValue(text))}
+      onInput={() => {
+        rows.current ??= work.sharing(line.id);
+      }}
+      send={text => {
+        work.setText(rows.current ?? [line.id], 'value1', typedSpecValue(text));
+        // With another value, the cell may span other rows.
+        rows.current = null;
+      }}
     />
   );
 }

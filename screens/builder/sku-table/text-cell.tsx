@@ -1,4 +1,5 @@
-import { type ComponentProps, useRef } from 'react';
+import { message } from 'antd';
+import { type ClipboardEvent, type ComponentProps, useRef } from 'react';
 import { useTypedText } from '../../kit/typed-text.ts';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
@@ -29,6 +30,7 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
       data-column={column}
       autoComplete="off"
       spellCheck={false}
+      onPaste={refuseCells}
       {...input}
       {...typed}
       onKeyDown={event => {
@@ -39,6 +41,13 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
       }}
     />
   );
+}
+
+/** Several cells of a spreadsheet would run together in one. */
+function refuseCells(event: ClipboardEvent): void {
+  if (!/[\t\n]/.test(event.clipboardData.getData('text').trim())) return;
+  event.preventDefault();
+  void message.error('复制的内容有多个单元格，请用下方的“从表格批量添加SKU”');
 }
 
 /** As in a spreadsheet: on to the same column of the next row. */
