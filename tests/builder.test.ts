@@ -113,7 +113,6 @@ test('photos and a pasted table become a listing that two stores take, and it is
 
   // Each store has its own demands.
   await button('检查填写').click();
-  await answer('确认预警并继续');
   await says('（“云栖收纳”要求）');
   await button('检查填写').wait();
   for (const [name, value] of [

@@ -1,5 +1,5 @@
 import { ActionModal } from '../kit/actions/index.ts';
-import type { Question } from './draft-editor.ts';
+import type { Question } from './draft-editor/index.ts';
 
 /** Puts a question to the seller. Anything else than the OK is a no. */
 export function ask({ title, content, okText, cancelText, danger }: Question): Promise<boolean> {

@@ -8,7 +8,7 @@ import type { LeaveGuardSlot, Navigate } from '../kit/shell/use-navigation.ts';
 import { ask } from './ask.tsx';
 import { CheckCard } from './check-card.tsx';
 import { createListing } from './create-and-start.ts';
-import type { DraftEditor, EditorState } from './draft-editor.ts';
+import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { AutoTidyTool } from './item-tools/index.ts';

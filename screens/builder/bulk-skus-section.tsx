@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
-import type { DraftEditor } from './draft-editor.ts';
+import type { DraftEditor } from './draft-editor/index.ts';
 
 /** Takes SKUs over from a spreadsheet. */
 export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; editable: boolean }) {

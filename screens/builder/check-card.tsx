@@ -12,8 +12,8 @@ import {
   MAIN_ACTIONS,
   OPEN_PENDING_TASKS,
 } from './create-and-start.ts';
-import type { BuilderStatusMessage, DraftEditor, EditorState } from './draft-editor.ts';
-import { checkOutcome } from './draft-editor-outcomes.ts';
+import type { BuilderStatusMessage, DraftEditor, EditorState } from './draft-editor/index.ts';
+import { checkOutcome } from './draft-editor/outcomes.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import './check-card.css';

@@ -3,7 +3,7 @@ import { beforeEach, test } from 'node:test';
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { createListing, type Listing } from './create-and-start.ts';
-import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor.ts';
+import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor/index.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
 const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };

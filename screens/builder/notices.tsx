@@ -8,7 +8,7 @@ import { SetupRequiredAlert } from '../kit/shell/setup-required-alert.tsx';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { readStored } from '../kit/storage.ts';
 import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
-import type { DraftEditor, EditorState } from './draft-editor.ts';
+import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './notices.css';
 
 /** Holds the id of the draft that a product plan sent here for review. */

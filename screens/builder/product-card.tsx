@@ -8,7 +8,7 @@ import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
 import { BulkSkusSection } from './bulk-skus-section.tsx';
-import type { DraftEditor } from './draft-editor.ts';
+import type { DraftEditor } from './draft-editor/index.ts';
 import { BuilderTitleTool } from './item-tools/index.ts';
 import { Qualifications } from './qualifications.tsx';
 import { SkuTableEditor } from './sku-table/index.ts';

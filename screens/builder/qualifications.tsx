@@ -5,7 +5,7 @@ import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
 import { builderImageCategories } from '../../contract/readiness/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { useTypedText } from '../kit/typed-text.ts';
-import type { ChangeForm } from './draft-editor.ts';
+import type { ChangeForm } from './draft-editor/index.ts';
 
 type Qualification = NonNullable<DraftForm['qualifications']>[number];
 

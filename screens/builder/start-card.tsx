@@ -1,6 +1,6 @@
 import { FormOutlined, PlusOutlined } from '@ant-design/icons';
 import { ActionButton } from '../kit/actions/index.ts';
-import type { DraftEditor } from './draft-editor.ts';
+import type { DraftEditor } from './draft-editor/index.ts';
 import './start-card.css';
 
 const STEPS = [

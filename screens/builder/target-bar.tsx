@@ -7,7 +7,7 @@ import { storeEnabled } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { storeLabel } from '../kit/labels.ts';
 import { StatusTag } from '../kit/tones.tsx';
-import type { DraftEditor, EditorState } from './draft-editor.ts';
+import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './target-bar.css';
 
 const STATE_LABELS: Record<DraftState, string> = {

@@ -4,7 +4,7 @@ import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import type { FormPatch } from '../draft-editor.ts';
+import type { FormPatch } from '../draft-editor/index.ts';
 import { AttributePanel, CategoryPathSelects } from './index.ts';
 
 const asked = (name: string, weight: Partial<AttributeDefinition>): AttributeDefinition => ({

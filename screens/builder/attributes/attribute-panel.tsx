@@ -1,6 +1,6 @@
 import type { Draft } from '../../../contract/drafts.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { DraftAttributes } from './draft-attributes.tsx';
 import { PlanAttributes, type PlannedProduct } from './plan-attributes.tsx';
 

@@ -1,6 +1,6 @@
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { DraftAttribute } from '../../../contract/drafts.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 
 export const MOST_ATTRIBUTES = 100;
 

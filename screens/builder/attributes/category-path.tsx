@@ -7,7 +7,7 @@ import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import './category-path.css';
 
 const categoryLevelKeys = ['category1', 'category2', 'category3'] as const;

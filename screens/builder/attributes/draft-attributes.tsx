@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { categoryNames } from './category-path.tsx';

@@ -12,7 +12,7 @@ import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { within } from '../../kit/within.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
 import { categoryNames, categoryPatch } from './category-path.tsx';
 

@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { useAttributeRules } from './attribute-rules.ts';

@@ -1,7 +1,7 @@
 import { Alert } from 'antd';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { categoryNames, categoryPatch } from './category-path.tsx';
 
 type Category = Draft['source_category'];

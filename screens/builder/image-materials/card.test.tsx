@@ -4,7 +4,7 @@ import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
-import type { RunAction } from '../draft-editor.ts';
+import type { RunAction } from '../draft-editor/index.ts';
 import { ImageMaterialsCard } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -5,7 +5,7 @@ import type { AssetCategory, Draft, PickedImages } from '../../../contract/draft
 import { useFocusReturn } from '../../kit/actions/focus-return.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import type { RunAction } from '../draft-editor.ts';
+import type { RunAction } from '../draft-editor/index.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
 import { type ChangeImages, ImagePreviews } from './previews.tsx';

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import type { Draft, TidyPreview } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import './auto-tidy.css';
 
 interface Props {

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { skuValues } from './sku-values.ts';
 
 interface Props {

@@ -4,7 +4,7 @@ import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { Draft, DraftSku, SkuImageMatch, TidyPreview } from '../../../contract/drafts.ts';
-import type { FormPatch, RunAction } from '../draft-editor.ts';
+import type { FormPatch, RunAction } from '../draft-editor/index.ts';
 import { AutoTidyTool, BuilderPriceTool, BuilderTitleTool } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

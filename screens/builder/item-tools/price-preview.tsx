@@ -2,7 +2,7 @@ import { Alert, Table, type TableProps } from 'antd';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { yuan } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { type ChangedPrice, canBeCharged } from './price-change.ts';
 import { skuValues } from './sku-values.ts';
 

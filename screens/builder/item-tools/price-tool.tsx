@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { ImageMatchTool } from './image-match.tsx';
 import {
   type ChangedPrice,

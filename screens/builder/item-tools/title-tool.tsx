@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Draft, TitleSuggestions } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import './title-tool.css';
 
 interface Props {

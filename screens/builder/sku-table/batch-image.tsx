@@ -2,7 +2,7 @@ import { Select } from 'antd';
 import { useState } from 'react';
 import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { imageOptions } from './item.ts';
 import { withValues } from './rows.ts';
 

@@ -4,7 +4,7 @@ import { message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import { SkuTableEditor } from './editor.tsx';
 import type { SkuTableItem } from './item.ts';
 

@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm, RunAction } from '../draft-editor.ts';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice } from './batch-price.tsx';

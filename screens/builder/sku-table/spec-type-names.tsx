@@ -6,7 +6,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import type { ChangeForm } from '../draft-editor.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
 
 interface Props {
   form: DraftForm;

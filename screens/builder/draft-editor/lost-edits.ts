@@ -1,6 +1,6 @@
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import { isRecord } from '../../contract/payload.ts';
-import { readStored, writeStored } from '../kit/storage.ts';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { readStored, writeStored } from '../../kit/storage.ts';
 
 /** Edits that the sidecar never got. They wait on this machine until their draft is opened again. */
 export interface LostEdits {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import type { DraftEditor } from './draft-editor.ts';
-import { guardWindow } from './draft-editor-window.ts';
+import type { DraftEditor } from './index.ts';
+import { guardWindow } from './window-guard.ts';
 
 const close = mock.method(window, 'close', () => {});
 const end = mock.fn();

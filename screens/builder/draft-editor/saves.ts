@@ -1,11 +1,11 @@
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../contract/phrases.ts';
-import type { invokeCommand } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
-import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
-import { forgetEdits, sameForm } from './draft-editor-lost-edits.ts';
-import { type FactStore, hasUnsavedEdits } from './draft-editor-state.ts';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import type { invokeCommand } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import { forgetEdits, sameForm } from './lost-edits.ts';
+import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 const AUTOSAVE_MS = 500;
 

@@ -1,4 +1,4 @@
-import type { DraftEditor } from './draft-editor.ts';
+import type { DraftEditor } from './index.ts';
 
 /**
  * Holds the window back while the draft has unsaved edits. It closes once they are saved, or when the seller goes

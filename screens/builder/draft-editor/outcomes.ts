@@ -1,9 +1,9 @@
-import type { DraftCheck } from '../../contract/drafts.ts';
-import { isRecord } from '../../contract/payload.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
-import { userErrorText } from '../kit/error-text.ts';
-import { failureText } from '../kit/ui-report.ts';
-import type { BuilderStatusMessage } from './draft-editor-state.ts';
+import type { DraftCheck } from '../../../contract/drafts.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { BuilderStatusMessage } from './state.ts';
 
 type Outcome = Omit<BuilderStatusMessage, 'id'>;
 

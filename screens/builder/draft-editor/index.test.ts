@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
 import {
   DRAFT_GONE,
   DRAFT_LOCKED,
   REVISION_CONFLICT,
   SETUP_REQUIRED_PHRASE,
-} from '../../contract/phrases.ts';
-import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './draft-editor.ts';
+} from '../../../contract/phrases.ts';
+import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './index.ts';
 
 type Answer = (payload: never) => unknown;
 

@@ -1,7 +1,7 @@
-import { userErrorText } from '../kit/error-text.ts';
-import { failureText } from '../kit/ui-report.ts';
-import { failureOutcome, successOutcome } from './draft-editor-outcomes.ts';
-import type { FactStore } from './draft-editor-state.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { failureOutcome, successOutcome } from './outcomes.ts';
+import type { FactStore } from './state.ts';
 
 /** Runs one action at a time and tells how it went. One that is started beside another is ignored. */
 export function createActionRunner({ facts, change }: FactStore, afterwards: () => void) {

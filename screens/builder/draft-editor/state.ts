@@ -1,7 +1,7 @@
-import type { Draft, DraftCheck, DraftForm, DraftSummary } from '../../contract/drafts.ts';
-import { type AttributeState, builderCheckSignature } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
-import type { LostEdits } from './draft-editor-lost-edits.ts';
+import type { Draft, DraftCheck, DraftForm, DraftSummary } from '../../../contract/drafts.ts';
+import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
+import type { LostEdits } from './lost-edits.ts';
 
 export interface BuilderStatusMessage {
   /** Of the draft that it is about. */

@@ -1,28 +1,22 @@
-import type { Draft, DraftCheck, DraftForm } from '../../contract/drafts.ts';
-import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
-import type { AttributeState } from '../../contract/readiness/index.ts';
-import { cachedCommandResult } from '../kit/cache.ts';
-import type { invokeCommand } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
-import { readStored, writeStored } from '../kit/storage.ts';
-import { SELECTED_DRAFT } from '../kit/task-handoff.ts';
-import { settleTyping } from '../kit/typed-text.ts';
-import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
-import { createActionRunner } from './draft-editor-actions.ts';
-import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './draft-editor-lost-edits.ts';
-import {
-  approveWarnings,
-  COPY_STORED,
-  DELETE_DRAFT,
-  LEAVE_UNSAVED,
-  type Question,
-} from './draft-editor-questions.ts';
-import { createSaves } from './draft-editor-saves.ts';
-import { createFactStore, type EditorState, hasUnsavedEdits } from './draft-editor-state.ts';
+import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
+import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import type { AttributeState } from '../../../contract/readiness/index.ts';
+import { cachedCommandResult } from '../../kit/cache.ts';
+import type { invokeCommand } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { readStored, writeStored } from '../../kit/storage.ts';
+import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { settleTyping } from '../../kit/typed-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import { createActionRunner } from './actions.ts';
+import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
+import { approveWarnings, COPY_STORED, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './questions.ts';
+import { createSaves } from './saves.ts';
+import { createFactStore, type EditorState, hasUnsavedEdits } from './state.ts';
 
-export type { Question } from './draft-editor-questions.ts';
-export type { BuilderStatusMessage, EditorState } from './draft-editor-state.ts';
+export type { Question } from './questions.ts';
+export type { BuilderStatusMessage, EditorState } from './state.ts';
 
 /** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
 export type FormPatch = Partial<DraftForm> | ((form: DraftForm) => Partial<DraftForm>);
