@@ -3,7 +3,7 @@ import { invokeCommand } from '../kit/command.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 
 /** An image as it lies on the disk: once its file is replaced, it is another one. */
-export type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
+type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
 
 /** The address of an image; null when it can't be shown, undefined until that is known. */
 export type PreviewAddress = string | null | undefined;

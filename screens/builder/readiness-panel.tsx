@@ -121,7 +121,7 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
       <h5>待处理提示（{hints.length}）</h5>
       <p>仅汇总提示，点击定位后由您处理；不会自动修改资料或批准预警。</p>
       {hints.length === 0 ? (
-        <p className="readiness-no-hints">当前没有待处理提示；正式执行仍以检查结果为准。</p>
+        <p>当前没有待处理提示；正式执行仍以检查结果为准。</p>
       ) : (
         <ul>
           {hints

@@ -125,6 +125,6 @@ function sourceKey(scope: string, { source_category }: Draft): string {
   return JSON.stringify([scope, source_category]);
 }
 
-export function shownPath(names: string[]): string {
+function shownPath(names: string[]): string {
   return names.filter(Boolean).join(' → ') || '未选择';
 }

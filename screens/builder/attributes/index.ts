@@ -1,2 +1,2 @@
 export { AttributePanel } from './attribute-panel.tsx';
-export { CategoryLevelSelect, CategoryPathSelects } from './category-path.tsx';
+export { CategoryPathSelects } from './category-path.tsx';

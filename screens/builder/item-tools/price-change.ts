@@ -32,7 +32,7 @@ export interface ChangedPrice {
   cents: number;
 }
 
-export type PricedSku = DraftSku & { price: number };
+type PricedSku = DraftSku & { price: number };
 
 export function isPriced(sku: DraftSku): sku is PricedSku {
   return typeof sku.price === 'number';
