@@ -120,7 +120,7 @@ function useRequests(navigate: Navigate) {
       await resolve(request, { verified: true, kind: request.action });
       drop(request);
     } catch (failure) {
-      if (newest.current === request) void message.error(userErrorText(failureText(failure)));
+      if (newest.current === request) void message.error(userErrorText(failure));
     }
     setChecked(current => (current === request ? null : current));
   }

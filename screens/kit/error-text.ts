@@ -1,7 +1,7 @@
 import { maskSecrets } from '../../contract/mask.ts';
 import { PROXY_ERROR_TEXT, SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
-import { reportUiError } from './ui-report.ts';
+import { failureText, reportUiError } from './ui-report.ts';
 
 export { maskSecrets as redactSecrets } from '../../contract/mask.ts';
 
@@ -48,9 +48,9 @@ const SKU_LINE = /^第(\d+)条SKU的([^：:]+)[：:]([\s\S]*)$/;
 const LINE_KEY = /^([a-z][a-z0-9_]*)[:：]/;
 const LONGEST_GROUPED_TEXT = 500;
 
-/** Turns the text of a failure into what the user reads. */
+/** Turns a failure, or the text of one, into what the user reads. */
 export function userErrorText(failure: unknown): string {
-  const text = String(failure ?? '');
+  const text = failureText(failure);
   const feishu = classifyFeishuError(text).message;
   if (feishu) return feishu;
   if (PROXY_FAILURE.test(text)) {

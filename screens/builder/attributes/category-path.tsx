@@ -5,7 +5,6 @@ import type { DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import './category-path.css';
@@ -110,7 +109,7 @@ function useCategoryOptions(parents: string[], reachable: boolean) {
     };
     within(ANSWER_MS, invokeCommand('builder.category_options', { parents })).then(
       options => take(options, ''),
-      failure => take([], userErrorText(failureText(failure))),
+      failure => take([], userErrorText(failure)),
     );
     return () => {
       awaited = false;

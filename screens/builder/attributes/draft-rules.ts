@@ -10,7 +10,6 @@ import {
 import { ActionModal } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { within } from '../../kit/within.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
@@ -91,7 +90,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
         },
       });
     } catch (failure) {
-      const text = userErrorText(failureText(failure));
+      const text = userErrorText(failure);
       // Rules that were read for another category meanwhile stay.
       if (unchanged()) adopt(scope, { ...NO_RULES, warnings: [text] });
       else if (latest.current) void message.warning(text);

@@ -1,5 +1,4 @@
 import { userErrorText } from '../../kit/error-text.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';
 
@@ -17,7 +16,7 @@ export function createActionRunner({ facts, change }: FactStore, afterwards: () 
       return result;
     } catch (failure) {
       if (label) change({ message: { id, ...failureOutcome(label, failure) } });
-      else change({ error: userErrorText(failureText(failure)) });
+      else change({ error: userErrorText(failure) });
       return undefined;
     } finally {
       change({ busy: false });

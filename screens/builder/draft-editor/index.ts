@@ -133,7 +133,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     try {
       change({ records: await within(ANSWER_MS, invoke('builder.list')) });
     } catch (failure) {
-      change({ records: facts().records ?? [], error: userErrorText(failureText(failure)) });
+      change({ records: facts().records ?? [], error: userErrorText(failure) });
     }
   }
 

@@ -45,7 +45,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
     try {
       await send(draft);
     } catch (failure) {
-      if (store.facts().draft?.id === id) store.change({ saveFailure: userErrorText(failureText(failure)) });
+      if (store.facts().draft?.id === id) store.change({ saveFailure: userErrorText(failure) });
       throw failure;
     } finally {
       if (store.facts().draft?.id === id) store.change({ saving: false });

@@ -4,7 +4,6 @@ import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
@@ -107,7 +106,7 @@ function useFailureToasts(change: ChangeImages): ChangeImages {
         try {
           return await task(draft);
         } catch (failure) {
-          void message.error(userErrorText(failureText(failure)));
+          void message.error(userErrorText(failure));
           return null;
         }
       });

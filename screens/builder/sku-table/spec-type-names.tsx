@@ -5,7 +5,6 @@ import type { DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 
 interface Props {
@@ -89,7 +88,7 @@ function useSpecOptions(key: string) {
     const [store_id, ...categories] = JSON.parse(key) as [string, ...string[]];
     invokeCommand('builder.spec_options', { store_id, categories }).then(
       options => wanted && setAnswer({ question, options }),
-      failure => wanted && setAnswer({ question, failure: userErrorText(failureText(failure)) }),
+      failure => wanted && setAnswer({ question, failure: userErrorText(failure) }),
     );
     return () => {
       wanted = false;

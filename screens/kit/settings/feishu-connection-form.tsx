@@ -7,7 +7,6 @@ import { cachedCommandResult, cachedInvoke } from '../cache.ts';
 import { invokeCommand } from '../command.ts';
 import { userErrorText } from '../error-text.ts';
 import { readPageState, writePageState } from '../page-state.ts';
-import { failureText } from '../ui-report.ts';
 import { fireWindowEvent } from '../window-events.ts';
 import { ANSWER_MS, within } from '../within.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
@@ -33,7 +32,7 @@ export function FeishuConnectionForm() {
         }
       },
       error => {
-        if (shown) void message.error(userErrorText(failureText(error)));
+        if (shown) void message.error(userErrorText(error));
       },
     );
     return () => {
@@ -51,7 +50,7 @@ export function FeishuConnectionForm() {
     try {
       await storeConnection({ feishu_app_id, feishu_base_url, feishu_app_secret });
     } catch (error) {
-      void message.error(userErrorText(failureText(error)));
+      void message.error(userErrorText(error));
       throw error;
     }
     writePageState(UNSAVED);

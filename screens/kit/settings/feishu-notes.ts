@@ -1,7 +1,6 @@
 import { message } from 'antd';
 import { invokeCommand } from '../command.ts';
 import { userErrorText } from '../error-text.ts';
-import { failureText } from '../ui-report.ts';
 
 /** What stands beside every button that opens the manual. */
 export const MANUAL_NOTICE = '说明书第 9 步中的模型配置已不需要填写';
@@ -14,6 +13,6 @@ export async function openFeishuManual(
   try {
     await invokeCommand('help.feishu_pdf');
   } catch (error) {
-    showFailure(userErrorText(failureText(error)));
+    showFailure(userErrorText(error));
   }
 }

@@ -3,7 +3,6 @@ import { type RefObject, useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../../contract/pages.ts';
 import { userErrorText } from '../error-text.ts';
 import { LAST_PLAN_PAGE, readStored, writeStored } from '../storage.ts';
-import { failureText } from '../ui-report.ts';
 import { isPlanPage } from './navigation.tsx';
 
 /** An adopted product plan on its way to the listing builder. */
@@ -69,7 +68,7 @@ async function letsGo(guard: LeaveGuard): Promise<boolean> {
   try {
     return (await guard()) !== false;
   } catch (failure) {
-    void message.error(userErrorText(failureText(failure)));
+    void message.error(userErrorText(failure));
     return false;
   }
 }
