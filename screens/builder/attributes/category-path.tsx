@@ -1,12 +1,10 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Alert, Select } from 'antd';
-import { useCallback, useEffect, useState } from 'react';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import { userErrorText } from '../../kit/error-text.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { useAnswer } from '../use-answer.ts';
 import './category-path.css';
 
 const categoryLevelKeys = ['category1', 'category2', 'category3'] as const;
@@ -51,7 +49,14 @@ export function CategoryLevelSelect({ level, form, editable, change }: LevelProp
   const current = names[level] ?? '';
   const parents = names.slice(0, level);
   const reachable = parents.every(Boolean);
-  const { options, reading, error, read } = useCategoryOptions(parents, reachable);
+  const {
+    content: options = [],
+    failure,
+    reading,
+    read,
+  } = useAnswer(reachable ? JSON.stringify(parents) : null, () =>
+    invokeCommand('builder.category_options', { parents }),
+  );
 
   const label = categoryLevelLabels[level];
   const listed = current === '' || options.includes(current) ? options : [current, ...options];
@@ -71,17 +76,17 @@ export function CategoryLevelSelect({ level, form, editable, change }: LevelProp
         loading={reading}
         allowClear
         showSearch={{ optionFilterProp: 'label' }}
-        notFoundContent={reading ? '正在读取类目…' : error ? READ_FAILED : '没有找到类目'}
+        notFoundContent={reading ? '正在读取类目…' : failure ? READ_FAILED : '没有找到类目'}
         onChange={choose}
         onOpenChange={open => open && read()}
       />
-      {error && (
+      {failure && (
         <Alert
           type="error"
           title={
             <>
               {READ_FAILED}
-              <div>{error}</div>
+              <div>{failure}</div>
             </>
           }
           action={
@@ -93,35 +98,4 @@ export function CategoryLevelSelect({ level, form, editable, change }: LevelProp
       )}
     </div>
   );
-}
-
-/** What can be chosen below some levels. Read again, the names stay until the answer has come. */
-function useCategoryOptions(parents: string[], reachable: boolean) {
-  const path = JSON.stringify(parents);
-  const [reads, setReads] = useState(0);
-  const [answer, setAnswer] = useState({ path: '', reads: 0, options: [] as string[], error: '' });
-
-  useEffect(() => {
-    if (!reachable) return;
-    let awaited = true;
-    const take = (options: string[], error: string) => {
-      if (awaited) setAnswer({ path, reads, options, error });
-    };
-    within(ANSWER_MS, invokeCommand('builder.category_options', { parents })).then(
-      options => take(options, ''),
-      failure => take([], userErrorText(failure)),
-    );
-    return () => {
-      awaited = false;
-    };
-  }, [path, reads, reachable]);
-
-  const here = reachable && answer.path === path;
-  const reading = reachable && !(here && answer.reads === reads);
-  return {
-    options: here ? answer.options : [],
-    reading,
-    error: here && !reading ? answer.error : '',
-    read: useCallback(() => setReads(count => count + 1), []),
-  };
 }

@@ -161,3 +161,12 @@ test('a text of the SKU copy is shown until the seller types over it', async () 
   await leave();
   assert.deepEqual([field('规格一-1').value, field('规格二-1').value], ['枣红', '大码']);
 });
+
+test('names that never come can be asked for again', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));
+  await show([sku('1', '红')]);
+  await act(async () => t.mock.timers.tick(30_000));
+  await press('重新读取');
+  assert.equal(ask.mock.callCount(), 2);
+});

@@ -1,11 +1,9 @@
 import { Alert, Select } from 'antd';
-import { useEffect, useState } from 'react';
-import type { SpecOptions } from '../../../contract/category-rules.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
-import { userErrorText } from '../../kit/error-text.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { useAnswer } from '../use-answer.ts';
 
 interface Props {
   form: DraftForm;
@@ -21,9 +19,13 @@ const SPEC_NAMES = [
 /** What the two values of every SKU stand for, chosen from the names that the marketplace has for the category. */
 export function SpecTypeNamesEditor({ form, editable, change }: Props) {
   const { store_id = '', category1 = '', category2 = '', category3 = '' } = form;
-  const { options, failure, reload } = useSpecOptions(
-    JSON.stringify([store_id, category1, category2, category3]),
-  );
+  const request = { store_id, categories: [category1, category2, category3] };
+  const {
+    content: options,
+    failure,
+    reading,
+    read,
+  } = useAnswer(JSON.stringify(request), () => invokeCommand('builder.spec_options', request));
   const names = options?.names ?? [];
   const isKept = (name: string | undefined) => Boolean(name) && !names.includes(name ?? '');
 
@@ -45,8 +47,8 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
               allowClear
               value={name}
               options={[...kept, ...names.map(value => ({ value, label: value }))]}
-              loading={!options && !failure}
-              notFoundContent={options || failure ? '没有匹配类型' : '正在读取'}
+              loading={reading}
+              notFoundContent={reading ? '正在读取' : '没有匹配类型'}
               disabled={!editable}
               onChange={(name?: string) => change({ [field]: name ?? '' })}
             />
@@ -59,7 +61,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
           showIcon
           title={failure}
           action={
-            <ActionButton size="small" onClick={reload}>
+            <ActionButton size="small" onClick={read}>
               重新读取
             </ActionButton>
           }
@@ -75,30 +77,4 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
       )}
     </div>
   );
-}
-
-/** The candidates for a store and a category; neither options nor a failure while they are being read. */
-function useSpecOptions(key: string) {
-  const [reloads, setReloads] = useState(0);
-  const question = `${key} ${reloads}`;
-  const [answer, setAnswer] = useState<{ question: string; options?: SpecOptions; failure?: string }>();
-
-  useEffect(() => {
-    let wanted = true;
-    const [store_id, ...categories] = JSON.parse(key) as [string, ...string[]];
-    invokeCommand('builder.spec_options', { store_id, categories }).then(
-      options => wanted && setAnswer({ question, options }),
-      failure => wanted && setAnswer({ question, failure: userErrorText(failure) }),
-    );
-    return () => {
-      wanted = false;
-    };
-  }, [key, question]);
-
-  const current = answer?.question === question ? answer : undefined;
-  return {
-    options: current?.options,
-    failure: current?.failure,
-    reload: () => setReloads(count => count + 1),
-  };
 }
