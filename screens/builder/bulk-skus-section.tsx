@@ -1,6 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { Input, message } from 'antd';
 import { useState } from 'react';
+import { MOST_SKUS } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
@@ -25,7 +26,7 @@ export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; edi
     <details className="builder-section">
       <summary>从表格批量添加SKU</summary>
       <p className="builder-hint">
-        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多100个。
+        在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多{MOST_SKUS}个。
       </p>
       <Input.TextArea
         aria-label="批量SKU内容"

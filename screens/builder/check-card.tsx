@@ -4,16 +4,9 @@ import { memo, type RefObject, useEffect, useRef } from 'react';
 import type { Draft, DraftState } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import {
-  CREATE_TASK,
-  CREATE_TASK_AGAIN,
-  JOIN_LIST,
-  type Listing,
-  MAIN_ACTIONS,
-  OPEN_PENDING_TASKS,
-} from './create-and-start.ts';
+import { CREATE_TASK_AGAIN, type Listing, MAIN_ACTIONS, OPEN_PENDING_TASKS } from './create-and-start.ts';
 import type { BuilderStatusMessage, DraftEditor, EditorState } from './draft-editor/index.ts';
-import { checkOutcome } from './draft-editor/outcomes.ts';
+import { CREATE_TASK, checkOutcome, JOIN_LIST, SAVE_FORM } from './draft-editor/outcomes.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import './check-card.css';
@@ -51,7 +44,7 @@ export const CheckCard = memo((props: Props) => {
         <ActionButton
           icon={<SaveOutlined />}
           disabled={!editable}
-          onClick={() => void editor.runBuilderAction(() => {}, '保存填写内容')}
+          onClick={() => void editor.runBuilderAction(() => {}, SAVE_FORM)}
         >
           保存方案
         </ActionButton>

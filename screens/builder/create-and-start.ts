@@ -4,6 +4,7 @@ import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import type { DraftEditor, EditorServices } from './draft-editor/index.ts';
+import { CREATE_TASK, JOIN_LIST } from './draft-editor/outcomes.ts';
 
 /** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
 export interface Listing {
@@ -28,9 +29,7 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
   ready: '继续执行上架',
 };
 
-export const CREATE_TASK = '创建上架任务';
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
-export const JOIN_LIST = '加入上架列表';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
 /** How long a step may take that goes beyond this machine. */
@@ -112,7 +111,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
     },
     async joinList() {
       const agreed = await ask({
-        title: '加入上架列表',
+        title: JOIN_LIST,
         content: '授权后，商品会出现在发布日期当天的上架任务中，由您手动开始。现在不会发布。',
         okText: '授权并加入',
         cancelText: '返回',

@@ -7,11 +7,15 @@ import type { BuilderStatusMessage } from './state.ts';
 
 type Outcome = Omit<BuilderStatusMessage, 'id'>;
 
+export const SAVE_FORM = '保存填写内容';
+export const CREATE_TASK = '创建上架任务';
+export const JOIN_LIST = '加入上架列表';
+
 /** What an action says for itself once it succeeded; any other says its label and 成功. */
 const SUCCESS_TEXTS: Readonly<Record<string, string>> = {
-  保存填写内容: '保存成功：填写内容已保存到本机。',
-  创建上架任务: '上架任务已创建，可以加入上架列表。',
-  加入上架列表: '已加入上架列表，尚未执行发布。',
+  [SAVE_FORM]: '保存成功：填写内容已保存到本机。',
+  [CREATE_TASK]: '上架任务已创建，可以加入上架列表。',
+  [JOIN_LIST]: '已加入上架列表，尚未执行发布。',
 };
 
 export function successOutcome(label: string, result: unknown): Outcome {

@@ -1,3 +1,5 @@
+import { LOW_PRICE } from '../../../contract/drafts.ts';
+
 export interface Question {
   title: string;
   /** May have several lines. */
@@ -33,7 +35,7 @@ export const DELETE_DRAFT: Question = {
 export function approveWarnings(warnings: string[]): Question {
   return {
     title: '请确认以下预警',
-    content: `${warnings.join('\n')}\n\n请核对上述重复编码或低于3元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
+    content: `${warnings.join('\n')}\n\n请核对上述重复编码或低于${LOW_PRICE}元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
     okText: '确认预警并继续',
     cancelText: '不通过，返回修改',
   };

@@ -1,6 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { yuan } from '../../../contract/money.ts';
+import { MOST_CENTS, yuan } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { type ChangedPrice, canBeCharged } from './price-change.ts';
@@ -58,7 +58,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
           <Alert
             type="error"
             showIcon
-            title={`有${refused}个SKU的新价不能使用：价格必须大于0，且不超过9999999.99元。`}
+            title={`有${refused}个SKU的新价不能使用：价格必须大于0，且不超过${yuan(MOST_CENTS)}元。`}
           />
         )}
         <Table
