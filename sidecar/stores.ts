@@ -40,8 +40,12 @@ export function readStores(records: Records): Store[] {
   return records.readAll(STORES);
 }
 
+export function readStore(records: Records, recordId: string): Store | undefined {
+  return records.read(STORES, recordId);
+}
+
 export function findStore(records: Records, recordId: string): Store {
-  const store = records.read(STORES, recordId);
+  const store = readStore(records, recordId);
   if (!store) throw notFound();
   return store;
 }

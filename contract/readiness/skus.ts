@@ -98,6 +98,7 @@ function stockOf({ stock }: SkuRow): number {
   return trimmed(stock) ? Number(stock) : USUAL_STOCK;
 }
 
-function valuesKey({ value1, value2 }: SkuRow): string {
+/** The same for SKUs that a buyer could not tell apart. */
+export function valuesKey({ value1, value2 }: SkuRow): string {
   return JSON.stringify([trimmed(value1), trimmed(value2)]);
 }

@@ -11,7 +11,7 @@ import { now, unixSeconds } from '../clock.ts';
 import type { Kind } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { readStores, type Store } from '../stores.ts';
+import { readStore, type Store } from '../stores.ts';
 import { attributeFields, textField } from './attributes.ts';
 
 export const categoryRuleCommands = {
@@ -47,7 +47,7 @@ function categoryAttributes(request: AttributeRequest, sidecar: Sidecar): Attrib
   if (request.product_plan) return plannedAttributes(request, sidecar);
   if (request.read_platform) return readPlatform(request, sidecar);
   const { categories, store_id = '' } = request;
-  const store = readStores(sidecar.records).find(({ record_id }) => record_id === store_id);
+  const store = readStore(sidecar.records, store_id);
   return (store && lastReading(store, categories, sidecar)) ?? localRules(store, categories, sidecar);
 }
 
@@ -86,9 +86,9 @@ function localRules(
 
 /** Asks the marketplace itself, unless the last answer still holds and will do. */
 function readPlatform(request: AttributeRequest, sidecar: Sidecar): PlatformRules {
-  const { categories, store_id, force_refresh } = request;
+  const { categories, store_id = '', force_refresh } = request;
   const { records } = sidecar;
-  const store = readStores(records).find(({ record_id }) => record_id === store_id);
+  const store = readStore(records, store_id);
   if (!store) throw new Refusal('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
   const known = force_refresh ? undefined : lastReading(store, categories, sidecar);
   if (known) return known;
@@ -156,8 +156,7 @@ function categoryId(path: string[]): string {
 /** The page asks before everything is chosen, too: that is no failure, there are just no names yet. */
 function specOptions({ store_id, categories }: SpecOptionsRequest, sidecar: Sidecar): SpecOptions {
   const complete =
-    isCategory(categories, sidecar.categories) &&
-    readStores(sidecar.records).some(({ record_id }) => record_id === store_id);
+    isCategory(categories, sidecar.categories) && readStore(sidecar.records, store_id) !== undefined;
   const captured_at = unixSeconds(now(sidecar));
   return {
     complete,

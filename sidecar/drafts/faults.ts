@@ -1,7 +1,6 @@
 import {
   type Draft,
   type DraftForm,
-  type DraftSku,
   isPrice,
   LOW_PRICE,
   MOST_SKUS,
@@ -10,12 +9,13 @@ import {
 } from '../../contract/drafts.ts';
 import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { usableImages } from '../../contract/readiness/images.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
-import { fitsSpecNames, SKU_FAULTS, skuTitle } from '../../contract/readiness/skus.ts';
+import { fitsSpecNames, SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { localDay, now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { readStores, type Store } from '../stores.ts';
+import { readStore, type Store } from '../stores.ts';
 import { attributeFields } from './attributes.ts';
 import { isCategory } from './categories.ts';
 
@@ -34,7 +34,7 @@ export interface Scope {
 }
 
 export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePastDate }: Scope): Fault[] {
-  const store = readStores(sidecar.records).find(({ record_id }) => record_id === id);
+  const store = id ? readStore(sidecar.records, id) : undefined;
   const earliest = ignorePastDate ? '' : localDay(now(sidecar));
   return [
     ...storeFaults(id, store),
@@ -93,9 +93,8 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
 
 function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
   const { skus = [] } = form;
-  const images = new Set(assets.filter(({ category }) => category !== 'unused').map(({ id }) => id));
-  const valuesOf = ({ value1, value2 }: DraftSku) => JSON.stringify([trimmed(value1), trimmed(value2)]);
-  const sameValues = Map.groupBy(skus, valuesOf);
+  const images = usableImages({ assets });
+  const sameValues = Map.groupBy(skus, valuesKey);
   return skus.flatMap((sku, index) => {
     const faults: Fault[] = [];
     const name = skuTitle(sku, index);
@@ -110,7 +109,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
       .map(value => refusalOf(typedSpecValue, trimmed(value)))
       .find(Boolean);
     if (badValue) faults.push(error('SKU规格', badValue, '修改规格值', name));
-    if (sameValues.get(valuesOf(sku))?.length !== 1)
+    if (sameValues.get(valuesKey(sku))?.length !== 1)
       faults.push(error('SKU规格', SKU_FAULTS.repeated, '修改或删除其中一个', name));
 
     if (!isPrice(price)) faults.push(error('SKU价格', SKU_FAULTS.price, '填写价格', place(own?.price)));
