@@ -13,7 +13,7 @@ import { createActionRunner } from './actions.ts';
 import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
 import { approveWarnings, COPY_STORED, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './questions.ts';
 import { createSaves } from './saves.ts';
-import { createFactStore, type EditorState, hasUnsavedEdits } from './state.ts';
+import { createFactStore, type EditorState, hasUnsavedEdits, NO_DRAFT } from './state.ts';
 
 export type { Question } from './questions.ts';
 export type { BuilderStatusMessage, EditorState } from './state.ts';
@@ -184,17 +184,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       await within(ANSWER_MS, invoke('builder.delete', { id })).catch(failure => {
         if (!isGone(failure)) throw failure;
       });
-      change({
-        draft: null,
-        storedForm: null,
-        deleted: true,
-        saving: false,
-        saveFailure: '',
-        check: null,
-        message: null,
-        undoForm: null,
-        lostEdits: null,
-      });
+      change({ ...NO_DRAFT, deleted: true });
       forgetEdits(id);
       forgetOffer(id);
       writeStored(SELECTED_DRAFT, null);

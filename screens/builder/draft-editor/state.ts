@@ -52,22 +52,27 @@ export interface EditorState extends Shown {
   canUndo: boolean;
 }
 
-const NOTHING_YET: Facts = {
-  records: null,
-  stores: [],
+/** Whatever is known about the open draft goes with it. */
+export const NO_DRAFT = {
   draft: null,
   storedForm: null,
-  deleted: false,
-  busy: false,
   saving: false,
   saveFailure: '',
-  error: '',
   message: null,
   check: null,
-  checkedSignature: '',
-  attributeState: null,
   undoForm: null,
   lostEdits: null,
+} satisfies Partial<Facts>;
+
+const NOTHING_YET: Facts = {
+  ...NO_DRAFT,
+  records: null,
+  stores: [],
+  deleted: false,
+  busy: false,
+  error: '',
+  checkedSignature: '',
+  attributeState: null,
 };
 
 export type FactStore = ReturnType<typeof createFactStore>;
