@@ -1,6 +1,6 @@
 import { UndoOutlined } from '@ant-design/icons';
-import { memo, useCallback, useEffect, useState } from 'react';
-import type { Draft, PickedImages } from '../../contract/drafts.ts';
+import { memo, useEffect, useState } from 'react';
+import type { Draft } from '../../contract/drafts.ts';
 import { ActionButton, ClosedReasonContext } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
@@ -42,15 +42,6 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
     };
   }, [leaveGuard, editor]);
 
-  const pickImages = useCallback(
-    (extra: Omit<PickedImages, 'id' | 'revision'>) =>
-      void editor.runBuilderAction(async ({ id, revision }) => {
-        const changed = await invokeCommand('builder.pick_images', { id, revision, ...extra });
-        if (changed) editor.acceptBuilderItem(changed);
-      }),
-    [editor],
-  );
-
   return (
     <ClosedReasonContext value={closedReason(state)}>
       <div className="builder">
@@ -90,17 +81,10 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 editable={editable}
                 act={editor.runBuilderAction}
                 accept={editor.acceptBuilderItem}
-                pickImages={pickImages}
               />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
-              <ProductCard
-                draft={draft}
-                stores={stores}
-                editable={editable}
-                editor={editor}
-                pickImages={pickImages}
-              />
+              <ProductCard draft={draft} stores={stores} editable={editable} editor={editor} />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
               <CheckCard

@@ -1,9 +1,10 @@
 import { Alert, Card, Input } from 'antd';
-import { memo, useDeferredValue, useState } from 'react';
+import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { type Draft, type PickedImages, targetStores } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import { invokeCommand } from '../kit/command.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
@@ -19,11 +20,10 @@ interface Props {
   stores: StoreRecord[];
   editable: boolean;
   editor: DraftEditor;
-  pickImages(extra: Omit<PickedImages, 'id' | 'revision'>): void;
 }
 
 /** What the buyer will read, and what the marketplace asks about the product. */
-export const ProductCard = memo(({ draft, stores, editable, editor, pickImages }: Props) => {
+export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
   return (
     <Card title="2. 填写商品" className="builder-card product-card">
@@ -50,7 +50,7 @@ export const ProductCard = memo(({ draft, stores, editable, editor, pickImages }
           <p className="builder-hint">每个SKU都要有价格和对应图片；有问题的排在前面。</p>
         </div>
         <RegionErrorBoundary region="TaskBuilder.SharedSkuEditor" resetKey={draft.id}>
-          <Skus key={draft.id} draft={draft} editable={editable} editor={editor} pickImages={pickImages} />
+          <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
         </RegionErrorBoundary>
       </section>
       <BulkSkusSection editor={editor} editable={editable} />
@@ -118,10 +118,18 @@ function SkuCounts({ draft }: { draft: Draft }) {
 
 const SkuTable = memo(SkuTableEditor);
 
-function Skus({ draft, editable, editor, pickImages }: Omit<Props, 'stores'>) {
+function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   const [selected, select] = useState<string[]>([]);
   // Hundreds of fields: they follow when there is time, and not at all when the action is over by then.
   const fieldsEditable = useDeferredValue(editable);
+  const pickImages = useCallback(
+    (images: Pick<PickedImages, 'category' | 'sku_id'>) =>
+      void editor.runBuilderAction(async ({ id, revision }) => {
+        const changed = await invokeCommand('builder.pick_images', { id, revision, ...images });
+        if (changed) editor.acceptBuilderItem(changed);
+      }),
+    [editor],
+  );
   return (
     <SkuTable
       item={draft}

@@ -61,7 +61,7 @@ test('a moved image takes the place of the other one, by button and by dragging'
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} pickImages={() => {}} />
+        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} />
       </ConfigProvider>,
     ),
   );

@@ -1,7 +1,7 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
 import { Card } from 'antd';
 import { useCallback } from 'react';
-import type { AssetCategory, Draft, PickedImages } from '../../../contract/drafts.ts';
+import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { useFocusReturn } from '../../kit/actions/focus-return.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
@@ -16,7 +16,6 @@ interface Props {
   editable: boolean;
   act: RunAction;
   accept: (draft: Draft) => void;
-  pickImages: (extra: Omit<PickedImages, 'id' | 'revision'>) => void;
 }
 
 const IMPORTS: readonly [category: AssetCategory, label: string][] = [
@@ -26,23 +25,20 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 ];
 
 /** Brings images into a draft and sorts them. */
-export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: Props) {
+export function ImageMaterialsCard({ item, editable, act, accept }: Props) {
   // Nothing else than an action keeps a draft from being changed that is still being edited.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
 
-  const keepFocus = useCallback(() => {
-    focused.current = focusAfterAction(document.activeElement);
-  }, [focused]);
   const change: ChangeImages = useCallback(
     async task => {
-      keepFocus();
+      focused.current = focusAfterAction(document.activeElement);
       await act(async draft => {
         const changed = await task(draft);
         if (changed) accept(changed);
       });
     },
-    [keepFocus, act, accept],
+    [focused, act, accept],
   );
 
   const folders = item.folder_batches ?? [];
@@ -74,10 +70,11 @@ export function ImageMaterialsCard({ item, editable, act, accept, pickImages }: 
             uiRole="add"
             title="选择一个文件夹，加入其中的图片"
             disabled={!editable}
-            onClick={() => {
-              keepFocus();
-              pickImages({ category, folder: true });
-            }}
+            onClick={() =>
+              void change(({ id, revision }) =>
+                invokeCommand('builder.pick_images', { id, revision, category, folder: true }),
+              )
+            }
           >
             {label}
           </ActionButton>

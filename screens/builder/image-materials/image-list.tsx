@@ -4,7 +4,6 @@ import type { DraftAsset } from '../../../contract/drafts.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { ImageControls } from './image-controls.tsx';
-import { orderAfterMove } from './image-order.ts';
 import type { ChangeImages } from './previews.tsx';
 import { SortableImages } from './sortable-images.tsx';
 
@@ -56,4 +55,13 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
       ))}
     </SortableImages>
   );
+}
+
+/** The main images after one was moved onto another, whose place it takes; nothing when that moves none. */
+function orderAfterMove(assets: DraftAsset[], moved: string, onto: string): string[] | undefined {
+  const order = assets.filter(({ category }) => category === 'main').map(({ id }) => id);
+  const from = order.indexOf(moved);
+  const to = order.indexOf(onto);
+  if (from < 0 || to < 0 || from === to) return undefined;
+  return order.toSpliced(from, 1).toSpliced(to, 0, moved);
 }

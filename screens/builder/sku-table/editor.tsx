@@ -24,7 +24,7 @@ interface Props {
   /** Ids of the ticked SKUs. */
   selected: readonly string[];
   onSelectedChange(ids: string[]): void;
-  pickImages?: (extra: Omit<PickedImages, 'id' | 'revision'>) => void;
+  pickImages?: (images: Pick<PickedImages, 'category' | 'sku_id'>) => void;
   /** SKU images come from the image plan alone. */
   imagePlanOnly?: boolean;
   act?: RunAction;
