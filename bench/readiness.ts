@@ -6,6 +6,7 @@ import {
   builderCheckHints,
   ListingCheckSections,
 } from '../contract/readiness/index.ts';
+import { testDraft } from '../contract/test-draft.ts';
 
 const ROUNDS = 500;
 const WARM_UP = 100;
@@ -42,7 +43,7 @@ function largeDraft(): Draft {
   });
   const attributes = ROWS.map(row => ({ name: `属性${row}`, value: row % 3 ? '陶瓷' : '' }));
   const form = { title: '加厚陶瓷马克杯', spec1: '颜色', spec2: '容量', skus, attributes };
-  return { id: 'draft', code: 'D1', revision: 1, state: 'editing', phase: 'editing', form, assets };
+  return testDraft({ form, assets });
 }
 
 function largeRules(draft: Draft): AttributeState {

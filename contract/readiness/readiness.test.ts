@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { AttributeDefinition } from '../category-rules.ts';
 import type { Draft, DraftCheck, DraftForm, DraftSku } from '../drafts.ts';
 import type { StoreRecord } from '../stores.ts';
+import { testDraft } from '../test-draft.ts';
 import {
   type AttributeState,
   attributeScope,
@@ -54,12 +55,7 @@ function draft(form: Partial<DraftForm> = {}, rest: Partial<Draft> = {}): Draft 
   const image = (id: string, category: 'main' | 'detail' | 'sku') => {
     return { id, name: `${id}.png`, category, file: `${id}.png`, sha256: '' };
   };
-  return {
-    id: 'd1',
-    code: 'D1',
-    revision: 1,
-    state: 'editing',
-    phase: 'editing',
+  return testDraft({
     form: {
       title: '马克杯',
       store_id: 's1',
@@ -74,7 +70,7 @@ function draft(form: Partial<DraftForm> = {}, rest: Partial<Draft> = {}): Draft 
     },
     assets: [image('i1', 'main'), image('i2', 'detail'), image('i3', 'sku')],
     ...rest,
-  };
+  });
 }
 
 function rulesFor(item: Draft): AttributeState {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
+import { testDraft } from '../../contract/test-draft.ts';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor/index.ts';
@@ -51,7 +52,7 @@ beforeEach(() => {
 
 async function open(state: DraftState): Promise<void> {
   const form = { title: 'T', publish_date: '2026-08-01', store_ids: ['s1', 's2'] };
-  draft = { id: 'a', code: 'A', revision: 1, state: 'editing', phase: 'editing', form, assets: [] };
+  draft = testDraft({ id: 'a', form });
   if (state !== 'editing') moveTo(state);
   localStorage.setItem('builder.selected', 'a');
   editor = createDraftEditor(services);

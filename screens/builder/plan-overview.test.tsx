@@ -2,24 +2,16 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { Draft, DraftCheck } from '../../contract/drafts.ts';
+import { type DraftCheck, emptySku } from '../../contract/drafts.ts';
+import { testDraft } from '../../contract/test-draft.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 after(() => act(async () => root.unmount()));
 
 test('the price range leaves out rows without a price, and an outdated check lets no warning through', async () => {
-  const sku = { code: '', value1: '', value2: '', stock: 5, image: '' };
-  const prices = [12.5, null, 8];
-  const item: Draft = {
-    id: 'd',
-    code: 'C',
-    revision: 1,
-    state: 'editing',
-    phase: 'editing',
-    assets: [],
-    form: { skus: prices.map((price, index) => ({ ...sku, id: String(index), price })) },
-  };
+  const skus = [12.5, null, 8].map((price, index) => ({ ...emptySku(`${index}`), price }));
+  const item = testDraft({ form: { skus } });
   const check: DraftCheck = {
     ok: true,
     requires_confirmation: false,

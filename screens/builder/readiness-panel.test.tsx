@@ -2,23 +2,15 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { Draft } from '../../contract/drafts.ts';
+import { emptySku } from '../../contract/drafts.ts';
+import { testDraft } from '../../contract/test-draft.ts';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 after(() => act(async () => root.unmount()));
 
 test('a hint leads to the SKU that it is about, and a store without a record is named by its id', async () => {
-  const sku = { code: 'x', value1: '', value2: '', price: 9, stock: 5, image: '' };
-  const item: Draft = {
-    id: 'd',
-    code: 'C',
-    revision: 1,
-    state: 'editing',
-    phase: 'editing',
-    assets: [],
-    form: { store_ids: ['r1'], skus: [{ ...sku, id: 's1' }] },
-  };
+  const item = testDraft({ form: { store_ids: ['r1'], skus: [emptySku('s1')] } });
   const calls: unknown[][] = [];
   await act(async () =>
     root.render(<ListingReadinessPanel item={item} onNavigate={(...call) => calls.push(call)} />),

@@ -1,19 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { testDraft } from '../../contract/test-draft.ts';
 import { writeTaskHandoff } from './task-handoff.ts';
 
 const FORM: DraftForm = { publish_date: '2026-08-01', store_ids: [], store_id: 's1' };
-const READY: Draft = {
-  id: 'a',
-  code: 'A',
-  revision: 1,
-  state: 'ready',
-  phase: 'ready',
-  form: FORM,
-  assets: [],
-  steps: { product: { id: 'rec1' } },
-};
+const READY = testDraft({ state: 'ready', form: FORM, steps: { product: { id: 'rec1' } } });
 
 test('a hand-off names the product and its stores, and replaces the one before', () => {
   sessionStorage.setItem('publish.handoff', 'older');
@@ -23,7 +15,7 @@ test('a hand-off names the product and its stores, and replaces the one before',
   assert.ok(Date.now() - created_at < 1000);
   assert.deepEqual(rest, {
     version: 1,
-    item_id: 'a',
+    item_id: 'd1',
     product_record_id: 'rec1',
     publish_date: '2026-08-01',
     store_ids: ['s1'],

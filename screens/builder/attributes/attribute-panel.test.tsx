@@ -3,8 +3,10 @@ import { afterEach, test } from 'node:test';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import type { FormPatch } from '../draft-editor/index.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
+import { typeInto } from '../../kit/test-typing.ts';
+import { type FormPatch, patchedForm } from '../draft-editor/state.ts';
 import { AttributePanel, CategoryPathSelects } from './index.ts';
 
 const asked = (name: string, weight: Partial<AttributeDefinition>): AttributeDefinition => ({
@@ -43,24 +45,10 @@ let form: DraftForm;
 let draw: () => ReactNode;
 const show = () => act(async () => root.render(draw()));
 const change = (patch: FormPatch) => {
-  form = { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
+  form = patchedForm(form, patch);
   root.render(draw());
 };
-const draft = (): Draft => ({
-  id: 'd1',
-  code: 'd1',
-  revision: 1,
-  state: 'editing',
-  phase: 'editing',
-  assets: [],
-  form,
-});
 const find = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector) as E;
-const type = (field: HTMLInputElement, text: string) =>
-  act(async () => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
-    field.dispatchEvent(new window.Event('input', { bubbles: true }));
-  });
 afterEach(() => act(async () => root.render(null)));
 
 test('another level clears the lower ones; a stored name that is no longer listed can still be chosen', async () => {
@@ -84,7 +72,7 @@ test('another level clears the lower ones; a stored name that is no longer liste
 
 test('what is required is asked first, and leaves the open questions once it is filled in', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
-  draw = () => <AttributePanel item={draft()} editable change={change} />;
+  draw = () => <AttributePanel item={testDraft({ form })} editable change={change} />;
   await show();
   await act(() => new Promise<void>(done => setTimeout(done, 650)));
   const names = () =>
@@ -96,10 +84,10 @@ test('what is required is asked first, and leaves the open questions once it is 
   const field = find<HTMLInputElement>('input[aria-label="建议属性值-材质"]');
   await act(async () => field.focus());
   await act(async () => field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true })));
-  await type(field, 'mian');
+  await typeInto(field, 'mian');
   await act(async () => find('[aria-label="填入材质"]').click());
   assert.equal(form.attributes?.length, 1);
-  await type(field, '棉');
+  await typeInto(field, '棉');
   await act(async () => field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true })));
   await act(async () => find('[aria-label="填入材质"]').click());
   assert.deepEqual(form.attributes?.[1], { name: '材质', value: '棉' });
@@ -114,13 +102,19 @@ test('a planned product keeps an answer among the questions until it is saved', 
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '材质', value: '棉' }] };
   let saved = '1';
   draw = () => (
-    <AttributePanel mode="productPlan" item={draft()} editable change={change} persistedSignature={saved} />
+    <AttributePanel
+      mode="productPlan"
+      item={testDraft({ form })}
+      editable
+      change={change}
+      persistedSignature={saved}
+    />
   );
   await show();
   await act(() => new Promise<void>(done => setTimeout(done, 250)));
   assert.ok(find('[aria-label="修改属性名称-材质"]'));
   const field = find<HTMLInputElement>('input[aria-label="建议属性值-风格"]');
-  await type(field, '简约');
+  await typeInto(field, '简约');
   await act(async () => find('[aria-label="填入风格"]').click());
   assert.deepEqual(form.attributes?.[1], { name: '风格', value: '简约' });
   assert.equal(find('[aria-label="修改属性名称-风格"]'), null);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
+import { patchedForm } from '../draft-editor/state.ts';
 import { attributeEdits, followRows } from './attribute-rows.ts';
 
 const row = (name: string, value = ''): DraftAttribute => ({ name, value });
@@ -29,7 +30,7 @@ test('a row keeps its key while it is edited and while others come and go', () =
 test('an edit reaches its row after the list has moved, and no row once it has gone', () => {
   let form: DraftForm = { attributes: [row('产地', '浙江'), row('材质', '棉'), row('产地', '广东')] };
   const edits = attributeEdits(patch => {
-    form = { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
+    form = patchedForm(form, patch);
   });
   const [first, second, third] = followRows([], form.attributes ?? []);
   assert.ok(first && second && third);

@@ -6,7 +6,9 @@ import { createRoot } from 'react-dom/client';
 import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { attributeScope } from '../../../contract/readiness/index.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
+import { patchedForm } from '../draft-editor/state.ts';
 import { useDraftRules, useReportedState } from './draft-rules.ts';
 
 const requests: {
@@ -28,15 +30,8 @@ const rulesNamed = (name: string, more?: Partial<AttributeSchema>): AttributeSch
   platform: true,
   ...more,
 });
-const draft = (form: DraftForm): Draft => ({
-  id: 'd1',
-  code: 'd1',
-  revision: 1,
-  state: 'editing',
-  phase: 'editing',
-  assets: [],
-  form: { store_id: 's1', category1: '家居', category2: '收纳', category3: '', ...form },
-});
+const draft = (form: DraftForm): Draft =>
+  testDraft({ form: { store_id: 's1', category1: '家居', category2: '收纳', category3: '', ...form } });
 
 let item: Draft;
 let rules: ReturnType<typeof useDraftRules>;
@@ -54,7 +49,7 @@ const show = (form: DraftForm) => {
   return act(async () => root.render(<Panel item={item} />));
 };
 const change: Parameters<typeof useDraftRules>[1] = patch => {
-  item = { ...item, form: { ...item.form, ...(typeof patch === 'function' ? patch(item.form) : patch) } };
+  item = { ...item, form: patchedForm(item.form, patch) };
   root.render(<Panel item={item} />);
 };
 const pass = (ms: number) => act(async () => mock.timers.tick(ms));

@@ -7,6 +7,7 @@ import {
   REVISION_CONFLICT,
   SETUP_REQUIRED_PHRASE,
 } from '../../../contract/phrases.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
 import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './index.ts';
 
 type Answer = (payload: never) => unknown;
@@ -62,7 +63,7 @@ const services: EditorServices = {
 };
 
 function add(id: string, form: DraftForm): Draft {
-  stored[id] = { id, code: id, revision: 1, state: 'editing', phase: 'editing', form, assets: [] };
+  stored[id] = testDraft({ id, form });
   return stored[id];
 }
 

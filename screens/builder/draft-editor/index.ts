@@ -13,14 +13,18 @@ import { createActionRunner } from './actions.ts';
 import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
 import { approveWarnings, COPY_STORED, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './questions.ts';
 import { createSaves } from './saves.ts';
-import { createFactStore, type EditorState, hasUnsavedEdits, NO_DRAFT } from './state.ts';
+import {
+  type ChangeForm,
+  createFactStore,
+  type EditorState,
+  type FormPatch,
+  hasUnsavedEdits,
+  NO_DRAFT,
+  patchedForm,
+} from './state.ts';
 
 export type { Question } from './questions.ts';
-export type { BuilderStatusMessage, EditorState } from './state.ts';
-
-/** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
-export type FormPatch = Partial<DraftForm> | ((form: DraftForm) => Partial<DraftForm>);
-export type ChangeForm = (patch: FormPatch) => void;
+export type { BuilderStatusMessage, ChangeForm, EditorState, FormPatch } from './state.ts';
 
 /**
  * Runs an action: one at a time, after everything typed has been saved. With a label the outcome is shown as the
@@ -193,9 +197,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
 
   function edit(patch: FormPatch, undoForm: DraftForm | null): void {
     const { draft } = facts();
-    if (!draft) return;
-    const changes = typeof patch === 'function' ? patch(draft.form) : patch;
-    replaceForm({ ...draft.form, ...changes }, undoForm);
+    if (draft) replaceForm(patchedForm(draft.form, patch), undoForm);
   }
 
   function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {

@@ -3,6 +3,10 @@ import { type AttributeState, builderCheckSignature } from '../../../contract/re
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { LostEdits } from './lost-edits.ts';
 
+/** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
+export type FormPatch = Partial<DraftForm> | ((form: DraftForm) => Partial<DraftForm>);
+export type ChangeForm = (patch: FormPatch) => void;
+
 export interface BuilderStatusMessage {
   /** Of the draft that it is about. */
   id: string;
@@ -108,6 +112,10 @@ export function createFactStore() {
       return () => listeners.delete(listener);
     },
   };
+}
+
+export function patchedForm(form: DraftForm, patch: FormPatch): DraftForm {
+  return { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
 }
 
 export function hasUnsavedEdits({ draft, storedForm }: Facts): boolean {

@@ -4,6 +4,7 @@ import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { ImageMaterialsCard } from './index.ts';
 
@@ -17,15 +18,9 @@ class OutOfSight {
 Object.assign(globalThis, { IntersectionObserver: OutOfSight });
 
 const asset = (id: string, category: AssetCategory) => ({ id, name: id, category, file: id, sha256: '' });
-const draft: Draft = {
-  id: 'd',
-  code: 'C',
-  revision: 1,
-  state: 'editing',
-  phase: 'editing',
-  form: {},
+const draft = testDraft({
   assets: [asset('a', 'main'), asset('x', 'detail'), asset('b', 'main'), asset('c', 'main')],
-};
+});
 
 const sent: [type: string, payload: unknown][] = [];
 let refusal = '';
@@ -76,7 +71,7 @@ test('a moved image takes the place of the other one, by button and by dragging'
   for (const [move, order] of moves) {
     await move();
     assert.deepEqual(sent.splice(0), [
-      ['builder.reorder_images', { id: 'd', revision: 7, order: [...order] }],
+      ['builder.reorder_images', { id: 'd1', revision: 7, order: [...order] }],
     ]);
   }
   await press('a', '前移');

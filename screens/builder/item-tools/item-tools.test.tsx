@@ -3,8 +3,18 @@ import { afterEach, mock, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { Draft, DraftSku, SkuImageMatch, TidyPreview } from '../../../contract/drafts.ts';
-import type { FormPatch, RunAction } from '../draft-editor/index.ts';
+import {
+  type Draft,
+  type DraftForm,
+  type DraftSku,
+  emptySku,
+  type SkuImageMatch,
+  type TidyPreview,
+} from '../../../contract/drafts.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
+import { typeInto } from '../../kit/test-typing.ts';
+import type { RunAction } from '../draft-editor/index.ts';
+import { type FormPatch, patchedForm } from '../draft-editor/state.ts';
 import { AutoTidyTool, BuilderPriceTool, BuilderTitleTool } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -13,23 +23,12 @@ const show = (node: ReactNode) =>
 afterEach(() => show(null));
 
 const sku = (id: string, price: number | null, image = ''): DraftSku => ({
-  id,
-  code: '',
+  ...emptySku(id),
   value1: id,
-  value2: '',
   price,
-  stock: 1,
   image,
 });
-const draft = (skus: DraftSku[], revision = 3): Draft => ({
-  id: 'd1',
-  code: 'SN1',
-  revision,
-  state: 'editing',
-  phase: 'editing',
-  form: { title: '收纳盒', skus },
-  assets: [],
-});
+const draft = (skus: DraftSku[]): Draft => testDraft({ revision: 3, form: { title: '收纳盒', skus } });
 
 /** What every tool is given; `form` tells what the applied patches make of another form. */
 function host(item: Draft) {
@@ -39,11 +38,7 @@ function host(item: Draft) {
   return {
     props: { item, editable: true, act: run, apply: (patch: FormPatch) => void patches.push(patch) },
     patches,
-    form(start = item.form) {
-      const form = { ...start };
-      for (const patch of patches) Object.assign(form, typeof patch === 'function' ? patch(form) : patch);
-      return form;
-    },
+    form: (start = item.form) => patches.reduce<DraftForm>(patchedForm, start),
   };
 }
 const answer = (reply: unknown) => Object.assign(window, { listingApp: { invoke: async () => reply } });
@@ -65,10 +60,7 @@ test('new prices reach the ticked SKUs by id, and none whose price has changed s
   const tool = (now: Draft) => <BuilderPriceTool {...props} item={now} id="d1" selected={['a', 'b']} />;
   await show(tool(item));
   const amount = document.querySelector('[aria-label="调价幅度"]') as HTMLInputElement;
-  await act(async () => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(amount, '1.5');
-    amount.dispatchEvent(new window.Event('input', { bubbles: true }));
-  });
+  await typeInto(amount, '1.5');
   await click(button('预览新价'));
 
   await show(tool(draft([sku('a', 12), sku('b', 0.05), sku('c', 7)])));

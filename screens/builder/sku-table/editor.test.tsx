@@ -3,8 +3,10 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import type { ChangeForm } from '../draft-editor/index.ts';
+import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
+import { typeInto } from '../../kit/test-typing.ts';
+import { type ChangeForm, patchedForm } from '../draft-editor/state.ts';
 import { SkuTableEditor } from './editor.tsx';
 import type { SkuTableItem } from './item.ts';
 
@@ -25,12 +27,10 @@ const ASSETS = ['a', 'b'].map(id => ({
   sha256: '',
 })) as DraftAsset[];
 const sku = (id: string, value1: string, values: Partial<DraftSku> = {}): DraftSku => ({
-  id,
-  code: '',
+  ...emptySku(id),
   value1,
   value2: id,
   price: 59.9,
-  stock: 10,
   image: 'a',
   ...values,
 });
@@ -47,11 +47,11 @@ async function show(
   function Host() {
     const [now, setNow] = useState<DraftForm>({ spec1: '颜色', spec2: '尺码', skus });
     form = now;
-    change = patch => setNow(form => ({ ...form, ...(typeof patch === 'function' ? patch(form) : patch) }));
-    const item = { id: 'd', code: 'D', assets: ASSETS, form, preparation: props.preparation };
+    change = patch => setNow(form => patchedForm(form, patch));
+    const item = { ...testDraft({ assets: ASSETS, form }), preparation: props.preparation };
     return (
       <SkuTableEditor
-        item={item as SkuTableItem}
+        item={item}
         form={form}
         editable
         change={change}
@@ -74,11 +74,7 @@ const press = (label: string) =>
 
 async function type(label: string, text: string): Promise<void> {
   await act(async () => field(label).focus());
-  await act(async () => {
-    const set = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set;
-    set?.call(field(label), text);
-    field(label).dispatchEvent(new window.Event('input', { bubbles: true }));
-  });
+  await typeInto(field(label), text);
 }
 
 const leave = () => act(async () => (document.activeElement as HTMLElement).blur());

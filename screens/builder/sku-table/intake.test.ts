@@ -1,16 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { emptySku } from '../../../contract/drafts.ts';
 import { missingData, plannedCells } from './intake.ts';
 import type { IntakeCandidate, PlannedSku, SkuTableItem } from './item.ts';
 
 const sku = (values: Partial<PlannedSku>): PlannedSku => ({
-  id: 's1',
-  code: '',
+  ...emptySku('s1'),
   value1: '红',
-  value2: '',
-  price: 1,
-  stock: 1,
-  image: '',
   ...values,
 });
 const item = (...sku_candidates: IntakeCandidate[]) =>

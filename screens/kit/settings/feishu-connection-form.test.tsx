@@ -5,6 +5,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { clearCommandCache } from '../cache.ts';
 import { writePageState } from '../page-state.ts';
+import { typeInto } from '../test-typing.ts';
 import { onWindowEvent } from '../window-events.ts';
 import { FeishuConnectionForm } from './feishu-connection-form.tsx';
 
@@ -27,12 +28,7 @@ Object.assign(window, { listingApp: { invoke } });
 
 const fields = () => [...document.querySelectorAll('form input')] as HTMLInputElement[];
 const values = () => fields().map(field => field.value);
-const type = (field: number, text: string) =>
-  act(async () => {
-    const input = fields()[field];
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, text);
-    input?.dispatchEvent(new window.Event('input', { bubbles: true }));
-  });
+const type = (field: number, text: string) => typeInto(fields()[field] as HTMLInputElement, text);
 const submit = async () => {
   await act(async () => (document.querySelector('button[type=submit]') as HTMLButtonElement).click());
   await settle();

@@ -1,0 +1,9 @@
+import { act } from 'react';
+
+/** Puts a text into a field as typing does: React overlooks a value that is set in the usual way. */
+export function typeInto(field: HTMLInputElement, text: string): Promise<void> {
+  return act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
+    field.dispatchEvent(new window.Event('input', { bubbles: true }));
+  });
+}
