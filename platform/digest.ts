@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
+import { canonicalJson } from '../contract/canonical-json.ts';
 
-/** Of a value's JSON with the keys of every object sorted: equal values have equal digests, however they were built. */
+/** Equal values have equal digests, however they were built. */
 export function canonicalDigest(value: unknown): string {
-  return textDigest(JSON.stringify(value, sortedKeys));
+  return textDigest(canonicalJson(value));
 }
 
 /** Of a value's JSON as it stands, key order included. */
@@ -48,14 +49,4 @@ function startReader(): (paths: string[]) => Promise<string[]> {
     worker.postMessage(paths);
     return request.promise;
   };
-}
-
-function sortedKeys(_key: string, value: unknown): unknown {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
-  const record = value as Record<string, unknown>;
-  return Object.fromEntries(
-    Object.keys(record)
-      .sort()
-      .map(key => [key, record[key]]),
-  );
 }

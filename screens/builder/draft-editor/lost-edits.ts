@@ -1,5 +1,5 @@
+import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import { isRecord } from '../../../contract/payload.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 
 /** Edits that the sidecar never got. They wait on this machine until their draft is opened again. */
@@ -41,13 +41,5 @@ export function findLostEdits({ id, form, state }: Draft): LostEdits | null {
 
 /** Whether two forms say the same, in whatever order they say it. */
 export function sameForm(one: DraftForm, other: DraftForm): boolean {
-  return canonicalJsonText(one) === canonicalJsonText(other);
-}
-
-function canonicalJsonText(value: unknown): string {
-  return JSON.stringify(value, (_, member) =>
-    isRecord(member)
-      ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : member,
-  );
+  return canonicalJson(one) === canonicalJson(other);
 }
