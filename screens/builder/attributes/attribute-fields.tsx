@@ -1,5 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { DraftAttribute } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -50,13 +51,12 @@ export function AttributeFields(props: Props) {
   }, [rows, definitions, problems, held]);
 
   const grid = useRef<HTMLDivElement>(null);
-  const added = useRef(false);
-  useEffect(() => {
-    if (!added.current) return;
-    added.current = false;
-    const names = grid.current?.querySelectorAll<HTMLInputElement>('[data-attribute-name=""] input');
-    names?.[names.length - 2]?.focus();
-  }, [rows]);
+  const add = () => {
+    flushSync(() => edits.add('', ''));
+    // The last one without a name, whose second field is for its value.
+    const fields = grid.current?.querySelectorAll<HTMLInputElement>('[data-attribute-name=""] input');
+    fields?.[fields.length - 2]?.focus();
+  };
 
   const cell = ({ key, row, definition }: AttributeField) => {
     const name = row?.name ?? definition?.name ?? '';
@@ -101,10 +101,7 @@ export function AttributeFields(props: Props) {
         icon={<PlusOutlined />}
         disabled={!editable || rows.length >= MOST_ATTRIBUTES}
         disabledReason={rows.length >= MOST_ATTRIBUTES ? `最多 ${MOST_ATTRIBUTES} 项属性` : undefined}
-        onClick={() => {
-          added.current = true;
-          edits.add('', '');
-        }}
+        onClick={add}
       >
         {props.addLabel}
       </ActionButton>

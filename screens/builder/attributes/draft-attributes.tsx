@@ -1,6 +1,6 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -137,13 +137,10 @@ const NO_DEFINITIONS: AttributeState['schema']['fields'] = [];
 /** Whether the category was changed under values that were filled in for another one, until the seller has read it. */
 function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
   const categories = JSON.stringify(categoryNames(form));
-  const filled = form.attributes?.some(({ value }) => value !== '');
-  const [changed, setChanged] = useState(false);
-  const last = useRef(categories);
-  useEffect(() => {
-    if (last.current === categories) return;
-    last.current = categories;
-    if (filled) setChanged(true);
-  }, [categories, filled]);
-  return [changed, () => setChanged(false)];
+  const [last, setLast] = useState({ categories, changed: false });
+  if (last.categories !== categories) {
+    const filled = form.attributes?.some(({ value }) => value !== '') ?? false;
+    setLast({ categories, changed: last.changed || filled });
+  }
+  return [last.changed, () => setLast({ categories, changed: false })];
 }
