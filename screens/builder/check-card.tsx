@@ -5,8 +5,15 @@ import type { Draft, DraftState } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CREATE_TASK_AGAIN, type Listing, MAIN_ACTIONS, OPEN_PENDING_TASKS } from './create-and-start.ts';
-import type { BuilderStatusMessage, DraftEditor, EditorState } from './draft-editor/index.ts';
-import { CREATE_TASK, checkOutcome, JOIN_LIST, SAVE_FORM } from './draft-editor/outcomes.ts';
+import {
+  type BuilderStatusMessage,
+  CREATE_TASK,
+  checkOutcome,
+  type DraftEditor,
+  type EditorState,
+  JOIN_LIST,
+  SAVE_FORM,
+} from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import './check-card.css';

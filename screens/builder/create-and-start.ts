@@ -3,8 +3,7 @@ import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
-import type { DraftEditor, EditorServices } from './draft-editor/index.ts';
-import { CREATE_TASK, JOIN_LIST } from './draft-editor/outcomes.ts';
+import { CREATE_TASK, type DraftEditor, type EditorServices, JOIN_LIST } from './draft-editor/index.ts';
 
 /** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
 export interface Listing {

@@ -4,8 +4,8 @@ import {
   type DraftEditor,
   type EditorServices,
   type EditorState,
+  guardWindow,
 } from './draft-editor/index.ts';
-import { guardWindow } from './draft-editor/window-guard.ts';
 
 /** The page's editor for as long as the page is on show, and what it shows. */
 export function useDraftEditor(services: EditorServices): [DraftEditor, EditorState] {

@@ -30,14 +30,14 @@ for (const name of Object.getOwnPropertyNames(window)) {
   Object.defineProperty(globalThis, name, { configurable: true, writable: true, value: window[name] });
 }
 
-// What jsdom leaves out and the control kit asks for.
-class NoResizes {
+// What jsdom leaves out and the screens ask for.
+class NothingObserved {
   observe(): void {}
   unobserve(): void {}
   disconnect(): void {}
 }
 Object.assign(window, {
-  ResizeObserver: NoResizes,
+  ResizeObserver: NothingObserved,
   matchMedia: (media: string) => ({
     media,
     matches: false,
@@ -55,7 +55,8 @@ class BriefChannel {
 }
 
 Object.assign(globalThis, {
-  ResizeObserver: NoResizes,
+  ResizeObserver: NothingObserved,
+  IntersectionObserver: NothingObserved,
   MessageChannel: BriefChannel,
   matchMedia: window.matchMedia,
   IS_REACT_ACT_ENVIRONMENT: true,

@@ -6,7 +6,7 @@ import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
-import { type FormPatch, patchedForm } from '../draft-editor/state.ts';
+import { type FormPatch, patchedForm } from '../draft-editor/index.ts';
 import { AttributePanel, CategoryPathSelects } from './index.ts';
 
 const asked = (name: string, weight: Partial<AttributeDefinition>): AttributeDefinition => ({

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
-import { patchedForm } from '../draft-editor/state.ts';
+import { patchedForm } from '../draft-editor/index.ts';
 import { attributeEdits, followRows } from './attribute-rows.ts';
 
 const row = (name: string, value = ''): DraftAttribute => ({ name, value });

@@ -8,7 +8,7 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { attributeScope } from '../../../contract/readiness/index.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import { patchedForm } from '../draft-editor/state.ts';
+import { patchedForm } from '../draft-editor/index.ts';
 import { useDraftRules, useReportedState } from './draft-rules.ts';
 
 const requests: {

@@ -23,8 +23,16 @@ import {
   patchedForm,
 } from './state.ts';
 
+export { CREATE_TASK, checkOutcome, JOIN_LIST, SAVE_FORM } from './outcomes.ts';
 export type { Question } from './questions.ts';
-export type { BuilderStatusMessage, ChangeForm, EditorState, FormPatch } from './state.ts';
+export {
+  type BuilderStatusMessage,
+  type ChangeForm,
+  type EditorState,
+  type FormPatch,
+  patchedForm,
+} from './state.ts';
+export { guardWindow } from './window-guard.ts';
 
 /**
  * Runs an action: one at a time, after everything typed has been saved. With a label the outcome is shown as the

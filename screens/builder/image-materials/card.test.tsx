@@ -11,12 +11,6 @@ import { ImageMaterialsCard } from './index.ts';
 const root = createRoot(document.getElementById('root') as HTMLElement);
 after(() => act(async () => root.unmount()));
 
-class OutOfSight {
-  observe(): void {}
-  disconnect(): void {}
-}
-Object.assign(globalThis, { IntersectionObserver: OutOfSight });
-
 const asset = (id: string, category: AssetCategory) => ({ id, name: id, category, file: id, sha256: '' });
 const draft = testDraft({
   assets: [asset('a', 'main'), asset('x', 'detail'), asset('b', 'main'), asset('c', 'main')],

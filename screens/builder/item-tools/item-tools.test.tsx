@@ -13,8 +13,7 @@ import {
 } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
-import type { RunAction } from '../draft-editor/index.ts';
-import { type FormPatch, patchedForm } from '../draft-editor/state.ts';
+import { type FormPatch, patchedForm, type RunAction } from '../draft-editor/index.ts';
 import { AutoTidyTool, BuilderPriceTool, BuilderTitleTool } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -6,18 +6,12 @@ import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
-import { type ChangeForm, patchedForm } from '../draft-editor/state.ts';
+import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
 import { SkuTableEditor } from './editor.tsx';
 import type { SkuTableItem } from './item.ts';
 
 const invoke = async () => ({ names: ['颜色', '尺码'], source: '' });
 Object.assign(window, { listingApp: { invoke } });
-Object.assign(globalThis, {
-  IntersectionObserver: class {
-    observe() {}
-    disconnect() {}
-  },
-});
 
 const ASSETS = ['a', 'b'].map(id => ({
   id,

@@ -12,6 +12,7 @@ export { ActionButton, type ActionButtonProps, ClosedReasonContext } from './but
 export { childrenText } from './children-text.ts';
 export { ActionDropdown } from './dropdown.tsx';
 export { ActionFeedbackBanner } from './feedback-banner.tsx';
+export { useFocusReturn } from './focus-return.ts';
 export { ActionForm } from './form.tsx';
 export { ActionModal } from './modal.tsx';
 export { ariaHiddenIcon, type UiRole } from './roles.tsx';
