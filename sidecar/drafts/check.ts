@@ -5,56 +5,27 @@ import {
   type DraftSku,
   productCode,
   type ReviewItem,
+  type StoreReview,
   targetStores,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { timestamp } from '../clock.ts';
 import type { Records } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { readStores } from '../stores.ts';
-import { type Fault, faultsOf, faultText } from './faults.ts';
+import { readStore } from '../stores.ts';
+import { type Fault, faultsOf, faultText, findingsOf } from './faults.ts';
 import { findDraft, keepDraft } from './records.ts';
-
-export interface Faults {
-  errors: string[];
-  /** What the seller may approve. */
-  duplicateCodes: string[];
-  lowPrices: string[];
-}
-
-/** Judges a draft for one store, or for all that it is meant for. */
-export function findFaults(
-  draft: Draft,
-  sidecar: Sidecar,
-  { store, ignorePastDate }: { store?: string; ignorePastDate?: boolean } = {},
-): Faults {
-  const targets = store ? [store] : targetStores(draft.form);
-  // Without a store, the rest of the draft is judged all the same.
-  const stores = targets.length > 0 ? targets : [undefined];
-  const faults = stores.flatMap(target => faultsOf(draft, sidecar, { store: target, ignorePastDate }));
-  const texts = (kind: Fault['kind']) => {
-    // Most faults are the same in every store.
-    const found = Map.groupBy(
-      faults.filter(fault => fault.kind === kind),
-      faultText,
-    );
-    return [...found].map(([text, same]) => (same.length < stores.length ? text + demandText(same) : text));
-  };
-  return { errors: texts('error'), duplicateCodes: texts('duplicate_code'), lowPrices: texts('low_price') };
-}
-
-/** Says nothing of a store as such: the page would take that for a fault of the target stores. */
-function demandText(faults: Fault[]): string {
-  const names = faults.flatMap(({ demanded_by }) => (demanded_by ? `“${demanded_by}”` : []));
-  return names.length > 0 ? `（${names.join('、')}要求）` : '';
-}
 
 export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftCheck {
   const { records } = sidecar;
   const draft = fillCodes(findDraft(records, requiredText(request, 'id')), records);
   // A creation that stopped half-way goes on whatever day it is: its date can't be changed any more.
   const ignorePastDate = draft.state !== 'editing';
-  const { errors, duplicateCodes, lowPrices } = findFaults(draft, sidecar, { ignorePastDate });
+  const stores = targetStores(draft.form);
+  // Without a store, the rest of the draft is judged all the same.
+  const judged = stores.length > 0 ? stores : [undefined];
+  const faults = judged.map(store => faultsOf(draft, sidecar, { store, ignorePastDate }));
+  const { errors, duplicateCodes, lowPrices } = findingsOf(faults);
   const { approve_duplicates, approve_low_prices } = request;
   const warnings = [...(approve_duplicates ? [] : duplicateCodes), ...(approve_low_prices ? [] : lowPrices)];
   const last_check: DraftCheck = {
@@ -62,32 +33,25 @@ export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftC
     requires_confirmation: warnings.length > 0,
     errors,
     warnings,
-    store_count: targetStores(draft.form).length,
+    store_count: stores.length,
     sku_count: draft.form.skus?.length ?? 0,
     image_count: draft.assets.filter(({ category }) => category !== 'unused').length,
     checked_at: timestamp(sidecar),
-    store_reviews: reviewStores(draft, new Set(warnings), ignorePastDate, sidecar),
+    store_reviews: stores.map((store, index) => {
+      return reviewStore(readStore(records, store)?.name ?? store, faults[index] ?? [], warnings);
+    }),
   };
   keepDraft(records, { ...draft, last_check });
   return last_check;
 }
 
-/** What was found, store by store. Warnings that were approved are left out. */
-function reviewStores(
-  draft: Draft,
-  warnings: Set<string>,
-  ignorePastDate: boolean,
-  sidecar: Sidecar,
-): DraftCheck['store_reviews'] {
-  const names = new Map(readStores(sidecar.records).map(({ record_id, name }) => [record_id, name]));
-  return targetStores(draft.form).map(store => {
-    const faults = faultsOf(draft, sidecar, { store, ignorePastDate });
-    return {
-      store_name: names.get(store) ?? store,
-      blocking_items: faults.filter(({ kind }) => kind === 'error').map(reviewItem),
-      warnings: faults.filter(fault => warnings.has(faultText(fault))).map(reviewItem),
-    };
-  });
+/** What was found for one store. Warnings that were approved are left out. */
+function reviewStore(store_name: string, faults: Fault[], warnings: string[]): StoreReview {
+  return {
+    store_name,
+    blocking_items: faults.filter(({ kind }) => kind === 'error').map(reviewItem),
+    warnings: faults.filter(fault => warnings.includes(faultText(fault))).map(reviewItem),
+  };
 }
 
 function reviewItem({ field_label, affected_field, reason, suggestion }: Fault): ReviewItem {

@@ -45,6 +45,33 @@ export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePast
   ];
 }
 
+/** What a check came to, in words. */
+export interface Findings {
+  errors: string[];
+  /** What the seller may approve. */
+  duplicateCodes: string[];
+  lowPrices: string[];
+}
+
+/** Sums up the faults of a draft, which were found for one store after the other. */
+export function findingsOf(faults: Fault[][]): Findings {
+  const texts = (kind: Fault['kind']) => {
+    // Most faults are the same in every store.
+    const found = Map.groupBy(
+      faults.flat().filter(fault => fault.kind === kind),
+      faultText,
+    );
+    return [...found].map(([text, same]) => (same.length < faults.length ? text + demandText(same) : text));
+  };
+  return { errors: texts('error'), duplicateCodes: texts('duplicate_code'), lowPrices: texts('low_price') };
+}
+
+/** Says nothing of a store as such: the page would take that for a fault of the target stores. */
+function demandText(faults: Fault[]): string {
+  const names = faults.flatMap(({ demanded_by }) => (demanded_by ? `“${demanded_by}”` : []));
+  return names.length > 0 ? `（${names.join('、')}要求）` : '';
+}
+
 /** As a line of a list. */
 export function faultText({ affected_field, reason }: Fault): string {
   return `${affected_field}：${reason}`;

@@ -1,11 +1,11 @@
 import { canonicalDigest } from '../../platform/digest.ts';
-import { findFaults } from '../drafts/check.ts';
+import { type Findings, faultsOf, findingsOf } from '../drafts/faults.ts';
 import { findDraft } from '../drafts/records.ts';
 import { Refusal } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { Task } from './rows.ts';
 
-interface Judgement extends ReturnType<typeof findFaults> {
+interface Judgement extends Findings {
   /** Of everything that was judged. */
   fingerprint: string;
 }
@@ -14,8 +14,9 @@ interface Judgement extends ReturnType<typeof findFaults> {
 export function judgeTask({ draft_id, store_record_id }: Task, sidecar: Sidecar): Judgement {
   try {
     const draft = findDraft(sidecar.records, draft_id);
+    const faults = faultsOf(draft, sidecar, { store: store_record_id, ignorePastDate: true });
     return {
-      ...findFaults(draft, sidecar, { store: store_record_id, ignorePastDate: true }),
+      ...findingsOf([faults]),
       fingerprint: canonicalDigest({ form: draft.form, store: store_record_id }),
     };
   } catch (error) {
