@@ -1,5 +1,5 @@
 import { UndoOutlined } from '@ant-design/icons';
-import { memo, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { ActionButton, ClosedReasonContext } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
@@ -19,8 +19,6 @@ import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
-
-const MaterialsCard = memo(ImageMaterialsCard);
 
 const SERVICES = { invoke: invokeCommand, ask };
 
@@ -76,7 +74,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             </div>
             <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
             <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
-              <MaterialsCard
+              <ImageMaterialsCard
                 item={draft}
                 editable={editable}
                 act={editor.runBuilderAction}

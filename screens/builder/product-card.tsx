@@ -116,8 +116,6 @@ function SkuCounts({ draft }: { draft: Draft }) {
   );
 }
 
-const SkuTable = memo(SkuTableEditor);
-
 function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   const [selected, select] = useState<string[]>([]);
   // Hundreds of fields: they follow when there is time, and not at all when the action is over by then.
@@ -131,7 +129,7 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
     [editor],
   );
   return (
-    <SkuTable
+    <SkuTableEditor
       item={draft}
       form={draft.form}
       editable={fieldsEditable}

@@ -1,6 +1,6 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
 import { Card } from 'antd';
-import { useCallback } from 'react';
+import { memo, useCallback } from 'react';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
@@ -24,7 +24,7 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 ];
 
 /** Brings images into a draft and sorts them. */
-export function ImageMaterialsCard({ item, editable, act, accept }: Props) {
+export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) => {
   // Nothing else than an action keeps a draft from being changed that is still being edited.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -96,7 +96,7 @@ export function ImageMaterialsCard({ item, editable, act, accept }: Props) {
       <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
     </Card>
   );
-}
+});
 
 function folderName(path: string): string {
   return path.split(/[\\/]/).at(-1) ?? path;

@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -34,7 +34,7 @@ interface Props {
 }
 
 /** Edits the SKUs of a draft. It keeps none of them: every change is a patch of the host's form. */
-export function SkuTableEditor(props: Props) {
+export const SkuTableEditor = memo((props: Props) => {
   const { item, form, editable, change, selected, onSelectedChange, pickImages, act, apply = change } = props;
   const planned = props.mode === 'productPlan';
   const skus = form.skus ?? [];
@@ -127,7 +127,7 @@ export function SkuTableEditor(props: Props) {
       )}
     </div>
   );
-}
+});
 
 function MissingData({ skus }: { skus: Parameters<typeof missingData>[0] }) {
   const missing = missingData(skus);
