@@ -59,7 +59,15 @@ async function chooseFolder(folder: string): Promise<void> {
   await dialog.keyboard.type(folder);
   await dialog.keyboard.press('Enter');
   await dialog.locator('::-p-xpath(//nav/button[.="主图"])').wait();
-  await dialog.locator('button.primary').click();
+  // The click takes the dialog away, at times before it is confirmed: it would then be tried again in vain.
+  const closed = new AbortController();
+  dialog.once('close', () => closed.abort());
+  await dialog
+    .locator('button.primary')
+    .click({ signal: closed.signal })
+    .catch(failure => {
+      if (!closed.signal.aborted) throw failure;
+    });
   while (!dialog.isClosed()) await pause(20);
 }
 
