@@ -6,7 +6,7 @@ import type { BridgeHost } from '../platform/desktop/page-messages.ts';
 
 /**
  * Gives the page its one way out, turns Ctrl with the wheel or a key into display steps, and keeps the browser's own keys
- * from the seller, who would lose what is on the page.
+ * and its menu from the seller, who would lose what is on the page.
  */
 export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {
   const step: typeof DISPLAY_STEP = 5;
@@ -28,6 +28,7 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
   window.addEventListener('wheel', resizeByWheel, { passive: false });
   window.addEventListener('keydown', resizeByKey, { capture: true });
   window.addEventListener('keydown', holdBackBrowser, { capture: true });
+  window.addEventListener('contextmenu', holdBackMenu, { capture: true });
 
   function invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
   function invoke(type: PageCommand, payload: object = {}): Promise<unknown> {
@@ -67,6 +68,12 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
     const shortcut = `${ctrlKey ? 'Control+' : ''}${shiftKey ? 'Shift+' : ''}${key}`;
     const letter = key.length === 1 && ctrlKey && !altKey && browserLetters.includes(key.toLowerCase());
     if (letter || browserKeys.includes(key) || browserShortcuts.includes(shortcut)) event.preventDefault();
+  }
+
+  /** Text keeps its menu, to cut, copy and paste. */
+  function holdBackMenu(event: MouseEvent): void {
+    const field = event.target instanceof Element && event.target.closest('input, textarea');
+    if (!field && String(getSelection()) === '') event.preventDefault();
   }
 
   /** The display tells its new state by itself; a window that is not ready yet keeps its size. */

@@ -18,7 +18,7 @@ export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; edi
       editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
       setText('');
     } catch (refusal) {
-      void message.error({ key: 'bulk-skus', content: failureText(refusal) });
+      void message.error(failureText(refusal));
     }
   }
 

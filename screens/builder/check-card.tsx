@@ -155,7 +155,7 @@ function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<H
     if (message?.kind !== 'error' && message?.kind !== 'warning') return;
     const place = line.current?.getBoundingClientRect();
     if (!place || (place.top < innerHeight && place.bottom > 0)) return;
-    void toast.open({ key: message.id, type: message.kind, content: inBrief(message.text) });
+    void toast.open({ type: message.kind, content: inBrief(message.text) });
   }, [message, line]);
 }
 

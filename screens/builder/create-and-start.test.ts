@@ -22,7 +22,7 @@ function moveTo(state: DraftState): Draft {
 }
 
 const usual: Record<string, () => unknown> = {
-  'builder.list': () => [],
+  'builder.list': () => [{ id: 'a', title: 'T', state: draft.state }],
   'stores.list': () => [],
   'builder.get': () => draft,
   'builder.check': () => PASSED,

@@ -63,16 +63,6 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
     return draft;
   }
 
-  /** Whatever a step came to, the page shows the draft as it is now. */
-  async function withReread<R>({ id }: Draft, step: () => Promise<R>): Promise<R> {
-    try {
-      return await step();
-    } catch (failure) {
-      if (editor.shown()) await reread(id).catch(() => {});
-      throw failure;
-    }
-  }
-
   async function createAndStart(open: Draft): Promise<DraftCheck | undefined> {
     if (!isCreated(open)) {
       const check = await commit(open);
@@ -91,20 +81,16 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
     async createAndStart() {
       const { draft } = editor.state();
       if (!draft) return;
-      await editor.runBuilderAction(
-        open => withReread(open, () => createAndStart(open)),
-        MAIN_ACTIONS[draft.state],
-      );
+      await editor.runBuilderAction(createAndStart, MAIN_ACTIONS[draft.state]);
     },
     async createTask() {
       const again = editor.state().draft?.state === 'syncing';
       await editor.runBuilderAction(
-        open =>
-          withReread(open, async () => {
-            const check = await commit(open);
-            if (!check) await readCreated(open.id);
-            return check;
-          }),
+        async open => {
+          const check = await commit(open);
+          if (!check) await readCreated(open.id);
+          return check;
+        },
         again ? CREATE_TASK_AGAIN : CREATE_TASK,
       );
     },
@@ -116,14 +102,10 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
         cancelText: '返回',
       });
       if (!agreed) return;
-      await editor.runBuilderAction(
-        open =>
-          withReread(open, async () => {
-            const draft = await authorize(open);
-            if (editor.shown()) selectTasks(draft);
-          }),
-        JOIN_LIST,
-      );
+      await editor.runBuilderAction(async open => {
+        const draft = await authorize(open);
+        if (editor.shown()) selectTasks(draft);
+      }, JOIN_LIST);
     },
     async openPendingTasks() {
       await editor.runBuilderAction(async open => {

@@ -3,10 +3,11 @@ import { test } from 'node:test';
 import { focusBuilderField } from './focus-field.ts';
 
 const PAGE = `
+  <div id="builder-edit-target"><input id="stores" aria-label="任务店铺"><input id="date" aria-label="发布日期"></div>
   <div id="builder-edit-materials">图片</div>
   <details id="outer"><div id="builder-edit-category">
-    <input id="category">
-    <div data-attribute-name="材质"></div>
+    <input id="category" aria-label="一级类目"><input id="category3" aria-label="三级类目">
+    <div data-attribute-name="材质"><input id="material"></div>
     <details><div data-attribute-name='a"b'><input id="attribute"></div></details>
   </div></details>
   <div id="builder-edit-sku"><input id="spec">
@@ -14,7 +15,7 @@ const PAGE = `
       <td><input type="checkbox" data-sku-id="7"></td>
       <td><input id="value" data-sku-id="7" data-column="规格一"></td>
       <td><input id="price" data-sku-id="7" data-column="价格"></td>
-      <td><button id="image" data-sku-id="7"></button></td>
+      <td><button id="image" data-sku-id="7" data-column="图片"></button></td>
     </tr></table>
   </div>`;
 
@@ -34,6 +35,13 @@ test('a hint leads to the very field that it is about, and opens what hides it',
   assert.equal(focused('sku', sku('缺少对应图片')), 'image');
   assert.equal(focused('sku', sku('规格组合重复')), 'value');
   assert.equal(focused('sku', { sku_id: 'gone', message: '' }), 'spec');
+  // A value can't be typed before its spec has a name.
+  document.querySelector('#value')?.setAttribute('disabled', '');
+  assert.equal(focused('sku', sku('规格名称或规格值未填')), 'spec');
+  assert.equal(focused('target', { message: '发布日期：没有填写' }), 'date');
+  assert.equal(focused('target', { message: '目标店铺：没有选择' }), 'stores');
+  assert.equal(focused('category', { message: '还没有选择三级类目' }), 'category3');
+  assert.equal(focused('category', { message: '属性“材质”：必填，没有填写' }), 'material');
   assert.equal(focused('category', { attribute: 'a"b', message: '' }), 'attribute');
   assert.ok([...document.querySelectorAll('details')].every(section => section.open));
   assert.equal(focused('category', { attribute: 'gone', message: '' }), 'category');

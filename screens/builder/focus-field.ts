@@ -1,8 +1,8 @@
 import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts';
 
-const FIELDS = 'input:enabled, textarea:enabled';
-/** Without the tick. The one field without a column is the image. */
-const SKU_FIELDS = '[data-sku-id]:enabled:not([type=checkbox])';
+const FIELDS = ':is(input, textarea):enabled:not([data-sku-id])';
+/** Without the tick. */
+const SKU_FIELDS = '[data-column]';
 const MARKED_MS = 1800;
 
 let unmark = () => {};
@@ -10,9 +10,10 @@ let unmark = () => {};
 type Hint = Pick<CheckIssue, 'message' | 'sku_id' | 'attribute'>;
 
 /** Brings the place into view that a hint is about, puts the cursor there and marks it for a moment. */
-export function focusBuilderField(key: IssueTarget, hint?: Hint): void {
-  const row = skuRow(hint?.sku_id);
-  const target = row ?? attributeField(hint?.attribute) ?? anchor(key);
+export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }): void {
+  const places = [skuRow(hint.sku_id), attributeCell(hint), anchor(key)].filter(place => place !== null);
+  // The values of a SKU wait for the names of the specs, which are chosen above the rows.
+  const target = wayToAdd(hint) ?? places.find(place => fieldIn(place, hint)) ?? places[0];
   if (!target) return;
 
   for (const section of target.querySelectorAll('details')) section.open = true;
@@ -21,8 +22,8 @@ export function focusBuilderField(key: IssueTarget, hint?: Hint): void {
   showBelowNotices(target);
   mark(target);
 
-  const field = (row && skuField(row, hint?.message)) ?? target.querySelector<HTMLElement>(FIELDS);
-  if (!field) target.tabIndex = -1;
+  const field = fieldIn(target, hint);
+  if (!field && target.tabIndex < 0) target.tabIndex = -1;
   (field ?? target).focus({ preventScroll: true });
 }
 
@@ -37,17 +38,30 @@ function skuRow(id?: string): HTMLElement | null {
   return id ? anchor(`sku-${id}`) : null;
 }
 
-/** The field that the message names, else the row's first. */
-function skuField(row: HTMLElement, message = ''): HTMLElement | undefined {
-  const fields = [...row.querySelectorAll<HTMLElement>(SKU_FIELDS)];
-  const problem = message.slice(message.indexOf('：'));
-  return fields.find(({ dataset }) => problem.includes(dataset.column ?? '图片')) ?? fields[0];
+function attributeCell({ attribute, message }: Hint): HTMLElement | null {
+  const cells = document.querySelectorAll<HTMLElement>('[data-attribute-name]');
+  const isMeant = (name = '') => name !== '' && (name === attribute || message.includes(`属性“${name}”`));
+  return [...cells].find(({ dataset }) => isMeant(dataset.attributeName)) ?? null;
 }
 
-function attributeField(name?: string): HTMLElement | undefined {
-  if (!name) return;
-  const fields = document.querySelectorAll<HTMLElement>('[data-attribute-name]');
-  return [...fields].find(field => field.dataset.attributeName === name);
+/** An attribute that only some stores ask for has no field yet. */
+function wayToAdd(hint: Hint): HTMLElement | null {
+  if (!hint.message.startsWith('属性“') || attributeCell(hint)) return null;
+  return document.querySelector('.attribute-fields [data-ui-role=add]');
+}
+
+/** The field that the message names, else the first, unless it is disabled. */
+function fieldIn(place: HTMLElement, { message }: Hint): HTMLElement | undefined {
+  const isSku = place.dataset.skuId !== undefined;
+  // A SKU is named by its values, and these may be any words.
+  const words = isSku ? message.slice(message.indexOf('：')) : message;
+  const fields = [...place.querySelectorAll<HTMLElement>(isSku ? SKU_FIELDS : FIELDS)];
+  const named = fields.find(field => {
+    const name = field.dataset.column ?? field.getAttribute('aria-label');
+    return name && words.includes(name);
+  });
+  const field = named ?? fields[0];
+  return field?.matches(':enabled') ? field : undefined;
 }
 
 function anchor(key: string): HTMLElement | null {

@@ -1,6 +1,6 @@
 import { ArrowRightOutlined, HistoryOutlined, RedoOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { memo } from 'react';
+import { memo, useEffect, useState } from 'react';
 import type { DraftState } from '../../contract/drafts.ts';
 import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
@@ -102,6 +102,32 @@ function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
       )}
       <ActionButton onClick={() => void editor.showStored()}>改用已保存的内容</ActionButton>
     </>
+  );
+}
+
+const LONG_WAIT_MS = 20_000;
+
+/** Nobody has to sit out an action that gets no answer. */
+export function LongWait({ busy }: Pick<EditorState, 'busy'>) {
+  const [long, setLong] = useState(false);
+  useEffect(() => {
+    if (!busy) return;
+    const timer = setTimeout(() => setLong(true), LONG_WAIT_MS);
+    return () => {
+      clearTimeout(timer);
+      setLong(false);
+    };
+  }, [busy]);
+  return (
+    long && (
+      <Alert
+        className="builder-notice"
+        type="info"
+        showIcon
+        title="还在处理，请稍候"
+        description="等得太久时，可以先去其他页面；回来后会显示最新结果。"
+      />
+    )
   );
 }
 

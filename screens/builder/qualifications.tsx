@@ -40,7 +40,7 @@ export const Qualifications = memo(({ qualifications = [], assets, editable, cha
             aria-label="选择资质图片"
             placeholder="选择资质图片"
             options={options}
-            value={row.image || undefined}
+            value={options.find(({ value }) => value === row.image)?.value}
             disabled={!editable}
             allowClear
             showSearch={{ optionFilterProp: 'label' }}

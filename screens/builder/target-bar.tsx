@@ -1,6 +1,5 @@
 import { CopyOutlined, DeleteOutlined, PlusOutlined, SyncOutlined } from '@ant-design/icons';
-import { DatePicker, Select } from 'antd';
-import dayjs from 'dayjs';
+import { Select } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { storeEnabled } from '../../contract/stores.ts';
@@ -8,6 +7,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import { storeLabel } from '../kit/labels.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { PublishDate } from './publish-date.tsx';
 import './target-bar.css';
 
 const STATE_LABELS: Record<DraftState, string> = {
@@ -16,8 +16,6 @@ const STATE_LABELS: Record<DraftState, string> = {
   created: '已创建',
   ready: '待上架',
 };
-
-const DATE = 'YYYY-MM-DD';
 
 interface Props
   extends Pick<EditorState, 'records' | 'stores' | 'draft' | 'editable' | 'busy' | 'saveStatus'> {
@@ -42,6 +40,7 @@ export const TargetBar = memo((props: Props) => {
           options={recordOptions(records ?? [], draft)}
           value={draft?.id}
           onChange={id => void editor.openDraft(id)}
+          onOpenChange={open => open && void editor.refreshRecords()}
         />
         <ActionButton
           uiRole="add"
@@ -92,7 +91,6 @@ function SaveStatus({ saveStatus }: Props) {
 function Target({ draft, ...props }: Props & { draft: Draft }) {
   const { editor, stores, editable } = props;
   const chosen = targetStores(draft.form);
-  const date = dayjs(draft.form.publish_date || null);
   return (
     <div className="target-bar-row" id="builder-edit-target">
       <label htmlFor="builder-stores">任务店铺</label>
@@ -116,32 +114,29 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
         onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
       />
       <label htmlFor="builder-date">发布时间（日期）</label>
-      <DatePicker
-        id="builder-date"
-        aria-label="发布日期"
-        placeholder="选择日期"
-        disabled={!editable}
-        value={date.format(DATE) === draft.form.publish_date ? date : null}
-        onChange={day => editor.editBuilderForm({ publish_date: day?.format(DATE) ?? '' })}
+      <PublishDate
+        key={draft.id}
+        date={draft.form.publish_date}
+        editable={editable}
+        send={publish_date => editor.editBuilderForm({ publish_date })}
       />
       <SaveStatus {...props} draft={draft} />
     </div>
   );
 }
 
-/** The open draft bears the title that is being typed, not the one of the last reading. */
+/** The open draft is always among them, with the title that is being typed and not the one of the last reading. */
 function recordOptions(records: DraftSummary[], draft: Draft | null) {
-  return records.map(record => {
-    const { form, code, state } = record.id === draft?.id ? draft : { ...record, form: record, code: '' };
-    const title = form.title || code;
-    return {
-      value: record.id,
-      title: `${title} · ${STATE_LABELS[state]}`,
-      label: (
-        <span className="target-bar-record">
-          <span>{title}</span> · {STATE_LABELS[state]}
-        </span>
-      ),
-    };
-  });
+  const open = draft && { id: draft.id, title: draft.form.title || draft.code, state: draft.state };
+  const listed = records.map(record => (record.id === open?.id ? open : record));
+  if (open && !listed.includes(open)) listed.unshift(open);
+  return listed.map(({ id, title, state }) => ({
+    value: id,
+    title: `${title} · ${STATE_LABELS[state]}`,
+    label: (
+      <span className="target-bar-record">
+        <span>{title}</span> · {STATE_LABELS[state]}
+      </span>
+    ),
+  }));
 }

@@ -1,5 +1,13 @@
 import { message } from 'antd';
-import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { failureText } from './ui-report.ts';
 
 interface Options {
@@ -9,6 +17,8 @@ interface Options {
   send(text: string): void;
   /** Also sends when no key was pressed for so many milliseconds; else only on Enter and when the field is left. */
   pause?: number;
+  /** What the user is to do when several cells of a spreadsheet are pasted: in one field they would run together. */
+  insteadOfCells?: string;
 }
 
 interface Typing {
@@ -28,7 +38,7 @@ export function settleTyping(): void {
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
-export function useTypedText({ value, send, pause }: Options) {
+export function useTypedText({ value, send, pause, insteadOfCells = '请逐个粘贴' }: Options) {
   const [shown, show] = useState<string | null>(null);
   const typing = useRef<Typing>({ text: null, composing: null }).current;
   const latest = useRef({ value, send });
@@ -66,6 +76,11 @@ export function useTypedText({ value, send, pause }: Options) {
   return {
     value: shown ?? value,
     onChange: (event: { target: { value: string } }) => type(event.target.value),
+    onPaste: (event: ClipboardEvent) => {
+      if (!/[\t\n]/.test(event.clipboardData.getData('text').trim())) return;
+      event.preventDefault();
+      void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
+    },
     onBlur: settle,
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();

@@ -69,6 +69,16 @@ test('a check names every fault as the seller knows the thing, and lets only war
     [{ category3: '' }, ['商品类目：没有选完三级']],
     [{ category3: '置物架' }, ['商品类目：没有“家居日用 → 收纳整理 → 置物架”']],
     [{ attributes: [{ name: '材质', value: '' }] }, ['属性“材质”：必填，没有填写']],
+    [
+      {
+        qualifications: [
+          { name: '质检报告', image: 'img0001' },
+          { name: '授权书', image: 'gone' },
+          { name: '', image: '' },
+        ],
+      },
+      ['资质“授权书”：没有可用的图片'],
+    ],
     [{ skus: [] }, ['SKU：没有填写']],
     [
       { skus: [sku('红', { value1: '', price: 0, stock: 1.5, image: 'gone' })] },

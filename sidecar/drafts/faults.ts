@@ -1,5 +1,6 @@
 import {
   type Draft,
+  type DraftAsset,
   type DraftForm,
   isPrice,
   LOW_PRICE,
@@ -102,10 +103,21 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
     faults.push(error('商品类目', `没有“${category1} → ${category2} → ${category3}”`, '重新选择类目'));
   if (!assets.some(({ category }) => category === 'main'))
     faults.push(error('主图', '没有图片', '上传至少一张主图'));
+  faults.push(...qualificationFaults(form, assets));
   if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
   if (skus.length > MOST_SKUS)
     faults.push(error('SKU', `最多${MOST_SKUS}个，现在有${skus.length}个`, '删除多余的SKU，或分成多个商品'));
   return faults;
+}
+
+function qualificationFaults({ qualifications = [] }: DraftForm, assets: DraftAsset[]): Fault[] {
+  const images = usableImages({ assets });
+  return qualifications.flatMap(({ name, image }, index) => {
+    // A row that was added and left empty asks for nothing.
+    if (images.has(image) || (isBlank(name) && isBlank(image))) return [];
+    const place = `资质“${trimmed(name) || index + 1}”`;
+    return error('商品资质', '没有可用的图片', '选择资质图片，或删除这项资质', place);
+  });
 }
 
 function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefined): Fault[] {

@@ -41,6 +41,7 @@ export function SuggestedInput({ label, placeholder, disabled, suggestions, type
           if (!(event.nativeEvent as InputEvent).isComposing) setFilter(event.target.value);
         }}
         onBlur={typed.onBlur}
+        onPaste={typed.onPaste}
         onCompositionStart={typed.onCompositionStart}
         onCompositionEnd={(event: CompositionEvent<HTMLInputElement>) => {
           typed.onCompositionEnd(event);

@@ -269,14 +269,16 @@ test('whoever leaves a draft that cannot be saved is asked, and finds the edits 
   await pass(3000);
   assert.equal(await leaving, true);
   editor.end();
-
   answers = {};
+  await pass(30_000);
+  assert.equal(stored.a?.form.title, 'old');
+
   const other = await open('b');
   assert.equal(other.state().lostEdits, null);
   other.editBuilderForm({ title: 'another' });
   await other.openDraft('a');
   assert.equal(title(other), 'old');
-  assert.equal(other.state().lostEdits?.form.title, 'lost');
+  assert.equal(other.state().lostEdits?.changes.title, 'lost');
   other.restoreLostEdits();
   assert.equal(other.state().canUndo, true);
   await pass(500);
@@ -292,12 +294,12 @@ test('edits on offer wait until the seller has decided, whatever is edited meanw
   await pass();
   answers = {};
   const second = await open();
-  second.editBuilderForm({ title: 'newer' });
+  second.editBuilderForm({ brand: 'newer' });
   await pass(500);
-  assert.equal(stored.a?.form.title, 'newer');
   const third = await open();
-  assert.equal(third.state().lostEdits?.form.title, 'lost');
-  third.dropLostEdits();
+  third.restoreLostEdits();
+  await pass(500);
+  assert.deepEqual(stored.a?.form, { title: 'lost', brand: 'newer' });
   assert.equal((await open()).state().lostEdits, null);
 });
 
@@ -316,9 +318,10 @@ test('a draft that was created or deleted behind the page is shown as it is, wit
   answers = {};
   await editor.openDraft('b');
   delete stored.b;
-  editor.editBuilderForm({ title: 'rescued' });
-  await pass(500);
+  await editor.runBuilderAction(() => {}, '保存填写内容');
+  await pass();
   assert.equal(editor.state().saveFailure, DRAFT_GONE);
+  editor.editBuilderForm({ title: 'rescued' });
   await editor.saveAsNew();
   await pass(500);
   assert.equal(stored.new?.form.title, 'rescued');

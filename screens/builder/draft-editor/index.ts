@@ -71,7 +71,9 @@ export interface DraftEditor {
   createDraft(content: 'empty' | 'copy'): Promise<void>;
   /** Asks the seller first. */
   deleteDraft(): Promise<void>;
+  /** Has the store table read anew. */
   refreshStores(): Promise<void>;
+  refreshRecords(): Promise<void>;
 
   editBuilderForm: ChangeForm;
   /** The same for a change of many things at once, which the seller can take back until the next edit. */
@@ -105,6 +107,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
   const saves = createSaves(store, invoke);
   const run = createActionRunner(store, readRecords);
   let shown = false;
+  let leaving: Promise<boolean> | undefined;
 
   async function start(): Promise<void> {
     shown = true;
@@ -143,15 +146,26 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
 
   async function readRecords(): Promise<void> {
     try {
-      change({ records: await within(ANSWER_MS, invoke('builder.list')) });
+      const records = await within(ANSWER_MS, invoke('builder.list'));
+      change({ records });
+      const { draft } = facts();
+      if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
     } catch (failure) {
       change({ records: facts().records ?? [], error: userErrorText(failure) });
     }
   }
 
-  async function readStores(): Promise<void> {
+  /** Somebody deleted the open draft. What is on the page is all that is left of it. */
+  function showGone(): void {
+    const { draft } = facts();
+    if (!draft) return;
+    change({ storedForm: null, saveFailure: DRAFT_GONE, message: null });
+    keepEdits(draft, null);
+  }
+
+  async function readStores(stores = invoke('stores.list')): Promise<void> {
     try {
-      change({ stores: await within(ANSWER_MS, invoke('stores.list')) });
+      change({ stores: await within(ANSWER_MS, stores) });
     } catch (failure) {
       const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
       change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
@@ -168,8 +182,21 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     }
   }
 
+  /** Shows what has become of a draft when something went wrong with it. */
+  async function reread({ id }: Draft): Promise<void> {
+    try {
+      const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+      const { draft } = facts();
+      if (draft?.id !== id || hasUnsavedEdits(facts())) return;
+      if (stored.revision !== draft.revision || stored.state !== draft.state) accept(stored);
+    } catch (failure) {
+      if (isGone(failure) && facts().draft?.id === id) showGone();
+    }
+  }
+
   function create(copy_id: string): Promise<Draft> {
-    return within(ANSWER_MS, invoke('builder.create', { copy_id }));
+    const inDoubt = '没有收到结果，新商品可能已经建好，请先在填写记录中查看';
+    return within(ANSWER_MS, invoke('builder.create', { copy_id }), inDoubt);
   }
 
   function accept(draft: Draft): void {
@@ -214,7 +241,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     if (draft?.state !== 'editing') return;
     const edited = { ...draft, form };
     change({ draft: edited, undoForm, message: null });
-    keepEdits(edited);
+    keepEdits(edited, facts().storedForm);
     saves.saveSoon();
   }
 
@@ -255,7 +282,18 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     end,
     shown: () => shown,
     hasUnsavedEdits: hasUnsaved,
-    mayLeave: () => mayLeave(),
+    mayLeave() {
+      leaving ??= mayLeave()
+        .then(leaves => {
+          // The seller agreed to go without saving.
+          if (leaves && hasUnsavedEdits(facts())) saves.stop();
+          return leaves;
+        })
+        .finally(() => {
+          leaving = undefined;
+        });
+      return leaving;
+    },
 
     async openDraft(id) {
       await run(async () => {
@@ -270,8 +308,9 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     },
     deleteDraft,
     async refreshStores() {
-      await run(readStores);
+      await run(() => readStores(invoke('stores.sync')));
     },
+    refreshRecords: readRecords,
 
     editBuilderForm: patch => edit(patch, null),
     applyWithUndo: patch => edit(patch, facts().draft?.form ?? null),
@@ -283,7 +322,11 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     saveBuilderItem,
     async showStored() {
       settleTyping();
-      await run(() => read(openedDraft().id));
+      await run(async () => {
+        const { id } = openedDraft();
+        await read(id);
+        forgetEdits(id);
+      });
     },
     async saveAsNew() {
       settleTyping();
@@ -299,7 +342,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       const { draft, lostEdits } = facts();
       if (!draft || !lostEdits) return;
       change({ lostEdits: null });
-      replaceForm(lostEdits.form, draft.form);
+      edit(lostEdits.changes, draft.form);
       forgetOffer(draft.id);
     },
     dropLostEdits() {
@@ -314,8 +357,8 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
         try {
           return await task(open);
         } catch (failure) {
+          if (shown) await reread(open);
           if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
-          await read(open.id);
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }
       }, label),

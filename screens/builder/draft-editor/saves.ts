@@ -4,7 +4,7 @@ import type { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
-import { forgetEdits, sameForm } from './lost-edits.ts';
+import { forgetEdits, same } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 const AUTOSAVE_MS = 500;
@@ -14,12 +14,16 @@ export interface Saves {
   saveSoon(): void;
   /** Saves what is unsaved when its turn comes. Fails when that did not succeed. */
   save(): Promise<void>;
+  /** Sends nothing any more: the seller goes without saving. */
+  stop(): void;
 }
 
 /** The saves of one draft. Those of another don't wait for them. */
 interface Queue {
   id: string;
   last: Promise<unknown>;
+  /** The form that is being sent, and the save that sends it. */
+  sending?: { form: DraftForm; turn: Promise<void> };
   /** Forms that were sent since the last answer. Any of them may have been stored. */
   unanswered: DraftForm[];
 }
@@ -28,19 +32,32 @@ interface Queue {
 export function createSaves(store: FactStore, invoke: typeof invokeCommand): Saves {
   let queue: Queue = { id: '', last: Promise.resolve(), unanswered: [] };
   let autosave: ReturnType<typeof setTimeout> | undefined;
+  let stopped = false;
 
   function save(): Promise<void> {
     clearTimeout(autosave);
-    const id = store.facts().draft?.id ?? '';
+    const { draft } = store.facts();
+    const id = draft?.id ?? '';
     if (queue.id !== id) queue = { id, last: Promise.resolve(), unanswered: [] };
-    const turn = queue.last.then(() => saveNow(id));
+    // What is on its way already need not be sent again.
+    if (queue.sending && queue.sending.form === draft?.form) return queue.sending.turn;
+    const own = queue;
+    const turn: Promise<void> = queue.last.then(async () => {
+      const { draft } = store.facts();
+      if (draft?.id === id) own.sending = { form: draft.form, turn };
+      try {
+        await saveNow(id);
+      } finally {
+        own.sending = undefined;
+      }
+    });
     queue.last = turn.catch(() => {});
     return turn;
   }
 
   async function saveNow(id: string): Promise<void> {
     const { draft } = store.facts();
-    if (draft?.id !== id || draft.state !== 'editing' || !hasUnsavedEdits(store.facts())) return;
+    if (stopped || draft?.id !== id || draft.state !== 'editing' || !hasUnsavedEdits(store.facts())) return;
     store.change({ saving: true });
     try {
       await send(draft);
@@ -93,7 +110,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
   async function catchUp(id: string, revision: number): Promise<Draft | null> {
     const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
     const { draft, storedForm } = store.facts();
-    const ours = [storedForm, ...queue.unanswered].some(form => form && sameForm(form, stored.form));
+    const ours = [storedForm, ...queue.unanswered].some(form => form && same(form, stored.form));
     if (draft?.id !== id || !ours || stored.revision === revision || stored.state !== 'editing') return null;
     const caughtUp = { ...stored, form: draft.form };
     store.change({ draft: caughtUp, storedForm: stored.form });
@@ -102,6 +119,10 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
 
   return {
     save,
+    stop() {
+      clearTimeout(autosave);
+      stopped = true;
+    },
     saveSoon() {
       clearTimeout(autosave);
       // The save tells of its failure itself.

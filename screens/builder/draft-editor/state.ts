@@ -125,11 +125,14 @@ export function hasUnsavedEdits({ draft, storedForm }: Facts): boolean {
 function stateOf(facts: Facts, signature: () => string): EditorState {
   const { storedForm: _, saving, deleted, checkedSignature, undoForm, ...shown } = facts;
   const editable = facts.draft?.state === 'editing' && !facts.busy;
+  // Once its product was created, a draft stays as it was checked.
+  const settled = facts.draft?.state === 'created' || facts.draft?.state === 'ready';
   return {
     ...shown,
     editable,
     saveStatus: saveStatus(facts),
-    checkCurrent: facts.check !== null && checkedSignature !== '' && checkedSignature === signature(),
+    checkCurrent:
+      facts.check !== null && (settled || (checkedSignature !== '' && checkedSignature === signature())),
     canUndo: editable && undoForm !== null,
   };
 }

@@ -7,39 +7,25 @@ import type { DraftEditor } from './index.ts';
 export function guardWindow(editor: DraftEditor): () => void {
   let leaving = false;
 
-  async function leave(go: () => void): Promise<void> {
+  async function holdBack(event: Event): Promise<void> {
+    if (!leaving && !editor.hasUnsavedEdits()) return;
+    event.preventDefault();
     if (leaving) return;
     leaving = true;
     if (await editor.mayLeave()) {
       release();
       editor.end();
-      go();
+      window.close();
     }
     leaving = false;
   }
 
-  function holdBack(event: Event): void {
-    if (!leaving && !editor.hasUnsavedEdits()) return;
-    event.preventDefault();
-    void leave(() => window.close());
-  }
-
-  /** The browser would ask for a reload as it does for closing. */
-  function holdReload(event: KeyboardEvent): void {
-    const reload = event.key === 'F5' || (event.ctrlKey && event.key.toLowerCase() === 'r');
-    if (!reload || !editor.hasUnsavedEdits()) return;
-    event.preventDefault();
-    void leave(() => location.reload());
-  }
-
   function release(): void {
     window.removeEventListener('beforeunload', holdBack);
-    window.removeEventListener('keydown', holdReload);
     window.removeEventListener('pagehide', editor.end);
   }
 
   window.addEventListener('beforeunload', holdBack);
-  window.addEventListener('keydown', holdReload);
   window.addEventListener('pagehide', editor.end);
   return release;
 }

@@ -22,8 +22,11 @@ interface ImageBatch {
 
 /** One image for all ticked SKUs, which can be taken back. */
 export function BatchImage({ skus, assets, selected, editable, change }: Props) {
-  const [image, setImage] = useState<string>();
+  const [chosen, setChosen] = useState<string>();
   const [done, setDone] = useState<ImageBatch | null>(null);
+  const options = imageOptions(assets);
+  // Images may have been replaced since.
+  const image = options.find(({ value }) => value === chosen)?.value;
   const ticked = skus.filter(({ id }) => selected.includes(id));
 
   function setImages(image: string) {
@@ -45,9 +48,9 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
         showSearch={{ optionFilterProp: 'label' }}
         allowClear
         value={image}
-        options={imageOptions(assets)}
+        options={options}
         disabled={!editable}
-        onChange={setImage}
+        onChange={setChosen}
       />
       <ActionButton
         disabled={!editable || ticked.length === 0 || !image}

@@ -109,6 +109,16 @@ test('what no price, stock or spec value can be is refused, and the draft stays 
   }
   assert.equal(error.mock.callCount(), refused.length);
 
+  for (const [text, isRefused] of [
+    ['红\t19.9', true],
+    ['19.9\r\n', false],
+  ] as const) {
+    const paste = new window.Event('paste', { bubbles: true, cancelable: true });
+    Object.assign(paste, { clipboardData: { getData: () => text } });
+    await act(async () => field('价格-1').dispatchEvent(paste));
+    assert.equal(paste.defaultPrevented, isRefused, text);
+  }
+
   await type('价格-1', '');
   await leave();
   assert.deepEqual(values('price'), [null]);

@@ -48,7 +48,6 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
   const [open, setOpen] = useState(false);
   const closed = useRef<HTMLButtonElement>(null);
   const list = useRef<RefSelectProps>(null);
-  const chosen = asset?.category === 'unused' ? undefined : asset;
   const label = `SKU图片-${sku}`;
 
   const close = () => {
@@ -69,7 +68,7 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
         autoFocus
         defaultOpen
         popupMatchSelectWidth={240}
-        value={chosen?.id}
+        value={asset?.id}
         options={imageOptions(assets())}
         onSelect={choose}
         onOpenChange={stays => stays || close()}
@@ -85,11 +84,12 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
       aria-expanded={false}
       aria-haspopup="listbox"
       data-sku-id={sku}
-      title={chosen?.name}
+      data-column="图片"
+      title={asset?.name}
       disabled={disabled}
       onClick={() => setOpen(true)}
     >
-      {chosen ? chosen.name || chosen.id : <span className="sku-placeholder">选择对应图片</span>}
+      {asset ? asset.name || asset.id : <span className="sku-placeholder">选择对应图片</span>}
     </button>
   );
 }

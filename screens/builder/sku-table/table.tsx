@@ -95,7 +95,7 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
                     item={item}
                     line={line}
                     span={place === 0 ? group.length : 0}
-                    asset={item.assets.find(({ id }) => id === line.image)}
+                    asset={item.assets.find(({ id, category }) => id === line.image && category !== 'unused')}
                     editable={editable}
                     hasSpec1={props.spec1 !== ''}
                     hasSpec2={props.spec2 !== ''}

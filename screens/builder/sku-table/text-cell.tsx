@@ -1,5 +1,4 @@
-import { message } from 'antd';
-import { type ClipboardEvent, type ComponentProps, useRef } from 'react';
+import { type ComponentProps, useRef } from 'react';
 import { useTypedText } from '../../kit/typed-text.ts';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
@@ -21,6 +20,7 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
       send(text);
       refused.current = false;
     },
+    insteadOfCells: '请用下方的“从表格批量添加SKU”',
   });
   return (
     <input
@@ -30,7 +30,6 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
       data-column={column}
       autoComplete="off"
       spellCheck={false}
-      onPaste={refuseCells}
       {...input}
       {...typed}
       onKeyDown={event => {
@@ -41,13 +40,6 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
       }}
     />
   );
-}
-
-/** Several cells of a spreadsheet would run together in one. */
-function refuseCells(event: ClipboardEvent): void {
-  if (!/[\t\n]/.test(event.clipboardData.getData('text').trim())) return;
-  event.preventDefault();
-  void message.error('复制的内容有多个单元格，请用下方的“从表格批量添加SKU”');
 }
 
 /** As in a spreadsheet: on to the same column of the next row. */

@@ -36,6 +36,25 @@ test('a button is busy while the promise of its handler is open, and keeps the k
   assert.equal(document.activeElement, button());
 });
 
+test('a button that its page disables meanwhile has the focus back, unless it had lost it before', async () => {
+  const page = (disabled: boolean) => (
+    <>
+      <ActionButton disabled={disabled}>检查</ActionButton>
+      <ActionButton disabled={disabled}>保存</ActionButton>
+    </>
+  );
+  const buttons = () => document.querySelectorAll('button');
+  await show(page(false));
+  for (const control of buttons()) {
+    control.focus();
+    await act(async () => control.click());
+  }
+  await show(page(true));
+  assert.equal(document.activeElement, document.body);
+  await show(page(false));
+  assert.equal(document.activeElement, buttons()[1]);
+});
+
 test('the banner tells a failure from an outcome that nobody knows, and leaves with the page', async () => {
   const cases: [failure: string, alert: string][] = [
     ['标题太长', '.ant-alert-error'],

@@ -45,7 +45,7 @@ export function ActionButton({
   const [lastKey, setLastKey] = useState('');
   const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';
   const busy = useActionRunning(lastKey) || submitting;
-  const focused = useFocusReturn(busy);
+  const focused = useFocusReturn(busy || Boolean(disabled));
   const closedReason = useContext(ClosedReasonContext);
 
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
@@ -53,7 +53,7 @@ export function ActionButton({
   const click = (event: MouseEvent<HTMLElement>) => {
     const key = actionButtonKey(event.currentTarget, label);
     setLastKey(key);
-    // The reason that a busy button has around it makes a new element of it.
+    // The reason that a disabled button has around it makes a new element of it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     return runTrackedAction(key, label, () => onClick?.(event)).catch(() => {});
   };
@@ -71,6 +71,10 @@ export function ActionButton({
       loading={loading || busy}
       aria-busy={Boolean(loading) || busy}
       onClick={click}
+      onBlur={event => {
+        focused.current = null;
+        button.onBlur?.(event);
+      }}
     >
       {busy ? (
         <>
