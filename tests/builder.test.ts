@@ -133,6 +133,10 @@ test('photos and a pasted table become a listing that two stores take, and it is
     await page.keyboard.type(String(value));
   }
 
+  // The click that leaves a field counts on what was typed there.
+  await fill('[data-column=价格]', '1e3');
+  await button('创建并开始上架').click();
+  await says('金额“1e3”有误');
   await button('创建并开始上架').click();
   await says('低于3元');
   await says('SNX');

@@ -37,6 +37,18 @@ export function settleTyping(): void {
   settleOpenField();
 }
 
+/** A click that leaves the field counts on what was typed there. */
+function holdBackClick(): void {
+  if (!document.querySelector(':active')) return;
+  const held = new AbortController();
+  const hold = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener('click', hold, { capture: true, once: true, signal: held.signal });
+  window.addEventListener('pointerup', () => setTimeout(() => held.abort()), { capture: true, once: true });
+}
+
 /** The properties of a text field whose text stays in the field while it is being typed. */
 export function useTypedText({ value, send, pause, insteadOfCells = '请逐个粘贴' }: Options) {
   const [shown, show] = useState<string | null>(null);
@@ -57,6 +69,7 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
       latest.current.send(text);
     } catch (refusal) {
       void message.error(failureText(refusal));
+      holdBackClick();
     }
   }, [typing]);
   useEffect(() => settle, [settle]);

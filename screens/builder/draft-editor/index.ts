@@ -11,7 +11,14 @@ import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { createActionRunner } from './actions.ts';
 import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
-import { approveWarnings, COPY_STORED, DELETE_DRAFT, LEAVE_UNSAVED, type Question } from './questions.ts';
+import {
+  approveWarnings,
+  COPY_STORED,
+  DELETE_DRAFT,
+  LEAVE_DELETED,
+  LEAVE_UNSAVED,
+  type Question,
+} from './questions.ts';
 import { createSaves } from './saves.ts';
 import {
   type ChangeForm,
@@ -128,7 +135,12 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       await within(LEAVE_MS, saves.save());
       return true;
     } catch {
-      return !hasUnsaved() || ask(question);
+      if (!hasUnsaved()) return true;
+      const { id } = openedDraft();
+      if (!facts().saveFailure.includes(DRAFT_GONE)) return ask(question);
+      const leaves = await ask(LEAVE_DELETED);
+      if (leaves) forgetEdits(id);
+      return leaves;
     }
   }
 

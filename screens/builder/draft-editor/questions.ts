@@ -17,6 +17,13 @@ export const LEAVE_UNSAVED: Question = {
   danger: true,
 };
 
+export const LEAVE_DELETED: Question = {
+  ...LEAVE_UNSAVED,
+  title: '这条填写记录已被删除',
+  content: '只有这个页面上还有它的内容，离开后无法找回。要保留，请先点“另存为新商品”。',
+  okText: '放弃内容，离开',
+};
+
 export const COPY_STORED: Question = {
   ...LEAVE_UNSAVED,
   content: '最近的修改没有保存成功，不会出现在复制的商品里。下次打开原来的填写记录时可以找回这些修改。',

@@ -78,7 +78,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
       if (draft?.id !== id || draft.revision !== revision) return;
       queue.unanswered = [];
       store.change({ draft: { ...draft, revision: answer.revision }, storedForm: form, saveFailure: '' });
-      if (!hasUnsavedEdits(store.facts())) forgetEdits(id);
+      if (!stopped && !hasUnsavedEdits(store.facts())) forgetEdits(id);
     } catch (failure) {
       const reason = failureText(failure);
       if (reason.includes(DRAFT_LOCKED)) return showLocked(id);
