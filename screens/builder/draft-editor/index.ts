@@ -1,24 +1,18 @@
 import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
-import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
 import type { invokeCommand } from '../../kit/command.ts';
-import { userErrorText } from '../../kit/error-text.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { createActionRunner } from './actions.ts';
-import { findLostEdits, forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
-import {
-  approveWarnings,
-  COPY_STORED,
-  DELETE_DRAFT,
-  LEAVE_DELETED,
-  LEAVE_UNSAVED,
-  type Question,
-} from './questions.ts';
+import { createCheck } from './check.ts';
+import { forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
+import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, type Question } from './questions.ts';
+import { createReads, isGone } from './reads.ts';
 import { createSaves } from './saves.ts';
 import {
   type ChangeForm,
@@ -27,6 +21,7 @@ import {
   type FormPatch,
   hasUnsavedEdits,
   NO_DRAFT,
+  openedDraft,
   patchedForm,
 } from './state.ts';
 
@@ -105,27 +100,25 @@ export interface DraftEditor {
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
-/** A check may have to look up a lot. */
-const CHECK_MS = 120_000;
 
-export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor {
+export function createDraftEditor(services: EditorServices): DraftEditor {
+  const { invoke, ask } = services;
   const store = createFactStore();
   const { facts, change, signature } = store;
   const saves = createSaves(store, invoke);
+  const { accept, read, reread, create, readRecords, readStores } = createReads(store, invoke);
   const run = createActionRunner(store, readRecords);
-  let shown = false;
   let leaving: Promise<boolean> | undefined;
 
   async function start(): Promise<void> {
-    shown = true;
-    change({ stores: cachedCommandResult('stores.list') ?? facts().stores });
+    change({ shown: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
     const selected = readStored(SELECTED_DRAFT);
     await Promise.all([selected ? run(() => read(selected)) : readRecords(), readStores()]);
   }
 
   function end(): void {
     const unsaved = hasUnsaved();
-    shown = false;
+    change({ shown: false });
     if (unsaved) saves.save().catch(() => {});
   }
 
@@ -136,7 +129,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       return true;
     } catch {
       if (!hasUnsaved()) return true;
-      const { id } = openedDraft();
+      const { id } = openedDraft(facts());
       if (!facts().saveFailure.includes(DRAFT_GONE)) return ask(question);
       const leaves = await ask(LEAVE_DELETED);
       if (leaves) forgetEdits(id);
@@ -150,86 +143,8 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     return hasUnsavedEdits(facts());
   }
 
-  function openedDraft(): Draft {
-    const { draft } = facts();
-    if (!draft) throw new Error('请先新建商品，或选择一条填写记录');
-    return draft;
-  }
-
-  async function readRecords(): Promise<void> {
-    try {
-      const records = await within(ANSWER_MS, invoke('builder.list'));
-      change({ records });
-      const { draft } = facts();
-      if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
-    } catch (failure) {
-      change({ records: facts().records ?? [], error: userErrorText(failure) });
-    }
-  }
-
-  /** Somebody deleted the open draft. What is on the page is all that is left of it. */
-  function showGone(): void {
-    const { draft } = facts();
-    if (!draft) return;
-    change({ storedForm: null, saveFailure: DRAFT_GONE, message: null });
-    keepEdits(draft, null);
-  }
-
-  async function readStores(stores = invoke('stores.list')): Promise<void> {
-    try {
-      change({ stores: await within(ANSWER_MS, stores) });
-    } catch (failure) {
-      const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
-      change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
-    }
-  }
-
-  async function read(id: string): Promise<void> {
-    try {
-      accept(await within(ANSWER_MS, invoke('builder.get', { id })));
-    } catch (failure) {
-      // Next time the page opens without it.
-      if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);
-      throw failure;
-    }
-  }
-
-  /** Shows what has become of a draft when something went wrong with it. */
-  async function reread({ id }: Draft): Promise<void> {
-    try {
-      const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
-      const { draft } = facts();
-      if (draft?.id !== id || hasUnsavedEdits(facts())) return;
-      if (stored.revision !== draft.revision || stored.state !== draft.state) accept(stored);
-    } catch (failure) {
-      if (isGone(failure) && facts().draft?.id === id) showGone();
-    }
-  }
-
-  function create(copy_id: string): Promise<Draft> {
-    const inDoubt = '没有收到结果，新商品可能已经建好，请先在填写记录中查看';
-    return within(ANSWER_MS, invoke('builder.create', { copy_id }), inDoubt);
-  }
-
-  function accept(draft: Draft): void {
-    const { draft: open, saving, message, lostEdits } = facts();
-    const same = open?.id === draft.id;
-    change({
-      draft,
-      storedForm: draft.form,
-      deleted: false,
-      saving: same && saving,
-      saveFailure: '',
-      check: draft.last_check ?? null,
-      message: same ? message : null,
-      undoForm: same && hasUnsavedEdits(facts()) ? open.form : null,
-      lostEdits: same && draft.state === 'editing' ? lostEdits : findLostEdits(draft),
-    });
-    if (shown) writeStored(SELECTED_DRAFT, draft.id);
-  }
-
   async function deleteDraft(): Promise<void> {
-    const { id } = openedDraft();
+    const { id } = openedDraft(facts());
     if (!(await ask(DELETE_DRAFT))) return;
     await run(async () => {
       await within(ANSWER_MS, invoke('builder.delete', { id })).catch(failure => {
@@ -257,30 +172,6 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     saves.saveSoon();
   }
 
-  /** Approves exactly the warnings that were shown: a draft that changed meanwhile is not let through. */
-  async function check(approvedWarnings?: string[]): Promise<DraftCheck> {
-    const { id, revision } = openedDraft();
-    const approved = approvedWarnings !== undefined;
-    const approvals = { approve_duplicates: approved, approve_low_prices: approved };
-    let checkedSignature = signature();
-    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }));
-    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
-    if (stored.revision !== revision) {
-      accept(stored);
-      throw new Error('资料在检查期间有改动，已读取最新内容，请重新检查');
-    }
-    if (!hasUnsavedEdits(facts())) {
-      // The check has filled in the codes that were left empty.
-      change({ draft: stored, storedForm: stored.form });
-      checkedSignature = signature();
-    }
-    const warnings = approvedWarnings ?? result.warnings;
-    change({ check: { ...result, warnings }, checkedSignature });
-    // An approval doesn't help a draft that has errors as well.
-    if (!result.requires_confirmation || approved || result.errors.length > 0) return result;
-    return (await ask(approveWarnings(warnings))) && shown ? check(warnings) : result;
-  }
-
   function saveBuilderItem(): Promise<void> {
     settleTyping();
     return saves.save();
@@ -292,7 +183,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
 
     start,
     end,
-    shown: () => shown,
+    shown: () => facts().shown,
     hasUnsavedEdits: hasUnsaved,
     mayLeave() {
       leaving ??= mayLeave()
@@ -314,7 +205,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     },
     async createDraft(content) {
       await run(async () => {
-        const copied = content === 'copy' ? openedDraft().id : '';
+        const copied = content === 'copy' ? openedDraft(facts()).id : '';
         if (await mayLeave(copied ? COPY_STORED : LEAVE_UNSAVED)) accept(await create(copied));
       });
     },
@@ -335,7 +226,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     async showStored() {
       settleTyping();
       await run(async () => {
-        const { id } = openedDraft();
+        const { id } = openedDraft(facts());
         await read(id);
         forgetEdits(id);
       });
@@ -343,7 +234,7 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
     async saveAsNew() {
       settleTyping();
       await run(async () => {
-        const { id, form } = openedDraft();
+        const { id, form } = openedDraft(facts());
         accept(await create(''));
         replaceForm(form, null);
         forgetEdits(id);
@@ -358,28 +249,24 @@ export function createDraftEditor({ invoke, ask }: EditorServices): DraftEditor 
       forgetOffer(draft.id);
     },
     dropLostEdits() {
-      forgetOffer(openedDraft().id);
+      forgetOffer(openedDraft(facts()).id);
       change({ lostEdits: null });
     },
 
     runBuilderAction: (task, label) =>
       run(async () => {
         await saveBuilderItem();
-        const open = openedDraft();
+        const open = openedDraft(facts());
         try {
           return await task(open);
         } catch (failure) {
-          if (shown) await reread(open);
+          if (facts().shown) await reread(open);
           if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }
       }, label),
-    checkWithApproval: () => check(),
+    checkWithApproval: createCheck(store, services, accept),
     setAttributeState: attributeState => change({ attributeState }),
     signature,
   };
-}
-
-function isGone(failure: unknown): boolean {
-  return failureText(failure).includes(DRAFT_GONE);
 }

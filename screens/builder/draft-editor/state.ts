@@ -37,6 +37,8 @@ export interface Facts extends Shown {
   /** The very form that the sidecar has. While the draft has another one, there are unsaved edits. */
   storedForm: DraftForm | null;
   saving: boolean;
+  /** The page is on show. Once it was left, whatever still runs changes nothing outside. */
+  shown: boolean;
   /** The draft that was open last is gone by the seller's own will. */
   deleted: boolean;
   /** What the last check was made for. */
@@ -72,6 +74,7 @@ const NOTHING_YET: Facts = {
   ...NO_DRAFT,
   records: null,
   stores: [],
+  shown: false,
   deleted: false,
   busy: false,
   error: '',
@@ -118,17 +121,22 @@ export function patchedForm(form: DraftForm, patch: FormPatch): DraftForm {
   return { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
 }
 
+export function openedDraft({ draft }: Facts): Draft {
+  if (!draft) throw new Error('请先新建商品，或选择一条填写记录');
+  return draft;
+}
+
 export function hasUnsavedEdits({ draft, storedForm }: Facts): boolean {
   return draft !== null && draft.form !== storedForm;
 }
 
 function stateOf(facts: Facts, signature: () => string): EditorState {
-  const { storedForm: _, saving, deleted, checkedSignature, undoForm, ...shown } = facts;
+  const { storedForm: _, shown: __, saving, deleted, checkedSignature, undoForm, ...known } = facts;
   const editable = facts.draft?.state === 'editing' && !facts.busy;
   // Once its product was created, a draft stays as it was checked.
   const settled = facts.draft?.state === 'created' || facts.draft?.state === 'ready';
   return {
-    ...shown,
+    ...known,
     editable,
     saveStatus: saveStatus(facts),
     checkCurrent:

@@ -1,0 +1,41 @@
+import type { Draft, DraftCheck } from '../../../contract/drafts.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { EditorServices } from './index.ts';
+import { approveWarnings } from './questions.ts';
+import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
+
+/** A check may have to look up a lot. */
+const CHECK_MS = 120_000;
+
+/** Has the open draft checked, and its warnings approved by the seller. */
+export function createCheck(
+  { facts, change, signature }: FactStore,
+  { invoke, ask }: EditorServices,
+  accept: (draft: Draft) => void,
+) {
+  return () => check();
+
+  /** Approves exactly the warnings that were shown: a draft that changed meanwhile is not let through. */
+  async function check(approvedWarnings?: string[]): Promise<DraftCheck> {
+    const { id, revision } = openedDraft(facts());
+    const approved = approvedWarnings !== undefined;
+    const approvals = { approve_duplicates: approved, approve_low_prices: approved };
+    let checkedSignature = signature();
+    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }));
+    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+    if (stored.revision !== revision) {
+      accept(stored);
+      throw new Error('资料在检查期间有改动，已读取最新内容，请重新检查');
+    }
+    if (!hasUnsavedEdits(facts())) {
+      // The check has filled in the codes that were left empty.
+      change({ draft: stored, storedForm: stored.form });
+      checkedSignature = signature();
+    }
+    const warnings = approvedWarnings ?? result.warnings;
+    change({ check: { ...result, warnings }, checkedSignature });
+    // An approval doesn't help a draft that has errors as well.
+    if (!result.requires_confirmation || approved || result.errors.length > 0) return result;
+    return (await ask(approveWarnings(warnings))) && facts().shown ? check(warnings) : result;
+  }
+}
