@@ -146,7 +146,8 @@ function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderS
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;
   if (checkCurrent) return checkOutcome(check);
-  return { kind: 'warning', text: '上次检查后内容有变化，请重新检查' };
+  const found = check.errors.length > 0 ? `。上次检查提到：${check.errors.join('；')}` : '';
+  return { kind: 'warning', text: `上次检查后内容有变化，请重新检查${found}` };
 }
 
 /** An action that went wrong further up the page says so there, too. */

@@ -1,5 +1,5 @@
 import { CopyOutlined, DeleteOutlined, PlusOutlined, SyncOutlined } from '@ant-design/icons';
-import { Select } from 'antd';
+import { message, Select } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { storeEnabled } from '../../contract/stores.ts';
@@ -25,6 +25,11 @@ interface Props
 /** Which draft is open, and where and when it is to be listed. */
 export const TargetBar = memo((props: Props) => {
   const { editor, records, draft, busy } = props;
+  const copy = async () => {
+    await editor.createDraft('copy');
+    // The copy looks much like its original.
+    if (editor.state().draft?.id !== draft?.id) void message.success('已复制，正在填写新商品');
+  };
   return (
     <section className="panel target-bar" aria-label="填写记录与上架目标">
       <div className="target-bar-row">
@@ -55,7 +60,7 @@ export const TargetBar = memo((props: Props) => {
           icon={<CopyOutlined />}
           disabled={!draft || busy}
           disabledReason={draft ? undefined : '请先选择一条填写记录'}
-          onClick={() => void editor.createDraft('copy')}
+          onClick={() => void copy()}
         >
           复制为新商品
         </ActionButton>

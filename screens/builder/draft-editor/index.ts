@@ -122,19 +122,26 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     if (unsaved) saves.save().catch(() => {});
   }
 
-  async function mayLeave(question = LEAVE_UNSAVED): Promise<boolean> {
-    if (!hasUnsaved()) return true;
+  /** Saves what there is. When that doesn't succeed, the seller decides. */
+  async function saveOrAsk(question = LEAVE_UNSAVED): Promise<'saved' | 'goes without' | 'stays'> {
+    if (!hasUnsaved()) return 'saved';
     try {
       await within(LEAVE_MS, saves.save());
-      return true;
+      return 'saved';
     } catch {
-      if (!hasUnsaved()) return true;
+      if (!hasUnsaved()) return 'saved';
       const { id } = openedDraft(facts());
-      if (!facts().saveFailure.includes(DRAFT_GONE)) return ask(question);
-      const leaves = await ask(LEAVE_DELETED);
-      if (leaves) forgetEdits(id);
-      return leaves;
+      const deleted = facts().saveFailure.includes(DRAFT_GONE);
+      if (!(await ask(deleted ? LEAVE_DELETED : question))) return 'stays';
+      if (deleted) forgetEdits(id);
+      return 'goes without';
     }
+  }
+
+  async function leave(): Promise<boolean> {
+    const outcome = await saveOrAsk();
+    if (outcome === 'goes without') saves.stop();
+    return outcome !== 'stays';
   }
 
   /** Whether there are edits that are not saved, what still stands in a field included. */
@@ -186,27 +193,22 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     shown: () => facts().shown,
     hasUnsavedEdits: hasUnsaved,
     mayLeave() {
-      leaving ??= mayLeave()
-        .then(leaves => {
-          // The seller agreed to go without saving.
-          if (leaves && hasUnsavedEdits(facts())) saves.stop();
-          return leaves;
-        })
-        .finally(() => {
-          leaving = undefined;
-        });
+      leaving ??= leave().finally(() => {
+        leaving = undefined;
+      });
       return leaving;
     },
 
     async openDraft(id) {
       await run(async () => {
-        if (await mayLeave()) await read(id);
+        if ((await saveOrAsk()) !== 'stays') await read(id);
       });
     },
     async createDraft(content) {
       await run(async () => {
         const copied = content === 'copy' ? openedDraft(facts()).id : '';
-        if (await mayLeave(copied ? COPY_STORED : LEAVE_UNSAVED)) accept(await create(copied));
+        const outcome = await saveOrAsk(copied ? COPY_STORED : LEAVE_UNSAVED);
+        if (outcome !== 'stays') accept(await create(copied));
       });
     },
     deleteDraft,

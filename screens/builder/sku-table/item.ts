@@ -45,9 +45,10 @@ export interface PlannedSku extends DraftSku {
   ref_key?: string;
 }
 
-/** The images that a SKU can have, as a select offers them. */
+/** The images that a SKU can have, as a select offers them: those that were made for SKUs first. */
 export function imageOptions(assets: DraftAsset[]): { value: string; label: string }[] {
   return assets
     .filter(({ category }) => category !== 'unused')
+    .toSorted((a, b) => Number(b.category === 'sku') - Number(a.category === 'sku'))
     .map(({ id, name }) => ({ value: id, label: name || id }));
 }

@@ -8,6 +8,9 @@ import type { SkuLine } from './rows.ts';
 import { TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
+/** Why a value can't be filled in yet. */
+const WITHOUT_NAME = '先选规格名称';
+
 /** More rows than are in sight at once. */
 const LONG_GROUP = 10;
 
@@ -48,7 +51,7 @@ export const SkuCells = memo(
       <>
         {span > 0 && (
           <td className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'} rowSpan={span}>
-            <SharedCell line={line} disabled={!editable || !props.hasSpec1} work={work} />
+            <SharedCell line={line} editable={editable} hasSpec={props.hasSpec1} work={work} />
           </td>
         )}
         <td>
@@ -58,6 +61,7 @@ export const SkuCells = memo(
             value={line.value2}
             title={line.value2}
             disabled={!editable || !props.hasSpec2}
+            placeholder={props.hasSpec2 ? undefined : WITHOUT_NAME}
             send={text => work.setText([id], 'value2', typedSpecValue(text))}
           />
         </td>
@@ -136,8 +140,12 @@ function focusNeighbour(button: HTMLButtonElement): void {
   neighbour?.querySelector<HTMLButtonElement>('.sku-remove')?.focus();
 }
 
+interface SharedCellProps extends Pick<Props, 'line' | 'editable' | 'work'> {
+  hasSpec: boolean;
+}
+
 /** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when that began. */
-function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean; work: SkuWork }) {
+function SharedCell({ line, editable, hasSpec, work }: SharedCellProps) {
   const rows = useRef<readonly string[]>(null);
   return (
     <TextCell
@@ -145,7 +153,8 @@ function SharedCell({ line, disabled, work }: { line: SkuLine; disabled: boolean
       column="规格一"
       value={line.value1}
       title={line.value1}
-      disabled={disabled}
+      disabled={!editable || !hasSpec}
+      placeholder={hasSpec ? undefined : WITHOUT_NAME}
       onFocus={() => {
         rows.current = work.sharing(line.id);
       }}

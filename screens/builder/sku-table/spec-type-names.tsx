@@ -27,6 +27,8 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
     read,
   } = useAnswer(JSON.stringify(request), () => invokeCommand('builder.spec_options', request));
   const names = options?.names ?? [];
+  const empty = names.length === 0 ? '请先选择任务店铺和类目' : '没有匹配类型';
+  const emptyText = reading ? '正在读取' : empty;
   const isKept = (name: string | undefined) => Boolean(name) && !names.includes(name ?? '');
 
   return (
@@ -34,7 +36,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
       {SPEC_NAMES.map(({ field, caption }) => {
         const name = form[field] || undefined;
         const kept = isKept(name)
-          ? [{ value: name, label: options ? `${name}（原有）` : name, disabled: true }]
+          ? [{ value: name, label: names.length > 0 ? `${name}（原有）` : name, disabled: true }]
           : [];
         return (
           // biome-ignore lint/a11y/noLabelWithoutControl: the select has its own label
@@ -48,7 +50,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
               value={name}
               options={[...kept, ...names.map(value => ({ value, label: value }))]}
               loading={reading}
-              notFoundContent={reading ? '正在读取' : '没有匹配类型'}
+              notFoundContent={emptyText}
               disabled={!editable}
               onChange={(name?: string) => change({ [field]: name ?? '' })}
             />
@@ -70,7 +72,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
       {options && (
         <p className="spec-names-source">
           候选名称：{options.source || '来源未注明'}。请以平台实际选项为准。
-          {(isKept(form.spec1) || isKept(form.spec2)) && (
+          {names.length > 0 && (isKept(form.spec1) || isKept(form.spec2)) && (
             <strong>原规格类型不在当前候选中，已保留原值，请按平台实际选项核对。</strong>
           )}
         </p>

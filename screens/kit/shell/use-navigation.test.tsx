@@ -87,3 +87,16 @@ test('a plan reaches the builder once', async () => {
   await go('builder');
   assert.equal(shell.planHandoff, null);
 });
+
+test('the page that was chosen last is shown, although its predecessor took its time to let go', async () => {
+  await start(null);
+  await go('builder');
+  const saved = Promise.withResolvers<boolean>();
+  shell.leaveGuard.current = () => saved.promise;
+  const away = shell.navigate('home');
+  assert.equal(await go('builder'), true);
+  saved.resolve(true);
+  assert.equal(await act(() => away), false);
+  assert.equal(shell.page, 'builder');
+  assert.ok(shell.leaveGuard.current);
+});

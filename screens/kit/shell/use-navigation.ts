@@ -38,11 +38,16 @@ export function useNavigation() {
   const [planHandoff, setPlanHandoff] = useState<PlanHandoff | null>(null);
   const current = useRef(page);
   const leaveGuard: LeaveGuardSlot = useRef(null);
+  const requests = useRef(0);
 
   const navigate = useCallback<Navigate>(async (to, handoff) => {
     const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
+    requests.current += 1;
+    const request = requests.current;
     if (next !== current.current) {
       if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
+      // Whoever has chosen another page meanwhile goes there, or stays.
+      if (request !== requests.current) return false;
       leaveGuard.current = null;
     }
     if (next === 'builder') setPlanHandoff(handoff ?? null);
