@@ -181,7 +181,7 @@ test('a publication whose end could not be stored waits for a person, not for ev
 });
 
 test('what the seller types during an import is not written over', async t => {
-  const { route, invoke, script } = await openService(t);
+  const { route, invoke, script, sent } = await openService(t);
   // While the draft is read, and when its images are in.
   for (const [slow, changes] of [
     ['builder.get', 0],
@@ -190,10 +190,13 @@ test('what the seller types during an import is not written over', async t => {
     const job = await route('POST', 'listing-jobs', { external_request_id: slow, schema_version: 1 });
     const { id, builder_id = '', revision = 0, form } = job;
     const delivery = deliver(job);
-    script({ rules: [{ type: slow, do: 'late', delay_ms: 300 }] });
+    script({ rules: [{ type: slow, do: 'late', delay_ms: 600 }] });
+    const before = sent(slow);
     const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
     importing.catch(() => {});
-    await pause(150);
+    // It has been carried out, and its answer is still on the way. Another answer brings the log along.
+    do await invoke('system.ping');
+    while (sent(slow) === before);
     await invoke('builder.save', {
       id: builder_id,
       revision: revision + changes,
