@@ -28,7 +28,12 @@ export function builderCheckHints(
   const passed = hasPassed(current);
   for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues)) {
     // The check speaks of shared codes itself, once for each code, until they are approved.
-    if (!current || issue.kind !== '需确认') put(passed && issue.kind === '预警' ? letThrough(issue) : issue);
+    if (current && issue.kind === '需确认') continue;
+    if (passed && issue.kind === '预警') {
+      // The check lists what it let through, too.
+      hints.delete(issue.message);
+      put(letThrough(issue));
+    } else put(issue);
   }
 
   if (rowsOf(item.form.skus).some(({ code }) => !trimmed(code)))

@@ -193,12 +193,13 @@ test('only a check that still holds lets a draft and its warnings pass', () => {
     ...PASSED,
     ok: false,
     requires_confirmation: true,
-    warnings: ['SKU“红色”的价格：2.99元'],
+    warnings: ['第1个SKU（红色）：价格2.99元，低于3元，请核对'],
   };
   const failed = { ...unapproved, errors: ['商品标题：没有填写'] };
   const malformed = { ...PASSED, ok: 'yes' } as unknown as DraftCheck;
   const cases: [DraftCheck | null, current: boolean, formal: ReadinessStatus, sku: ReadinessStatus][] = [
     [PASSED, true, 'passed', 'ready'],
+    [{ ...PASSED, warnings: unapproved.warnings }, true, 'passed', 'ready'],
     [PASSED, false, 'expired', 'warning'],
     [unapproved, true, 'warning', 'warning'],
     [failed, true, 'blocked', 'warning'],
@@ -209,8 +210,8 @@ test('only a check that still holds lets a draft and its warnings pass', () => {
     const { status, hints } = judge(cheap, { check, checkCurrent });
     assert.equal(status('formal'), formal);
     assert.equal(status('sku'), sku, formal);
-    const hint = hints.find(({ sku_id }) => sku_id === 'red');
-    assert.equal(hint?.kind, sku === 'ready' ? '建议' : '预警', formal);
+    const kinds = hints.filter(({ message }) => message.includes('2.99')).map(({ kind }) => kind);
+    assert.deepEqual(kinds, [sku === 'ready' ? '建议' : '预警'], formal);
   }
 });
 

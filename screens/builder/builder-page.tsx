@@ -12,7 +12,7 @@ import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { AutoTidyTool } from './item-tools/index.ts';
-import { ContinueNotice, Failures, Introduction, LongWait, LostEdits } from './notices.tsx';
+import { ContinueNotice, Failures, Introduction, LostEdits } from './notices.tsx';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StartCard } from './start-card.tsx';
@@ -55,8 +55,13 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             editor={editor}
           />
         </RegionErrorBoundary>
-        <LongWait busy={busy} />
-        <Failures error={state.error} saveFailure={state.saveFailure} editor={editor} navigate={navigate} />
+        <Failures
+          error={state.error}
+          saveFailure={state.saveFailure}
+          busy={busy}
+          editor={editor}
+          navigate={navigate}
+        />
         <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {draft && (
           <>

@@ -54,10 +54,17 @@ export function Introduction({
   );
 }
 
-/** What went wrong. Stays in sight wherever the seller is on the page. */
+/** What went wrong, or takes long. Stays in sight wherever the seller is on the page. */
 export const Failures = memo(
-  ({ error, saveFailure, editor, navigate }: Shown<'error' | 'saveFailure'> & { navigate: Navigate }) => (
+  ({
+    error,
+    saveFailure,
+    busy,
+    editor,
+    navigate,
+  }: Shown<'error' | 'saveFailure' | 'busy'> & { navigate: Navigate }) => (
     <div className="builder-failures">
+      <LongWait busy={busy} />
       {saveFailure && (
         <Alert
           className="builder-notice"
@@ -108,7 +115,7 @@ function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
 const LONG_WAIT_MS = 20_000;
 
 /** Nobody has to sit out an action that gets no answer. */
-export function LongWait({ busy }: Pick<EditorState, 'busy'>) {
+function LongWait({ busy }: Pick<EditorState, 'busy'>) {
   const [long, setLong] = useState(false);
   useEffect(() => {
     if (!busy) return;

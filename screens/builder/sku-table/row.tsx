@@ -61,7 +61,7 @@ export const SkuCells = memo(
             value={line.value2}
             title={line.value2}
             disabled={!editable || !props.hasSpec2}
-            placeholder={props.hasSpec2 ? undefined : WITHOUT_NAME}
+            placeholder={editable && !props.hasSpec2 ? WITHOUT_NAME : undefined}
             send={text => work.setText([id], 'value2', typedSpecValue(text))}
           />
         </td>
@@ -154,7 +154,7 @@ function SharedCell({ line, editable, hasSpec, work }: SharedCellProps) {
       value={line.value1}
       title={line.value1}
       disabled={!editable || !hasSpec}
-      placeholder={hasSpec ? undefined : WITHOUT_NAME}
+      placeholder={editable && !hasSpec ? WITHOUT_NAME : undefined}
       onFocus={() => {
         rows.current = work.sharing(line.id);
       }}
