@@ -31,6 +31,7 @@ export {
   type BuilderStatusMessage,
   type ChangeForm,
   type EditorState,
+  eachSku,
   type FormPatch,
   patchedForm,
 } from './state.ts';

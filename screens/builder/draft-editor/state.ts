@@ -1,4 +1,4 @@
-import type { Draft, DraftCheck, DraftForm, DraftSummary } from '../../../contract/drafts.ts';
+import type { Draft, DraftCheck, DraftForm, DraftSku, DraftSummary } from '../../../contract/drafts.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { LostEdits } from './lost-edits.ts';
@@ -119,6 +119,11 @@ export function createFactStore() {
 
 export function patchedForm(form: DraftForm, patch: FormPatch): DraftForm {
   return { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
+}
+
+/** A change of the SKUs as they are when it is applied. */
+export function eachSku(change: (sku: DraftSku) => DraftSku): FormPatch {
+  return ({ skus = [] }) => ({ skus: skus.map(change) });
 }
 
 export function openedDraft({ draft }: Facts): Draft {

@@ -4,8 +4,7 @@ import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
-import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
-import { skuValues } from './sku-values.ts';
+import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 
 interface Props {
   item: Draft;
@@ -42,7 +41,8 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   const changeRows = (changed: (row: MatchRow) => MatchRow) =>
     setMatch(match && { ...match, rows: rows.map(changed) });
   const applyImages = () => {
-    apply(skuValues('image', new Map(chosen.map(row => [row.sku_id, row.image]))));
+    const images = new Map(chosen.map(row => [row.sku_id, row.image]));
+    apply(eachSku(sku => ({ ...sku, image: images.get(sku.id) ?? sku.image })));
     setMatch(null);
   };
 

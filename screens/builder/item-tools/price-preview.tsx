@@ -2,9 +2,8 @@ import { Alert, Table, type TableProps } from 'antd';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { MOST_CENTS, yuan } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor/index.ts';
+import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
 import { type ChangedPrice, canBeCharged } from './price-change.ts';
-import { skuValues } from './sku-values.ts';
 
 interface Props {
   /** Null while there is nothing to show. */
@@ -37,7 +36,8 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
   const refused = shown.filter(price => !canBeCharged(price)).length;
 
   const applyPrices = () => {
-    apply(skuValues('price', new Map(shown.map(({ id, cents }) => [id, yuan(cents)]))));
+    const prices = new Map(shown.map(({ id, cents }) => [id, yuan(cents)]));
+    apply(eachSku(sku => ({ ...sku, price: prices.get(sku.id) ?? sku.price })));
     close();
   };
 

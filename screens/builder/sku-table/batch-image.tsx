@@ -1,8 +1,8 @@
 import { Select } from 'antd';
 import { useState } from 'react';
-import type { DraftAsset, DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm } from '../draft-editor/index.ts';
+import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
 import { imageOptions } from './item.ts';
 import { withValues } from './rows.ts';
 
@@ -34,8 +34,9 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
     change(withValues([...selected], { image }));
   }
 
-  function undo(batch: ImageBatch) {
-    change(form => ({ skus: withoutBatch(form, batch) }));
+  /** Takes back the images alone: prices and texts that were typed since stay, and so does an image chosen by hand. */
+  function undo({ image, before }: ImageBatch) {
+    change(eachSku(sku => (sku.image === image ? { ...sku, image: before.get(sku.id) ?? image } : sku)));
     setDone(null);
   }
 
@@ -68,12 +69,4 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
       </ActionButton>
     </div>
   );
-}
-
-/** Takes back the images alone: prices and texts that were typed since stay, and so does an image chosen by hand. */
-function withoutBatch({ skus = [] }: DraftForm, { image, before }: ImageBatch): DraftSku[] {
-  return skus.map(sku => {
-    const earlier = before.get(sku.id);
-    return earlier !== undefined && sku.image === image ? { ...sku, image: earlier } : sku;
-  });
 }

@@ -3,7 +3,7 @@ import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
+import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice } from './batch-price.tsx';
@@ -86,10 +86,7 @@ export const SkuTableEditor = memo((props: Props) => {
           >
             添加规格
           </ActionButton>
-          <BatchPrice
-            editable={editable}
-            setPrices={price => apply(({ skus = [] }) => ({ skus: skus.map(sku => ({ ...sku, price })) }))}
-          />
+          <BatchPrice editable={editable} setPrices={price => apply(eachSku(sku => ({ ...sku, price })))} />
           <BatchImage
             key={item.id}
             skus={skus}

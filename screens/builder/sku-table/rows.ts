@@ -6,6 +6,7 @@ import {
   USUAL_STOCK,
 } from '../../../contract/drafts.ts';
 import { builderSkuIssues } from '../../../contract/readiness/index.ts';
+import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import { type PlannedCells, plannedCells } from './intake.ts';
 import type { SkuTableItem, SkuTexts, SpecField } from './item.ts';
 
@@ -61,12 +62,10 @@ export function standingTexts(copy: SkuTexts, replaced: SkuTexts): SkuTexts {
 }
 
 /** The form's rows with new values for some of them. What is set to undefined leaves the row. */
-export function withValues(ids: readonly string[], values: Record<string, unknown>) {
-  return ({ skus = [] }: DraftForm): Partial<DraftForm> => ({
-    skus: skus.map(sku => {
-      if (!ids.includes(sku.id)) return sku;
-      const entries = Object.entries({ ...sku, ...values }).filter(([, value]) => value !== undefined);
-      return Object.fromEntries(entries) as DraftSku;
-    }),
+export function withValues(ids: readonly string[], values: Record<string, unknown>): FormPatch {
+  return eachSku(sku => {
+    if (!ids.includes(sku.id)) return sku;
+    const entries = Object.entries({ ...sku, ...values }).filter(([, value]) => value !== undefined);
+    return Object.fromEntries(entries) as DraftSku;
   });
 }
