@@ -118,6 +118,7 @@ test('continuous editing is saved once, half a second after the last edit', asyn
   assert.deepEqual(saves(), ['builder.save new']);
   assert.deepEqual(stored.a?.form, { title: 'new', brand: 'kept' });
   assert.equal(editor.state().saveStatus, '已保存到本机');
+  assert.equal(localStorage.getItem('builder.unsaved:a'), null);
 });
 
 test('an edit during a save stays, and follows with the new revision', async () => {
@@ -212,6 +213,32 @@ test('an action works on what was saved; a second one beside it is ignored', asy
   assert.equal(editor.state().message?.text, '整理成功');
 });
 
+test('an action does not wait for a save twice, and a seller who goes without saving sends no more', async () => {
+  const editor = await open();
+  const slow = Promise.withResolvers<void>();
+  answers['builder.save'] = async payload => {
+    await slow.promise;
+    return usual['builder.save']?.(payload);
+  };
+  editor.editBuilderForm({ title: 'first' });
+  await pass(500);
+  const action = editor.runBuilderAction(() => 'done');
+  await pass(30_000);
+  assert.equal(await action, undefined);
+  assert.deepEqual(saves(), ['builder.save first']);
+
+  editor.editBuilderForm({ title: 'second' });
+  await pass(500);
+  editor.editBuilderForm({ title: 'third' });
+  const leaving = editor.mayLeave();
+  await pass(3000);
+  assert.equal(await leaving, true);
+  editor.end();
+  slow.resolve();
+  await pass(500);
+  assert.deepEqual(saves(), ['builder.save first', 'builder.save second']);
+});
+
 test('an action tells how it went', async () => {
   const editor = await open();
   const warned: DraftCheck = { ...CHECK, ok: false, requires_confirmation: true, warnings: ['低价'] };
@@ -246,6 +273,11 @@ test('a check counts until something changes; warnings are approved as they were
   assert.equal((await editor.checkWithApproval()).requires_confirmation, true);
   assert.match(questions[0]?.content ?? '', /^A 2元\nB 1元\n/);
   agreed = true;
+  const asked = answers['builder.check'];
+  answers['builder.check'] = () => ({ ...CHECK, ok: false, requires_confirmation: true, errors: ['缺主图'] });
+  await editor.checkWithApproval();
+  assert.equal(questions.length, 1);
+  answers['builder.check'] = asked;
   assert.equal((await editor.checkWithApproval()).ok, true);
   assert.equal(editor.state().checkCurrent, true);
   assert.deepEqual(editor.state().check?.warnings, ['A 2元', 'B 1元']);

@@ -82,7 +82,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
     } catch (failure) {
       const reason = failureText(failure);
       if (reason.includes(DRAFT_LOCKED)) return showLocked(id);
-      if (!reason.includes(REVISION_CONFLICT)) throw failure;
+      if (stopped || !reason.includes(REVISION_CONFLICT)) throw failure;
       const draft = await catchUp(id, revision);
       if (!draft) throw failure;
       await send(draft);
