@@ -22,7 +22,21 @@ export interface ListingTaskRow {
   execution_key: string;
   sku_error: string;
   replacing: boolean;
+  /** Only a task that publishes several links of one product. */
+  multi_link?: { items?: LinkOfTask[] };
   [key: string]: unknown;
+}
+
+/** One link of a task that publishes several. */
+export interface LinkOfTask {
+  /** What the seller reads, such as "已发布". */
+  display_status: string;
+  status: string;
+  /** The store has taken it, and the task table doesn't know yet. */
+  sync_pending: boolean;
+  /** The store's own number; empty until it is published. */
+  product_id: string;
+  execution_key: string;
 }
 
 export interface ManualState {
@@ -160,6 +174,67 @@ export interface ThumbnailReply {
   state: 'ready' | 'failed';
   /** Where the image lies on this machine; only in the ready state. */
   path?: string;
+}
+
+/** Tasks that are to be started at a time. */
+export interface TaskSchedule {
+  id: string;
+  /** Local time: YYYY-MM-DDTHH:mm */
+  run_at: string;
+  task_keys: string[];
+  product_codes: string[];
+  /** Their names. */
+  stores: string[];
+  count: number;
+  state: ScheduleState;
+  error: string;
+  /** How many tasks were started. */
+  started: number;
+  /** Approves that products are published a second time; empty unless the schedule waits for that. */
+  duplicate_token: string;
+}
+
+export type ScheduleState =
+  | '已计划'
+  | '已执行'
+  | '失败'
+  | '已错过'
+  | '重复待确认'
+  | '已取消'
+  /** Its tasks were stopped while they ran. */
+  | '已停止';
+
+export interface ScheduleRequest {
+  task_keys: string[];
+  store_ids: string[];
+  run_at: string;
+}
+
+export interface ScheduleCancelReply {
+  /** One for each schedule that was named. */
+  results: { ok: boolean; error: string }[];
+  schedules: { id: string; state: ScheduleState }[];
+}
+
+/** What a product sells, as its tasks have it. */
+export interface TaskSkuDetails {
+  title: string;
+  skus: TaskSku[];
+  /** The same list. */
+  rows: TaskSku[];
+}
+
+export interface TaskSku {
+  id: string;
+  code: string;
+  /** The spec values as the source has them. */
+  source_text: string;
+  /** The same as this task publishes them. */
+  wording: string;
+  price: number | null;
+  stock: number | null;
+  /** The task has no values of its own. */
+  shared: boolean;
 }
 
 export function taskKey(recordId: string, storeId: string): string {

@@ -1,11 +1,10 @@
 import { UndoOutlined } from '@ant-design/icons';
 import { useEffect, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
-import { ActionButton, ClosedReasonContext } from '../kit/actions/index.ts';
+import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import type { LeaveGuardSlot, Navigate } from '../kit/shell/use-navigation.ts';
-import { ask } from './ask.tsx';
 import { CheckCard } from './check-card.tsx';
 import { createListing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';

@@ -8,7 +8,7 @@ import {
   SETUP_REQUIRED_PHRASE,
 } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
-import { createDraftEditor, type DraftEditor, type EditorServices, type Question } from './index.ts';
+import { createDraftEditor, type DraftEditor, type EditorServices } from './index.ts';
 
 type Answer = (payload: never) => unknown;
 

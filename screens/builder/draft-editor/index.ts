@@ -1,6 +1,7 @@
 import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
+import type { Ask } from '../../kit/actions/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
 import type { invokeCommand } from '../../kit/command.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
@@ -11,7 +12,7 @@ import { ANSWER_MS, within } from '../../kit/within.ts';
 import { createActionRunner } from './actions.ts';
 import { createCheck } from './check.ts';
 import { forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
-import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, type Question } from './questions.ts';
+import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED } from './questions.ts';
 import { createReads, isGone } from './reads.ts';
 import { createSaves } from './saves.ts';
 import {
@@ -26,7 +27,6 @@ import {
 } from './state.ts';
 
 export { CREATE_TASK, checkOutcome, JOIN_LIST, SAVE_FORM } from './outcomes.ts';
-export type { Question } from './questions.ts';
 export {
   type BuilderStatusMessage,
   type ChangeForm,
@@ -48,8 +48,8 @@ export type RunAction = <R>(
 
 export interface EditorServices {
   invoke: typeof invokeCommand;
-  /** Asks the seller; true when they agree. */
-  ask(question: Question): Promise<boolean>;
+  /** True when the seller agrees. */
+  ask: Ask;
 }
 
 /** Keeps one listing draft while the seller fills it: saves it, runs its actions, and guards it when they leave. */

@@ -1,13 +1,5 @@
 import { LOW_PRICE } from '../../../contract/drafts.ts';
-
-export interface Question {
-  title: string;
-  /** May have several lines. */
-  content: string;
-  okText: string;
-  cancelText: string;
-  danger?: boolean;
-}
+import type { Question } from '../../kit/actions/index.ts';
 
 export const LEAVE_UNSAVED: Question = {
   title: '修改还没有保存',

@@ -8,6 +8,7 @@
  *   `ConfigProvider.config({ holderRender: dialog => <ConfigProvider {...same as the app's}>{dialog}</ConfigProvider> })`,
  *   called again in an effect whenever the theme changes.
  */
+export { type Ask, ask, type Question } from './ask.tsx';
 export { ActionButton, type ActionButtonProps, ClosedReasonContext } from './button.tsx';
 export { childrenText } from './children-text.ts';
 export { ActionDropdown } from './dropdown.tsx';

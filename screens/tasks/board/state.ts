@@ -1,0 +1,103 @@
+import type { StoreRecord } from '../../../contract/stores.ts';
+import type {
+  ListingTaskRow,
+  PrecheckResult,
+  TaskExecutionStatus,
+  TaskSchedule,
+} from '../../../contract/tasks.ts';
+import type { TaskHandoff } from '../../kit/task-handoff.ts';
+import type { LiveStatus, ProductTaskRow, TaskPhase } from '../phases.ts';
+import type { PendingStart } from '../start/protocol.ts';
+
+export interface TaskFilters {
+  taskQuery: string;
+  /** A store, or empty for all. */
+  storeFilter: string;
+  phaseFilter: TaskPhase | '';
+}
+
+/** The last batch that ended on a day. */
+export interface LastRunRecord {
+  batch_id: string;
+  finished_at: string;
+  result: string;
+}
+
+/** What the board knows. Everything else that the page shows follows from it. */
+export interface BoardFacts extends TaskFilters {
+  /** YYYY-MM-DD */
+  taskDate: string;
+  /** Null until the day's tasks were read. */
+  taskRows: readonly ListingTaskRow[] | null;
+  liveStatus: LiveStatus;
+  /** The latest check of each task, by task key. */
+  precheckResults: Readonly<Record<string, PrecheckResult>>;
+  taskSchedules: readonly TaskSchedule[];
+  lastRun: LastRunRecord | null;
+  /** The tasks can't be read before the seller has connected their tables. */
+  setupRequired: boolean;
+
+  selectedRecordIds: readonly string[];
+  targetStoreIds: readonly string[];
+  currentPage: number;
+  pageSize: number;
+
+  syncing: boolean;
+  prechecking: boolean;
+
+  /** What the start dialog is open with. */
+  pendingStart: PendingStart | null;
+  startError: string;
+  /** A start was sent, and its answer is still to come. */
+  startInFlight: boolean;
+  /** The same, and nothing has shown yet that the tasks really run. */
+  startUnclear: boolean;
+  /** A product was handed over, and is not started yet. */
+  autoStartPending: boolean;
+  handoffNotice: string;
+  latestHandoff: TaskHandoff | null;
+
+  /** The product whose details are open; empty for none. */
+  detailsRecordId: string;
+  /** The product whose SKUs are open; empty for none. */
+  skuRecordId: string;
+  /** The products that the seller marks by hand. */
+  statusRows: readonly ProductTaskRow[] | null;
+  /** The product that is being copied; empty for none. */
+  copyingRecordId: string;
+  scheduleDialogOpen: boolean;
+}
+
+/** A product with everything that its row shows. It stays the same object while none of it changes. */
+export interface Product {
+  row: ProductTaskRow;
+  phase: TaskPhase;
+  /** Of its own tasks only. */
+  liveStatus: LiveStatus;
+  /** In the order of its tasks, those without a check left out. */
+  precheckResults: readonly PrecheckResult[];
+}
+
+/** What the page shows. What did not change in it stays the same object. */
+export interface BoardState extends BoardFacts {
+  /** Products by record id. */
+  products: Readonly<Record<string, Product>>;
+  /** Record ids of the products that pass the filters. */
+  visibleRows: readonly string[];
+  /** Those of them on the current page. */
+  pageRows: readonly string[];
+  /** The stores that the day's tasks are for. */
+  storeOptions: readonly StoreRecord[];
+  /** The stores that have every selected product already. */
+  publishedStoreIds: readonly string[];
+  /** The tasks of the selected products in the target stores, without those that are published. */
+  startTaskKeys: readonly string[];
+  failedSelectedIds: readonly string[];
+  /** A sync, or a start that nobody has seen running yet. */
+  taskListBusy: boolean;
+  anyExecutionLive: boolean;
+  /** The tasks of the batches that run for this day. */
+  activeBatchStates: readonly TaskExecutionStatus[];
+  /** Why nothing can be started now; empty when it can. */
+  startBlockedReason: string;
+}
