@@ -8,6 +8,7 @@ import {
   SETUP_REQUIRED_PHRASE,
 } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
+import type { Question } from '../../kit/actions/index.ts';
 import { createDraftEditor, type DraftEditor, type EditorServices } from './index.ts';
 
 type Answer = (payload: never) => unknown;
