@@ -2,7 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import { testDraft } from '../../contract/test-draft.ts';
-import { writeTaskHandoff } from './task-handoff.ts';
+import {
+  archiveTaskHandoff,
+  consumeTaskHandoff,
+  readLatestTaskHandoff,
+  readTaskHandoff,
+  type TakenHandoff,
+  updateTaskHandoff,
+  writeTaskHandoff,
+} from './task-handoff.ts';
 
 const FORM: DraftForm = { publish_date: '2026-08-01', store_ids: [], store_id: 's1' };
 const READY = testDraft({ state: 'ready', form: FORM, steps: { product: { id: 'rec1' } } });
@@ -37,4 +45,23 @@ test('an incomplete one is refused, and nothing is written', () => {
   ];
   for (const [draft, told] of refused) assert.throws(() => writeTaskHandoff(draft), told);
   assert.equal(sessionStorage.length, 0);
+});
+
+test('a hand-off is taken over once, and what comes of it never changes a later one', () => {
+  sessionStorage.clear();
+  writeTaskHandoff(READY);
+  const first = consumeTaskHandoff() as TakenHandoff;
+  assert.equal(consumeTaskHandoff(), null);
+  updateTaskHandoff(first, 'consumed', { synced: true });
+  archiveTaskHandoff(first);
+  assert.equal(readTaskHandoff(), null);
+
+  const second = writeTaskHandoff(READY);
+  assert.equal(updateTaskHandoff(first, 'uncertain', { reason: '没有回应' }), true);
+  archiveTaskHandoff(first);
+  assert.deepEqual(readTaskHandoff(), second);
+  sessionStorage.setItem('publish.handoff', '{');
+  const { state, auto_start, progress } = readLatestTaskHandoff() as TakenHandoff;
+  assert.deepEqual([state, auto_start, progress], ['uncertain', false, { synced: true, reason: '没有回应' }]);
+  assert.equal(updateTaskHandoff({ ...first, request_id: 'gone' }, 'started'), false);
 });

@@ -5,7 +5,9 @@ export const SELECTED_DRAFT = 'builder.selected';
 export const SELECTED_PRODUCTS = 'selected-task-keys';
 export const TASK_DATE = 'builder.taskdate';
 export const TASK_STORES = 'builder.targets';
+/** A hand-off stands here until its start was sent, and under the second key from then on. */
 const TASK_HANDOFF = 'publish.handoff';
+const SENT_HANDOFF = 'publish.handoff.last';
 
 /** A product that was just prepared, and that the publish tasks are to start without further clicks. */
 export interface TaskHandoff {
@@ -17,9 +19,40 @@ export interface TaskHandoff {
   publish_date: string;
   store_ids: string[];
   auto_start: boolean;
-  state: 'prepared';
+  state: HandoffState;
   /** Milliseconds since the epoch. */
   created_at: number;
+  /** Given when the publish tasks take it over; everything that is sent for it carries this id. */
+  request_id?: string;
+  progress?: HandoffProgress;
+}
+
+export type TakenHandoff = TaskHandoff & { request_id: string };
+
+export type HandoffState =
+  | 'prepared'
+  /** The publish tasks work on it. */
+  | 'consumed'
+  /** The start is being sent. */
+  | 'starting'
+  | 'started'
+  /** Another day's product: it is only selected. */
+  | 'selection_only'
+  | 'already_published'
+  /** The check wants an approval. */
+  | 'needs_confirmation'
+  | 'cancelled'
+  | 'blocked'
+  /** The start was answered without a word that the tasks run. */
+  | 'unconfirmed'
+  /** Nobody knows whether the start has arrived. */
+  | 'uncertain';
+
+export interface HandoffProgress {
+  synced?: boolean;
+  validated?: boolean;
+  /** Why it went no further. */
+  reason?: string;
 }
 
 export function isTaskHandoff(value: unknown): value is TaskHandoff {
@@ -54,8 +87,77 @@ export function writeTaskHandoff(draft: Draft, storage: Storage = sessionStorage
     created_at: Date.now(),
   };
   if (!isTaskHandoff(handoff)) throw new Error('方案执行范围不完整，无法交接');
-  storage.setItem(TASK_HANDOFF, JSON.stringify(handoff));
+  write(TASK_HANDOFF, handoff, storage);
   return handoff;
+}
+
+/** The product that was handed over last, as long as its start was not sent. */
+export function readTaskHandoff(storage: Storage = sessionStorage): TaskHandoff | null {
+  return read(TASK_HANDOFF, storage);
+}
+
+/** The same, or else the last one whose start was sent. */
+export function readLatestTaskHandoff(storage: Storage = sessionStorage): TaskHandoff | null {
+  return read(TASK_HANDOFF, storage) ?? read(SENT_HANDOFF, storage);
+}
+
+/** Whether a hand-off still waits for its start. */
+export function isHandedOver(handoff: TaskHandoff | null): handoff is TaskHandoff {
+  return handoff?.state === 'prepared' && handoff.auto_start;
+}
+
+/** Whether the publish tasks have taken a hand-off over. */
+export function isTaken(handoff: TaskHandoff | null): handoff is TakenHandoff {
+  return Boolean(handoff?.request_id);
+}
+
+/** Takes over the product that was handed over. That succeeds once. */
+export function consumeTaskHandoff(storage: Storage = sessionStorage): TakenHandoff | null {
+  const handoff = readTaskHandoff(storage);
+  if (!isHandedOver(handoff)) return null;
+  const consumed: TakenHandoff = { ...handoff, state: 'consumed', request_id: crypto.randomUUID() };
+  write(TASK_HANDOFF, consumed, storage);
+  return consumed;
+}
+
+/**
+ * Notes how far a hand-off has come. False when the storage no longer has it: one that came later is never changed.
+ */
+export function updateTaskHandoff(
+  { request_id }: TakenHandoff,
+  state: HandoffState,
+  progress: HandoffProgress = {},
+  storage: Storage = sessionStorage,
+): boolean {
+  for (const key of [TASK_HANDOFF, SENT_HANDOFF]) {
+    const stored = read(key, storage);
+    if (!stored || stored.request_id !== request_id) continue;
+    const auto_start = state === 'consumed';
+    write(key, { ...stored, state, auto_start, progress: { ...stored.progress, ...progress } }, storage);
+    return true;
+  }
+  return false;
+}
+
+/** Puts a hand-off aside whose start was sent. */
+export function archiveTaskHandoff({ request_id }: TakenHandoff, storage: Storage = sessionStorage): void {
+  const handoff = readTaskHandoff(storage);
+  if (!handoff || handoff.request_id !== request_id) return;
+  write(SENT_HANDOFF, { ...handoff, auto_start: false }, storage);
+  storage.removeItem(TASK_HANDOFF);
+}
+
+function read(key: string, storage: Storage): TaskHandoff | null {
+  try {
+    const value: unknown = JSON.parse(storage.getItem(key) ?? 'null');
+    return isTaskHandoff(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+function write(key: string, handoff: TaskHandoff, storage: Storage): void {
+  storage.setItem(key, JSON.stringify(handoff));
 }
 
 function isFilled(value: unknown): boolean {

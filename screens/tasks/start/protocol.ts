@@ -1,4 +1,21 @@
-import type { TaskHandoff } from '../../kit/task-handoff.ts';
+import { localDay } from '../../../contract/days.ts';
+import type { Draft } from '../../../contract/drafts.ts';
+import {
+  type ListingTaskRow,
+  type PrecheckResult,
+  type RunReply,
+  type RunRequest,
+  type TaskApprovals,
+  type TaskExecutionStatus,
+  type TaskSelection,
+  taskKey,
+  type ValidationReply,
+} from '../../../contract/tasks.ts';
+import type { Question } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import type { HandoffProgress, HandoffState, TakenHandoff } from '../../kit/task-handoff.ts';
+import { handoffTasksActive, resolveHandoffTasks, validationAllowsStart } from './handoff-tasks.ts';
+import { approveDuplicates, approvePrecheck, restartCancelled } from './questions.ts';
 
 /** Tasks that are to be started together. */
 export interface PendingStart {
@@ -8,8 +25,281 @@ export interface PendingStart {
   publishDate: string;
   /** How many products they are for. */
   tasks: number;
-  /** Where the listing builder has asked for the start. */
-  handoff?: TaskHandoff;
   /** Lets products be published a second time. */
   duplicateApproval?: string;
+}
+
+/**
+ * A start on its way, from the hand-off or the start dialog to tasks that run. It is plain data: `step` says what is to
+ * be done next, `nextStart` takes what came of it. Tasks are sent by the steps `run` and `restart` alone, and each of
+ * them is reached once, or once more with the seller's consent.
+ */
+export interface Start {
+  /** Goes with everything that is sent for it; only answers with this id are believed. */
+  id: string;
+  handoff: TakenHandoff | null;
+  request: PendingStart;
+  state: HandoffState;
+  progress: HandoffProgress;
+  /** Null when nothing more will be done. */
+  step: Step | null;
+  /** Its tasks were seen running. */
+  acknowledged: boolean;
+  /** What came of its tasks, once all have ended. */
+  ended: { started: number; failed: number } | null;
+}
+
+export type Step =
+  /** Has the day's tasks read anew, and the product with them. */
+  | { do: 'load'; handoff: TakenHandoff }
+  | { do: 'precheck'; handoff: TakenHandoff; payload: StartSelection }
+  | { do: 'approve'; handoff: TakenHandoff; payload: StartSelection & TaskApprovals }
+  /** Reads product and tasks once more: minutes may have gone by. */
+  | { do: 'recheck'; handoff: TakenHandoff }
+  /** Makes sure that nobody else starts this hand-off. */
+  | { do: 'claim'; handoff: TakenHandoff }
+  | { do: 'run' | 'restart'; payload: RunRequest }
+  | { do: 'ask'; question: Question; agreed: Step };
+
+type StartSelection = TaskSelection & { start_request_id: string };
+
+/** The day's tasks as they are read for a start. */
+export interface LoadedDay {
+  today: string;
+  /** The stores that can be published to; only where they were read anew. */
+  storeIds?: readonly string[];
+  draft: Draft;
+  rows: readonly ListingTaskRow[];
+  live: readonly TaskExecutionStatus[];
+}
+
+/** What came of a step. */
+interface Answers {
+  load: LoadedDay;
+  precheck: ValidationReply;
+  approve: ValidationReply;
+  recheck: LoadedDay;
+  claim: boolean;
+  run: RunReply;
+  restart: RunReply;
+  ask: boolean;
+}
+
+export type StepAnswer = Answers[keyof Answers];
+
+type StepOf<S extends Step['do']> = Extract<Step, { do: S }>;
+
+const AFTER: { [S in Step['do']]: (start: Start, answer: Answers[S], step: StepOf<S>) => Start } = {
+  load: afterLoad,
+  precheck: afterPrecheck,
+  approve: afterApproval,
+  recheck: afterRecheck,
+  claim: afterClaim,
+  run: afterRun,
+  restart: afterRun,
+  ask: afterQuestion,
+};
+
+export function startOfHandoff(handoff: TakenHandoff): Start {
+  return { ...sentHandoff(handoff), state: 'consumed', step: { do: 'load', handoff } };
+}
+
+/** A start of an earlier visit, whose tasks may still be seen running. */
+export function sentHandoff(handoff: TakenHandoff): Start {
+  const { request_id, product_record_id, store_ids, publish_date, state, progress = {} } = handoff;
+  const taskKeys = store_ids.map(store => taskKey(product_record_id, store));
+  const request = { taskKeys, storeIds: store_ids, publishDate: publish_date, tasks: 1 };
+  return { id: request_id, handoff, request, state, progress, ...NOTHING_YET };
+}
+
+export function startOfSelection(request: PendingStart, id: string): Start {
+  return send({ id, handoff: null, request, state: 'starting', progress: {}, ...NOTHING_YET });
+}
+
+/** Goes on from the answer to the start's step. */
+export function nextStart(start: Start, answer: StepAnswer): Start {
+  const { step } = start;
+  if (!step) return start;
+  const after = AFTER[step.do] as (start: Start, answer: StepAnswer, step: Step) => Start;
+  try {
+    return after(start, answer, step);
+  } catch (failure) {
+    return blocked(start, userErrorText(failure));
+  }
+}
+
+/** Ends a start whose step failed. What was sent may have arrived: it is never sent again. */
+export function failedStart(start: Start, failure: unknown): Start {
+  const reason = userErrorText(failure);
+  if (!isStarting(start)) return blocked(start, reason);
+  return end(start, start.acknowledged ? 'started' : 'uncertain', reason);
+}
+
+/** Ends a start before its next step: the seller has left the page, and nobody is there to see it. */
+export function leftStart(start: Start): Start {
+  return start.step === null ? start : end(start, 'cancelled', LEFT);
+}
+
+/** Believes a start as soon as one of its tasks is seen running, whatever was or wasn't answered. */
+export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
+  if (start.acknowledged) return start;
+  const { taskKeys } = start.request;
+  const running = live.some(
+    ({ start_request_id, run_started, task_key }) =>
+      start_request_id === start.id && run_started && taskKeys.includes(task_key),
+  );
+  return running ? { ...start, acknowledged: true, state: 'started' } : start;
+}
+
+/** Everything is settled but the answer to the start itself, and what it may ask. */
+export function isStarting({ step }: Start): boolean {
+  const next = step?.do === 'ask' ? step.agreed : step;
+  return next?.do === 'run' || next?.do === 'restart';
+}
+
+const NOTHING_YET = { step: null, acknowledged: false, ended: null };
+
+const LEFT = '离开页面时还没有启动，没有发送任何任务';
+const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
+const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
+const DAY_OVER = '已经到了新的一天，请核对后手动启动';
+const NOT_PASSED = '预检结果未全部通过，请检查商品资料';
+const STILL_NOT_PASSED = '确认后校验仍未通过，请核对商品资料';
+const NOT_CONFIRMED = '任务未确认进入实际运行，请核对校验结果或已完成状态';
+
+function afterLoad(start: Start, day: LoadedDay, { handoff }: StepOf<'load'>): Start {
+  if (!handoff.store_ids.every(store => day.storeIds?.includes(store))) return blocked(start, STORE_GONE);
+  const request = resolveHandoffTasks(handoff, day.draft, day.rows, day.live);
+  const loaded: Start = { ...start, request, progress: { ...start.progress, synced: true } };
+  // One that was handed over on another day is no longer what the seller has in mind.
+  const fresh = localDay(new Date(handoff.created_at)) === day.today;
+  if (handoff.publish_date !== day.today || !fresh) return end(loaded, 'selection_only');
+  if (request.taskKeys.length === 0) return end(loaded, 'already_published');
+  if (handoffTasksActive(handoff, day.live)) return blocked(loaded, ACTIVE);
+  return { ...loaded, step: { do: 'precheck', handoff, payload: selectionOf(loaded) } };
+}
+
+function afterPrecheck(start: Start, reply: ValidationReply, { handoff }: StepOf<'precheck'>): Start {
+  const { taskKeys } = start.request;
+  if (validationAllowsStart(reply, taskKeys)) return { ...start, step: { do: 'recheck', handoff } };
+
+  const approvable = reply.results.filter(isApprovable);
+  const complete = taskKeys.every(key => reply.results.some(({ task_key }) => task_key === key));
+  const refused = reply.results.some(({ ok, requires_confirmation }) => !ok && !requires_confirmation);
+  if (!complete || refused || (approvable.length === 0 && !reply.duplicate_pending))
+    return blocked(start, reply.error || errorsOf(reply.results) || NOT_PASSED);
+
+  const { duplicate_token } = reply;
+  const payload: StartSelection & TaskApprovals = {
+    ...selectionOf(start),
+    ...(approvable.length > 0 && {
+      approve_duplicates: true,
+      approve_low_prices: true,
+      approval_fingerprints: Object.fromEntries(
+        reply.results.map(({ task_key, fingerprint }) => [task_key, fingerprint]),
+      ),
+    }),
+    ...(duplicate_token && { duplicate_approval: duplicate_token }),
+  };
+  return {
+    ...start,
+    state: 'needs_confirmation',
+    request: { ...start.request, duplicateApproval: duplicate_token },
+    step: {
+      do: 'ask',
+      question: approvePrecheck(approvable, reply),
+      agreed: { do: 'approve', handoff, payload },
+    },
+  };
+}
+
+function afterApproval(start: Start, reply: ValidationReply, { handoff }: StepOf<'approve'>): Start {
+  if (!validationAllowsStart(reply, start.request.taskKeys))
+    return blocked(start, reply.error || STILL_NOT_PASSED);
+  return { ...start, state: 'consumed', step: { do: 'recheck', handoff } };
+}
+
+function afterRecheck(start: Start, day: LoadedDay, { handoff }: StepOf<'recheck'>): Start {
+  const { duplicateApproval } = start.request;
+  const request = { ...resolveHandoffTasks(handoff, day.draft, day.rows, day.live), duplicateApproval };
+  const checked: Start = { ...start, request, progress: { ...start.progress, validated: true } };
+  if (handoffTasksActive(handoff, day.live)) return blocked(checked, ACTIVE);
+  if (request.taskKeys.length === 0) return end(checked, 'already_published');
+  if (handoff.publish_date !== day.today) return blocked(checked, DAY_OVER);
+  return { ...checked, step: { do: 'claim', handoff } };
+}
+
+function afterClaim(start: Start, claimed: boolean): Start {
+  return claimed ? send({ ...start, state: 'starting' }) : { ...start, step: null };
+}
+
+function afterRun(start: Start, reply: RunReply): Start {
+  if (reply.duplicate_pending) {
+    const duplicate_approval = reply.duplicate_token;
+    const agreed = { do: 'run', payload: { ...runRequest(start), duplicate_approval } } as const;
+    return { ...start, step: { do: 'ask', question: approveDuplicates(reply.error), agreed } };
+  }
+  if (reply.confirmation_required && reply.confirmation_kind === 'restart') {
+    const agreed = { do: 'restart', payload: { ...runRequest(start), restart_confirmed: true } } as const;
+    return { ...start, step: { do: 'ask', question: restartCancelled(reply.message), agreed } };
+  }
+  const own = reply.start_request_id === start.id;
+  const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
+  const ended: Start = {
+    ...start,
+    step: null,
+    ended: own ? { started: reply.started, failed: failed.length } : null,
+  };
+  if (start.acknowledged || (own && reply.run_started))
+    return { ...ended, acknowledged: true, state: 'started' };
+  const errors = failed.map(({ error, status }) => userErrorText(error || status)).join('\n');
+  return end(ended, 'unconfirmed', errors || (own && userErrorText(reply.error)) || NOT_CONFIRMED);
+}
+
+function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>): Start {
+  return agrees ? { ...start, step: agreed } : end(start, 'cancelled');
+}
+
+function send(start: Start): Start {
+  return { ...start, step: { do: 'run', payload: runRequest(start) } };
+}
+
+function selectionOf({ id, request }: Start): StartSelection {
+  const { taskKeys, storeIds, publishDate } = request;
+  return {
+    task_keys: [...taskKeys],
+    store_ids: [...storeIds],
+    publish_date: publishDate,
+    start_request_id: id,
+  };
+}
+
+function runRequest(start: Start): RunRequest {
+  const { duplicateApproval } = start.request;
+  return {
+    ...selectionOf(start),
+    restart_confirmed: false,
+    ...(duplicateApproval && { duplicate_approval: duplicateApproval }),
+  };
+}
+
+function end(start: Start, state: HandoffState, reason?: string): Start {
+  return { ...start, state, step: null, progress: reason ? { ...start.progress, reason } : start.progress };
+}
+
+function blocked(start: Start, reason: string): Start {
+  return end(start, 'blocked', reason);
+}
+
+/** Warnings are all that stands in its way. */
+function isApprovable({ requires_confirmation, warnings, warnings_approved }: PrecheckResult): boolean {
+  return requires_confirmation || (warnings.length > 0 && !warnings_approved);
+}
+
+function errorsOf(results: readonly PrecheckResult[]): string {
+  return results
+    .filter(({ ok }) => !ok)
+    .map(({ error }) => error)
+    .filter(Boolean)
+    .join('；');
 }

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type { TaskHandoff } from '../../kit/task-handoff.ts';
+import { HandoffProgressList } from './handoff-progress.ts';
+
+const HANDOFF: TaskHandoff = {
+  version: 1,
+  item_id: 'd1',
+  product_record_id: 'rec1',
+  publish_date: '2026-12-30',
+  store_ids: ['s1', 's2'],
+  auto_start: false,
+  state: 'started',
+  created_at: Date.parse('2026-12-30T01:00:00Z'),
+  request_id: 'start-1',
+  progress: { synced: true, validated: true },
+};
+const ROWS = [{ task_key: 'rec1:s1', 店铺后台名称: '暖屿家居', status: '已发布' }] as ListingTaskRow[];
+const STORES = [{ record_id: 's2', name: '小满厨房' }];
+
+test('tells how far each store is, and what came of it all', () => {
+  const cases: [
+    what: string,
+    entry: Partial<TaskExecutionStatus>,
+    handoff: Partial<TaskHandoff>,
+    store: string,
+    result: string,
+  ][] = [
+    ['waits', {}, {}, '等待执行', '进行中，1/2 店铺已发布'],
+    ['runs', { state: '运行中', stage: '上传图片' }, {}, '正在上架 · 上传图片', '进行中，1/2 店铺已发布'],
+    ['has it', { state: '已完成', status: '已发布' }, {}, '已发布', '全部店铺已发布'],
+    ['refused', { state: '失败', error: '类目需要资质' }, {}, '类目需要资质', '未全部完成，1/2 店铺已发布'],
+    [
+      'in doubt',
+      { state: '待确认', status: '发布待确认' },
+      {},
+      '待确认 · 发布待确认',
+      '未全部完成，1/2 店铺已发布',
+    ],
+    [
+      'failed before it was handed over',
+      { state: '失败', error: '类目需要资质', finished_at: '2026-12-30T00:59:00Z' },
+      {},
+      '等待执行',
+      '进行中，1/2 店铺已发布',
+    ],
+    ['never started', {}, { state: 'blocked' }, '未启动', '未全部完成，1/2 店铺已发布'],
+    ['no answer', {}, { state: 'uncertain' }, '待核对', '待核对，1/2 店铺已发布'],
+  ];
+  for (const [what, entry, changes, store, result] of cases) {
+    const live: Record<string, TaskExecutionStatus> = {};
+    if (entry.state) live['rec1:s2'] = entry as TaskExecutionStatus;
+    const lines = HandoffProgressList({ ...HANDOFF, ...changes }, ROWS, live, {}, STORES);
+    const texts = Object.fromEntries(lines.map(({ label, text }) => [label, text]));
+    assert.deepEqual([texts.暖屿家居, texts.小满厨房, texts.最终结果], ['已发布', store, result], what);
+  }
+});

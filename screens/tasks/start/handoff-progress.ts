@@ -1,0 +1,122 @@
+import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
+import {
+  type ListingTaskRow,
+  type PrecheckResult,
+  type TaskExecutionStatus,
+  taskKey,
+} from '../../../contract/tasks.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import type { HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
+import type { Tone } from '../../kit/tones.tsx';
+import type { LiveStatus } from '../phases.ts';
+
+/** How far a product that was handed over has come, line by line. */
+export interface HandoffLine {
+  label: string;
+  text: string;
+  /** It is about one store. */
+  store: boolean;
+  tone: Tone;
+}
+
+/** What a step says that was not reached when the hand-off came to a halt. */
+const HALTED: Partial<Record<HandoffState, string>> = {
+  blocked: '已停止',
+  needs_confirmation: '等待人工确认',
+  cancelled: '已取消',
+  unconfirmed: '待核对',
+  uncertain: '待核对',
+};
+const IN_DOUBT: readonly HandoffState[] = ['unconfirmed', 'uncertain'];
+const DONE = '✓';
+const PROBLEM_STATES = ['失败', '已暂停', '待确认', '已取消'];
+const PROBLEM_STAGES = ['发布待确认', '已提交上架'];
+
+export function HandoffProgressList(
+  handoff: TaskHandoff | null,
+  rows: readonly ListingTaskRow[],
+  liveStatus: LiveStatus,
+  prechecks: Readonly<Record<string, PrecheckResult>>,
+  stores: readonly StoreRecord[] = [],
+): HandoffLine[] {
+  if (!handoff) return [];
+  const { state, progress = {}, product_record_id, store_ids } = handoff;
+  const halted = HALTED[state];
+  const waiting = IN_DOUBT.includes(state) ? '待核对' : halted ? '未启动' : '等待执行';
+
+  const lines = store_ids.map((store): HandoffLine => {
+    const key = taskKey(product_record_id, store);
+    const row = rows.find(({ task_key }) => task_key === key);
+    const entry = entrySince(handoff.created_at, liveStatus[key]);
+    const label =
+      entry?.store || row?.店铺后台名称 || stores.find(({ record_id }) => record_id === store)?.name || store;
+    return { label, store: true, ...storeProgress(row, entry, prechecks[key], waiting) };
+  });
+  const published = lines.filter(({ tone }) => tone === 'success').length;
+  const stopped = halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning');
+
+  return [
+    step('检查资料', DONE),
+    step('创建商品', DONE),
+    step('上架授权', DONE),
+    step('同步上架任务', progress.synced ? DONE : (halted ?? '进行中…')),
+    step('数据预检', progress.validated ? DONE : precheckText(handoff, halted)),
+    ...lines,
+    result(published, store_ids.length, stopped, state),
+    ...(progress.reason
+      ? [{ label: '说明', text: progress.reason, store: false, tone: 'warning' as const }]
+      : []),
+  ];
+}
+
+function precheckText({ state, progress }: TaskHandoff, halted: string | undefined): string {
+  if (state === 'already_published') return '已完成店铺，无需执行';
+  if (state === 'selection_only') return '已预选，启动前再检查';
+  return halted ?? (progress?.synced ? '进行中…' : '等待同步');
+}
+
+/** What the store did before the product was handed over says nothing about it. */
+function entrySince(
+  created_at: number,
+  entry: TaskExecutionStatus | undefined,
+): TaskExecutionStatus | undefined {
+  const earlier = entry?.finished_at && Date.parse(entry.finished_at) < created_at;
+  return earlier ? undefined : entry;
+}
+
+function storeProgress(
+  row: ListingTaskRow | undefined,
+  entry: TaskExecutionStatus | undefined,
+  precheck: PrecheckResult | undefined,
+  waiting: string,
+): Pick<HandoffLine, 'text' | 'tone'> {
+  if (row?.status === RUN_PUBLISHED || entry?.status === RUN_PUBLISHED)
+    return { text: RUN_PUBLISHED, tone: 'success' };
+
+  const message = entry ? entry.error : precheck?.error || (precheck?.ok === false ? '数据预检未通过' : '');
+  const held =
+    entry && (entry.paused || PROBLEM_STATES.includes(entry.state) || PROBLEM_STAGES.includes(entry.stage));
+  if (message || held) {
+    const state = [entry?.paused ? '已暂停' : entry?.state, entry?.status].filter(Boolean).join(' · ');
+    const doubt = entry?.state === '待确认' || entry?.paused;
+    return { text: userErrorText(message) || state, tone: doubt ? 'warning' : 'error' };
+  }
+  if (entry?.state === '运行中') return { text: `正在上架 · ${entry.stage}`, tone: 'info' };
+  return { text: entry?.stage || waiting, tone: 'neutral' };
+}
+
+function step(label: string, text: string): HandoffLine {
+  const tones: Record<string, Tone> = { [DONE]: 'success', '进行中…': 'info' };
+  return { label, text, store: false, tone: tones[text] ?? 'neutral' };
+}
+
+function result(published: number, stores: number, stopped: boolean, state: HandoffState): HandoffLine {
+  const line = { label: '最终结果', store: false };
+  if (published === stores) return { ...line, text: '全部店铺已发布', tone: 'success' };
+  const count = `${published}/${stores} 店铺已发布`;
+  if (IN_DOUBT.includes(state)) return { ...line, text: `待核对，${count}`, tone: 'warning' };
+  if (stopped) return { ...line, text: `未全部完成，${count}`, tone: 'warning' };
+  if (state === 'selection_only') return { ...line, text: `等待手动启动，${count}`, tone: 'neutral' };
+  return { ...line, text: `进行中，${count}`, tone: 'info' };
+}

@@ -1,0 +1,86 @@
+import { type Draft, targetStores } from '../../../contract/drafts.ts';
+import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import {
+  type ListingTaskRow,
+  type TaskExecutionStatus,
+  taskKey,
+  type ValidationReply,
+} from '../../../contract/tasks.ts';
+import type { TaskHandoff } from '../../kit/task-handoff.ts';
+import { RUNNING_STATES } from '../phases.ts';
+import type { PendingStart } from './protocol.ts';
+
+/** While a task is in one of these, a second start of it could publish the product twice. */
+const ACTIVE_STATES: readonly string[] = [
+  ...RUNNING_STATES,
+  '上架中',
+  '发布待确认',
+  '排队中',
+  '执行中',
+  '待确认',
+];
+
+const CHANGED = '商品资料、店铺或发布日期在交接后有变化，已停止自动启动';
+const INCOMPLETE = '本次方案的商品或店铺任务未加载完整，已停止自动启动';
+
+/** What is left to start of a product that was handed over. Refuses one that no longer is what was handed over. */
+export function resolveHandoffTasks(
+  handoff: TaskHandoff,
+  draft: Draft,
+  rows: readonly ListingTaskRow[],
+  live: readonly TaskExecutionStatus[] = [],
+): PendingStart {
+  const { product_record_id, store_ids, publish_date } = handoff;
+  const stores = targetStores(draft.form);
+  const unchanged =
+    draft.state === 'ready' &&
+    draft.id === handoff.item_id &&
+    draft.steps?.product?.id === product_record_id &&
+    draft.form.publish_date === publish_date &&
+    stores.length === store_ids.length &&
+    stores.every(store => store_ids.includes(store));
+  if (!unchanged) throw new Error(CHANGED);
+
+  const published = new Set(
+    live.filter(({ status }) => status === RUN_PUBLISHED).map(entry => entry.task_key),
+  );
+  const tasks = store_ids.map(store => {
+    const key = taskKey(product_record_id, store);
+    const row = rows.find(({ task_key }) => task_key === key);
+    if (row?.record_id !== product_record_id || row.store_record_id !== store) throw new Error(INCOMPLETE);
+    return row;
+  });
+  return {
+    taskKeys: tasks
+      .filter(({ task_key, status }) => status !== RUN_PUBLISHED && !published.has(task_key))
+      .map(({ task_key }) => task_key),
+    storeIds: [...store_ids],
+    publishDate: publish_date,
+    tasks: 1,
+  };
+}
+
+export function handoffTasksActive(
+  { product_record_id, store_ids }: TaskHandoff,
+  live: readonly TaskExecutionStatus[],
+): boolean {
+  const keys = store_ids.map(store => taskKey(product_record_id, store));
+  return live.some(({ task_key, state }) => keys.includes(task_key) && ACTIVE_STATES.includes(state));
+}
+
+/** Whether a check lets its tasks start without a word of the seller's. */
+export function validationAllowsStart(reply: ValidationReply, taskKeys: readonly string[]): boolean {
+  const { ok, blocked, duplicate_pending, warnings, results } = reply;
+  if (ok !== true || blocked || duplicate_pending || warnings?.length > 0 || !Array.isArray(results))
+    return false;
+  const passed = results.filter(
+    result =>
+      result.ok === true &&
+      !result.blocked &&
+      !result.duplicate_pending &&
+      (!(result.warnings?.length > 0) || result.warnings_approved === true),
+  );
+  return (
+    passed.length === results.length && taskKeys.every(key => passed.some(({ task_key }) => task_key === key))
+  );
+}

@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { message } from 'antd';
+import { localDay } from '../../../contract/days.ts';
+import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
+import { type HandoffState, readLatestTaskHandoff, writeTaskHandoff } from '../../kit/task-handoff.ts';
+import { type BoardServices, createTaskBoard, type TaskBoard } from '../board/index.ts';
+
+const today = localDay(new Date());
+const draft = testDraft({
+  state: 'ready',
+  steps: { product: { id: 'rec1' } },
+  form: { store_ids: ['s1'], publish_date: today },
+});
+const row = { task_key: 'rec1:s1', record_id: 'rec1', store_record_id: 's1', status: '待上架' };
+
+/** What was sent, in its order. */
+let sent: string[];
+let live: Partial<TaskExecutionStatus>[];
+/** Told of everything that is sent, before its answer comes. */
+let watch: (type: string) => unknown;
+let run: (id: string) => unknown;
+
+const answers: Record<string, (payload: { start_request_id: string }) => unknown> = {
+  'tasks.sync': () => ({ stores: [], store_options: [{ record_id: 's1' }] }),
+  'tasks.list': () => [row],
+  'builder.get': () => draft,
+  'tasks.status': () => live,
+  'tasks.prechecks': () => ({}),
+  'tasks.schedule.list': () => [],
+  'tasks.precheck': () => ({
+    ok: true,
+    results: [{ task_key: 'rec1:s1', ok: true, warnings: [] }],
+    warnings: [],
+  }),
+  'tasks.run': ({ start_request_id }) => run(start_request_id),
+};
+const services = {
+  async invoke(type: string, payload: { start_request_id: string }) {
+    sent.push(type);
+    await watch(type);
+    return answers[type]?.(payload);
+  },
+  ask: async () => false,
+  navigate: async () => true,
+} as unknown as BoardServices;
+
+const runs = () => sent.filter(type => type === 'tasks.run').length;
+const stateOf = (): HandoffState | undefined => readLatestTaskHandoff()?.state;
+
+function open(): [TaskBoard, () => void] {
+  const board = createTaskBoard(services);
+  return [board, board.open()];
+}
+
+for (const kind of ['success', 'error', 'warning'] as const) mock.method(message, kind, () => {});
+
+beforeEach(() => {
+  sessionStorage.clear();
+  sent = [];
+  live = [];
+  watch = () => {};
+  run = start_request_id => ({ start_request_id, run_started: true, started: 1, results: [] });
+});
+
+test('a page that is closed at any moment starts a product once or not at all, and no later page starts it', async () => {
+  writeTaskHandoff(draft);
+  const [, closeFirst] = open();
+  await pause(5);
+  closeFirst();
+  const commands = sent.length;
+  assert.equal(runs(), 1);
+  assert.equal(stateOf(), 'started');
+
+  for (let moment = 1; moment <= commands; moment += 1) {
+    sent = [];
+    writeTaskHandoff(draft);
+    let close = () => {};
+    watch = () => {
+      if (sent.length === moment) close();
+    };
+    [, close] = open();
+    await pause(5);
+    const before = runs();
+    watch = () => {};
+    const [, closeLater] = open();
+    await pause(5);
+    closeLater();
+    assert.equal(runs(), before, `closed at ${moment}`);
+    assert.equal(stateOf(), before === 0 ? 'cancelled' : 'started', `closed at ${moment}`);
+  }
+});
+
+test('a start whose answer is lost is sent once, and believed as soon as its tasks are seen', async () => {
+  writeTaskHandoff(draft);
+  run = () => Promise.reject(new Error('助手服务退出(代码 3)'));
+  const [first, closeFirst] = open();
+  await pause(5);
+  assert.equal(stateOf(), 'uncertain');
+  assert.match(first.state().handoffNotice, /不会自动重试/);
+  closeFirst();
+
+  const [second, closeSecond] = open();
+  live = [{ task_key: 'rec1:s1', start_request_id: readLatestTaskHandoff()?.request_id, run_started: true }];
+  await second.reloadLiveStatus();
+  assert.equal(stateOf(), 'started');
+  assert.equal(runs(), 1);
+  closeSecond();
+});
+
+test('a product that is handed over again while the first hand-off is under way is started once', async () => {
+  writeTaskHandoff(draft);
+  const [, close] = open();
+  writeTaskHandoff(draft);
+  await pause(5);
+  assert.equal(runs(), 0);
+  close();
+  const [, closeNext] = open();
+  await pause(5);
+  assert.equal(runs(), 1);
+  closeNext();
+});
+
+test('the start dialog sends once, however often it is pressed, and keeps what went wrong', async () => {
+  const [board, close] = open();
+  board.change({ taskRows: [row] as never, selectedRecordIds: ['rec1'], targetStoreIds: ['s1'] });
+  board.openStartDialog();
+  run = start_request_id => ({
+    start_request_id,
+    results: [{ ok: false, error: '店铺未登录' }],
+  });
+  const pressed = [board.startTasks(), board.startTasks()];
+  board.openStartDialog();
+  await Promise.all(pressed);
+  assert.equal(runs(), 1);
+  assert.equal(board.state().startError, '店铺未登录');
+  assert.ok(board.state().pendingStart);
+
+  board.change({ taskRows: [{ ...row, status: '已发布' }] as never, pendingStart: null });
+  board.openStartDialog();
+  assert.equal(board.state().pendingStart, null);
+  close();
+});

@@ -1,0 +1,232 @@
+import { message } from 'antd';
+import { localDay } from '../../../contract/days.ts';
+import type { ValidationReply } from '../../../contract/tasks.ts';
+import { writeStored } from '../../kit/storage.ts';
+import {
+  archiveTaskHandoff,
+  consumeTaskHandoff,
+  type HandoffState,
+  isTaken,
+  readLatestTaskHandoff,
+  readTaskHandoff,
+  SELECTED_DRAFT,
+  type TakenHandoff,
+  updateTaskHandoff,
+} from '../../kit/task-handoff.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { TaskBoard } from '../board/index.ts';
+import { handoffNotice } from './notices.ts';
+import {
+  failedStart,
+  isStarting,
+  type LoadedDay,
+  leftStart,
+  nextStart,
+  type Start,
+  type Step,
+  type StepAnswer,
+  seenStart,
+  sentHandoff,
+  startOfHandoff,
+  startOfSelection,
+} from './protocol.ts';
+import { stoppedStart } from './questions.ts';
+
+export type StartBoard = Pick<
+  TaskBoard,
+  | 'state'
+  | 'change'
+  | 'subscribe'
+  | 'shown'
+  | 'invoke'
+  | 'ask'
+  | 'navigate'
+  | 'setSelectedRecordIds'
+  | 'reloadLiveStatus'
+>;
+
+/** Starts tasks for the seller, and the product that the listing builder has handed over. */
+export interface Starts {
+  autoStartHandoff(): Promise<void>;
+  openStartDialog(): void;
+  /** Starts what the dialog is open with. */
+  startTasks(): Promise<void>;
+  end(): void;
+}
+
+/** How long something may take that goes beyond this machine. */
+const STEP_MS = 120_000;
+
+export function createStarts(board: StartBoard): Starts {
+  const { state, change, shown, invoke, ask, navigate } = board;
+  /** The latest start of this visit. */
+  let current: Start | null = null;
+
+  const end = board.subscribe(() => {
+    const seen = current && seenStart(current, Object.values(state().liveStatus));
+    if (seen && seen !== current) show(seen);
+  });
+
+  /** Takes over how a start stands now. */
+  function show(start: Start): void {
+    const before = current;
+    current = start;
+    const { handoff, step, acknowledged, progress } = start;
+    if (handoff) updateTaskHandoff(handoff, start.state, progress);
+    if (acknowledged && !before?.acknowledged && state().anyExecutionLive)
+      void message.success('任务已开始运行，可在任务列表和运行记录查看进度');
+    const answered = handoff !== null || acknowledged || start.state === 'cancelled';
+    change({
+      startInFlight: isStarting(start),
+      startUnclear: isStarting(start) && !acknowledged,
+      autoStartPending: handoff !== null && step !== null && !isStarting(start),
+      startError: (step === null && !acknowledged && progress.reason) || '',
+      ...(answered && { pendingStart: null }),
+      ...(handoff && {
+        handoffNotice: handoffNotice(start, localDay(new Date())),
+        latestHandoff: readLatestTaskHandoff(),
+      }),
+    });
+  }
+
+  /** Goes from step to step until nothing more is to be done. */
+  async function carryOut(start: Start): Promise<void> {
+    show(start);
+    while (current?.step) {
+      if (!shown()) return show(leftStart(current));
+      const { step, handoff } = current;
+      const came = await carryOutStep(step, handoff).then(
+        answer => (now: Start) => nextStart(now, answer),
+        failure => (now: Start) => failedStart(now, failure),
+      );
+      show(came(current));
+      if (!current.step) await report(current, step);
+    }
+  }
+
+  async function carryOutStep(step: Step, handoff: TakenHandoff | null): Promise<StepAnswer> {
+    switch (step.do) {
+      case 'load':
+        return loadDay(step.handoff);
+      case 'recheck':
+        return readDay(step.handoff);
+      case 'precheck':
+        return showChecks(await within(STEP_MS, invoke('tasks.precheck', step.payload)));
+      case 'approve':
+        return showChecks(await within(STEP_MS, invoke('tasks.validate', step.payload)));
+      case 'claim':
+        return claim(step.handoff);
+      case 'run': {
+        // The answer comes when all tasks have ended.
+        const reply = invoke('tasks.run', step.payload);
+        if (handoff) archiveTaskHandoff(handoff);
+        return reply;
+      }
+      case 'restart':
+        return invoke('tasks.restart', step.payload);
+      case 'ask':
+        return ask(step.question);
+    }
+  }
+
+  /** Has the tasks of a hand-off's day read anew, and shows them with its product selected. */
+  async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
+    const { publish_date, store_ids, product_record_id } = handoff;
+    const table = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
+    const day = await readDay(handoff);
+    if (shown()) {
+      change({ taskDate: publish_date, taskRows: day.rows, targetStoreIds: store_ids, setupRequired: false });
+      board.setSelectedRecordIds([product_record_id]);
+    }
+    return { ...day, storeIds: table.store_options.map(({ record_id }) => record_id) };
+  }
+
+  async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
+    const [rows, draft, live] = await within(
+      ANSWER_MS,
+      Promise.all([
+        invoke('tasks.list', { publish_date }),
+        invoke('builder.get', { id: item_id }),
+        invoke('tasks.status'),
+      ]),
+    );
+    change({ liveStatus: byTask(live) });
+    return { today: localDay(new Date()), rows, draft, live };
+  }
+
+  function showChecks(reply: ValidationReply): ValidationReply {
+    change({ precheckResults: { ...state().precheckResults, ...byTask(reply.results) } });
+    return reply;
+  }
+
+  /** Tells the seller how a start has ended, and leads them to where they can do something about it. */
+  async function report({ state, handoff, acknowledged, progress, ended }: Start, last: Step): Promise<void> {
+    const { reason = '' } = progress;
+    if (last.do === 'run' || last.do === 'restart') {
+      if (!acknowledged || !ended) void message.error(reason);
+      else if (ended.failed > 0) void message.error(`已结束处理，${ended.failed} 条任务没有成功`);
+      else void message.success(`已完成 ${ended.started} 条任务`);
+      await board.reloadLiveStatus().catch(() => {});
+    } else if (handoff && shown()) {
+      const returns =
+        state === 'blocked'
+          ? await ask(stoppedStart(reason))
+          : last.do === 'ask' && last.agreed.do === 'approve';
+      if (!returns) return;
+      writeStored(SELECTED_DRAFT, handoff.item_id);
+      await navigate('builder');
+    }
+  }
+
+  return {
+    async autoStartHandoff() {
+      const handoff = consumeTaskHandoff();
+      if (handoff) return carryOut(startOfHandoff(handoff));
+      const latest = readLatestTaskHandoff();
+      if (!isTaken(latest)) return;
+      // What an earlier visit left behind goes no further. Its tasks may still be seen running.
+      if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
+        show(leftStart(startOfHandoff(latest)));
+      else if (AWAITED.includes(latest.state)) current = sentHandoff(latest);
+    },
+    openStartDialog() {
+      const { startInFlight, taskListBusy, selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } =
+        state();
+      if (startInFlight || taskListBusy) return;
+      if (selectedRecordIds.length === 0 || targetStoreIds.length === 0)
+        return void message.warning('请先勾选任务并选择目标店铺');
+      if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
+      if (startTaskKeys.length === 0)
+        return void message.warning('所选商品在目标店铺都已发布，没有要启动的任务');
+      current = null;
+      change({
+        startError: '',
+        pendingStart: {
+          taskKeys: startTaskKeys,
+          storeIds: targetStoreIds,
+          publishDate: taskDate,
+          tasks: selectedRecordIds.length,
+        },
+      });
+    },
+    async startTasks() {
+      const { pendingStart, startInFlight } = state();
+      if (pendingStart && !startInFlight) await carryOut(startOfSelection(pendingStart, crypto.randomUUID()));
+    },
+    end,
+  };
+}
+
+/** Starts of which nobody knows yet whether they have arrived. */
+const AWAITED: readonly HandoffState[] = ['starting', 'unconfirmed', 'uncertain'];
+
+/** Only a hand-off that is still the one taken over is started, and only once. */
+function claim(handoff: TakenHandoff): boolean {
+  const stored = readTaskHandoff();
+  const own = stored?.request_id === handoff.request_id && stored.state === 'consumed';
+  return own && updateTaskHandoff(handoff, 'starting');
+}
+
+function byTask<T extends { task_key: string }>(entries: readonly T[]): Record<string, T> {
+  return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
+}

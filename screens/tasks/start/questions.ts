@@ -1,0 +1,43 @@
+import type { PrecheckResult, ValidationReply } from '../../../contract/tasks.ts';
+import type { Question } from '../../kit/actions/index.ts';
+
+/** Asks for an approval of exactly what the check of a product that was handed over has found. */
+export function approvePrecheck(
+  results: readonly PrecheckResult[],
+  { duplicate_pending, error }: ValidationReply,
+): Question {
+  const found = results.flatMap(result =>
+    result.warnings.length > 0 ? result.warnings : [result.error || '需要人工确认'],
+  );
+  if (duplicate_pending) found.push(error);
+  return {
+    title: duplicate_pending ? DUPLICATE : 'SKU预警人工确认',
+    content: [...new Set(found), '', '确认只针对本次方案、店铺及当前资料；尚未发送启动请求。'].join('\n'),
+    okText: '确认预警并继续',
+    cancelText: '返回修改',
+  };
+}
+
+export function approveDuplicates(error: string): Question {
+  return { title: DUPLICATE, content: error, okText: '确认重复上架', cancelText: '返回', danger: true };
+}
+
+export function restartCancelled(message: string): Question {
+  return {
+    title: '这个任务之前取消过，要重新发布吗？',
+    content: message || '确认后会从头执行这些任务。',
+    okText: '重新发布',
+    cancelText: '返回',
+  };
+}
+
+export function stoppedStart(reason: string): Question {
+  return {
+    title: '自动启动已停止',
+    content: `${reason}\n\n商品和上架任务都已保留，处理后可以在本页手动启动。`,
+    okText: '返回商品填写',
+    cancelText: '留在本页',
+  };
+}
+
+const DUPLICATE = '店铺中可能已有该商品，要再次上架吗？';
