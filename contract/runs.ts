@@ -2,6 +2,9 @@
 export const RUN_PUBLISHED = '已发布';
 export const RUN_FAILED = '发布失败';
 export const RUN_UNCONFIRMED = '待确认';
+export const RUN_CANCELLED = '已取消';
+/** What a run has in the place of a result until it ends. */
+export const RUN_UNDERWAY = '运行中';
 
 export interface RunRecord {
   id: string;
@@ -17,6 +20,22 @@ export interface RunRecord {
   updated_at: string;
   error: string;
 }
+
+/** Everything that a record says, in the order in which a seller reads it. */
+export const RUN_RECORD_DETAIL_FIELDS: readonly [field: keyof RunRecord, label: string][] = [
+  ['id', '记录ID'],
+  ['store', '店铺'],
+  ['product_code', '商品编码'],
+  ['stage', '阶段'],
+  ['status', '状态'],
+  ['draft_id', '草稿ID'],
+  ['product_id', '商品ID'],
+  ['save_clicked', '保存标记'],
+  ['submit_clicked', '提交标记'],
+  ['created_at', '开始时间'],
+  ['updated_at', '更新时间'],
+  ['error', '错误信息'],
+];
 
 export interface RunFilter {
   store?: string;

@@ -196,6 +196,8 @@ export interface TaskSchedule {
 
 export type ScheduleState =
   | '已计划'
+  /** Its tasks are being published. */
+  | '执行中'
   | '已执行'
   | '失败'
   | '已错过'

@@ -19,12 +19,6 @@ export function unixSeconds(time: Date): number {
   return Math.floor(time.getTime() / 1000);
 }
 
-/** The day of a time where the seller is: YYYY-MM-DD. */
-export function localDay(time: Date): string {
-  const numbers = [time.getFullYear(), time.getMonth() + 1, time.getDate()];
-  return numbers.map(number => String(number).padStart(2, '0')).join('-');
-}
-
 /**
  * How many steps something that goes on by itself has taken since its last one. It follows the real clock, so
  * that it also moves while a test holds the time still.

@@ -10,6 +10,7 @@ import { beginStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
 import { beginBatches } from './tasks/batches.ts';
 import { tasksCommands } from './tasks/index.ts';
+import { beginSchedules } from './tasks/schedules.ts';
 import { templateCommands } from './template.ts';
 
 /** Everything that the sidecar answers, family by family. */
@@ -35,5 +36,6 @@ export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   beginStores,
   beginRuns,
   beginBatches,
+  beginSchedules,
   beginOperationPlans,
 ];

@@ -1,5 +1,5 @@
 import { requiredText } from '../contract/payload.ts';
-import type { LoginReceipt, LoginRequest, LoginState } from '../contract/stores.ts';
+import type { LoginReceipt, LoginRequest, LoginState, PlatformIdentity } from '../contract/stores.ts';
 import { now, stepsSince, unixSeconds } from './clock.ts';
 import type { Kind } from './records.ts';
 import { notFound, Refusal, unknownCommand } from './refusal.ts';
@@ -23,6 +23,8 @@ const FINDINGS: Status[] = ['verified', 'identity_unbound', 'mismatch'];
 interface Attempt {
   id: string;
   status: Status;
+  /** The shop that the store's browser showed at the end. */
+  found: PlatformIdentity | null;
   /** In milliseconds. */
   last_step: number;
   /** Unix seconds. */
@@ -66,7 +68,7 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
     case 'cancel':
       return underWay === -1 ? receipt(store, attempt) : enter('cancelled', attempt.id, store, sidecar);
     case 'bind': {
-      const unchanged = request.platform_id === store.logged_in.platform_id;
+      const unchanged = request.platform_id === store.logged_in?.platform_id;
       if (attempt.status !== 'identity_unbound' || request.confirmed !== true || !unchanged)
         throw new Refusal('登录店铺已变化，请重新核验', 'identity_changed');
       return enter('verified', attempt.id, { ...store, platform_identity: store.logged_in }, sidecar);
@@ -76,34 +78,44 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
   }
 }
 
-function outcome({ platform_identity, logged_in }: Store): Status {
-  if (!platform_identity) return 'identity_unbound';
-  return platform_identity.platform_id === logged_in.platform_id ? 'verified' : 'mismatch';
+function outcome(store: Store): Status {
+  const shown = shownShop(store);
+  // Nobody can say which shop the seller would log in to.
+  if (!shown) return 'waiting';
+  if (!store.platform_identity) return 'identity_unbound';
+  return store.platform_identity.platform_id === shown.platform_id ? 'verified' : 'mismatch';
+}
+
+/** Where nobody was logged in, the seller has done it while the check waited. */
+function shownShop({ logged_in, platform_identity }: Store): PlatformIdentity | null {
+  return logged_in ?? platform_identity ?? null;
 }
 
 /** Moves an attempt to its next state. What a finished check found out stays with the store. */
 function enter(status: Status, id: string, store: Store, sidecar: Sidecar): LoginReceipt {
   const checked_at = unixSeconds(now(sidecar));
-  const attempt = { id, status, last_step: Date.now(), checked_at };
+  const found = FINDINGS.includes(status) ? shownShop(store) : null;
+  const attempt = { id, status, found, last_step: Date.now(), checked_at };
   sidecar.records.write(ATTEMPTS, store.record_id, attempt);
-  if (FINDINGS.includes(status))
+  if (found)
     keepStore(sidecar.records, {
       ...store,
+      // A seller who reads that it is another shop switches the account.
+      logged_in: store.platform_identity ?? found,
       login_status: WORDING[status].login_status,
       last_checked: checked_at,
     });
   return receipt(store, attempt);
 }
 
-function receipt(store: Store, { id, status, checked_at }: Attempt): LoginReceipt {
-  const actual = FINDINGS.includes(status) ? store.logged_in : undefined;
+function receipt(store: Store, { id, status, found, checked_at }: Attempt): LoginReceipt {
   return {
     record_id: store.record_id,
     attempt_id: id,
     status,
     ...WORDING[status],
-    actual_id: actual?.platform_id ?? '',
-    actual_name: actual?.platform_name ?? '',
+    actual_id: found?.platform_id ?? '',
+    actual_name: found?.platform_name ?? '',
     expected_id: store.platform_identity?.platform_id ?? '',
     checked_at,
   };

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { localDay } from './clock.ts';
-import { startSidecar, testRoot } from './test-process.ts';
+import { localDay } from '../contract/days.ts';
+import type { RunRecord } from '../contract/runs.ts';
+import { openRecords } from './records.ts';
+import { startSidecar, testRoot, writeScript } from './test-process.ts';
 
 test('runs are listed newest first, filtered and in pages', async t => {
   const sidecar = startSidecar(t, testRoot());
@@ -22,4 +26,50 @@ test('runs are listed newest first, filtered and in pages', async t => {
   assert.ok(!later.some(({ id }) => id === run.id));
   assert.deepEqual(await sidecar.invoke('runs.get', { id: run.id }), run);
   assert.equal(await sidecar.invoke('runs.get', { id: 'r9999' }), null);
+});
+
+test('a store is found however its code is written', async t => {
+  const { invoke } = startSidecar(t, testRoot());
+  const runs = await invoke('runs.list', { store: 'ST01' });
+  assert.ok(runs.length > 0);
+  for (const store of ['st01', 'STORE01']) assert.deepEqual(await invoke('runs.list', { store }), runs);
+  assert.deepEqual(await invoke('runs.list', { store: 'ST0' }), []);
+});
+
+test('an export opens in a spreadsheet as it was meant, and leaves the earlier ones alone', async t => {
+  const root = testRoot();
+  writeScript(root, { now: '2026-03-02T04:00:00Z' });
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const run: RunRecord = {
+    id: 'r0001',
+    store: 'ST01',
+    product_code: '=HYPERLINK("https://x.invalid")',
+    stage: '提交上架',
+    status: '待确认',
+    draft_id: '',
+    product_id: '748200316508',
+    save_clicked: true,
+    submit_clicked: false,
+    created_at: '2026-03-02T03:00:00.000Z',
+    updated_at: '2026-03-02T03:05:09.000Z',
+    error: '第1张,"主图"\ntoken=abcdef',
+  };
+  records.write({ name: 'runs' }, run.id, run);
+  records.write({ name: 'runs' }, 'r0002', { ...run, id: 'r0002', status: '已发布' });
+  records.close();
+
+  const { invoke } = startSidecar(t, root, { TZ: 'Asia/Shanghai' });
+  const first = await invoke('runs.export', { status: '待确认' });
+  assert.deepEqual(first, { count: 1, path: join(root, 'runtime/exports/运行记录-2026-03-02.csv') });
+  assert.equal(
+    readFileSync(first.path, 'utf8'),
+    '\uFEFF"记录ID","店铺","商品编码","阶段","状态","草稿ID","商品ID","保存标记","提交标记","开始时间","更新时间","错误信息"\r\n' +
+      `"r0001","ST01","'=HYPERLINK(""https://x.invalid"")","提交上架","待确认","","\t748200316508","是","否",` +
+      '"2026-03-02 11:00:00","2026-03-02 11:05:09","第1张,""主图""\ntoken=[已隐藏]"\r\n',
+  );
+
+  const [second, third] = await Promise.all([invoke('runs.export', {}), invoke('runs.export', {})]);
+  assert.equal(new Set([first.path, second.path, third.path]).size, 3);
+  assert.equal(second.count, 2);
+  assert.match(readFileSync(first.path, 'utf8'), /^\uFEFF"记录ID".*\r\n"r0001"/);
 });

@@ -1,14 +1,17 @@
+import { localDay } from '../contract/days.ts';
 import { count, requiredText } from '../contract/payload.ts';
 import type { RunFilter, RunRecord } from '../contract/runs.ts';
-import { localDay, now, timestamp } from './clock.ts';
-import type { Kind } from './records.ts';
+import { now, timestamp } from './clock.ts';
+import type { Kind, Records } from './records.ts';
 import { notFound } from './refusal.ts';
+import { writeRunTable } from './run-table.ts';
 import { sampleRuns } from './sample-runs.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const runsCommands = {
   'runs.list': listRuns,
   'runs.get': (request, { records }) => records.read(RUNS, requiredText(request, 'id')) ?? null,
+  'runs.export': exportRuns,
 } satisfies Answers;
 
 const RUNS: Kind<RunRecord> = { name: 'runs' };
@@ -52,23 +55,36 @@ export function updateRun(id: string, change: Partial<RunRecord>, sidecar: Sidec
   sidecar.records.write(RUNS, id, { ...run, ...change, updated_at: timestamp(sidecar) });
 }
 
-/** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
 function listRuns(filter: RunFilter, { records }: Sidecar): RunRecord[] {
   const offset = count(filter, 'offset', 0);
   const limit = count(filter, 'limit', 50);
+  return findRuns(filter, records).slice(offset, offset + limit);
+}
+
+async function exportRuns(filter: RunFilter, sidecar: Sidecar): Promise<{ count: number; path: string }> {
+  const runs = findRuns(filter, sidecar.records);
+  return { count: runs.length, path: await writeRunTable(runs, sidecar) };
+}
+
+/** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
+function findRuns(filter: RunFilter, records: Records): RunRecord[] {
   const { store, product_code, status, date_from, date_to } = filter;
   return records
     .readAll(RUNS)
     .filter(run => {
       const day = localDay(new Date(run.updated_at));
       return (
-        (!store || run.store === store) &&
+        (!store || comparable(run.store) === comparable(store)) &&
         (!product_code || run.product_code === product_code) &&
         (!status || run.status === status) &&
         (!date_from || day >= date_from) &&
         (!date_to || day <= date_to)
       );
     })
-    .toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at))
-    .slice(offset, offset + limit);
+    .toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at));
+}
+
+/** Sellers write the code of one store as STORE01, ST01 or st01. */
+function comparable(storeCode: string): string {
+  return storeCode.toUpperCase().replace(/^STORE(?=\d)/, 'ST');
 }

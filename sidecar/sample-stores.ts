@@ -14,7 +14,7 @@ const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时�
 /**
  * The store table of a small seller, and the shops that the stores' browsers are logged in to. Among them are
  * one store whose identity was never saved, which also demands attributes of its own, and one whose browser shows
- * another shop.
+ * another shop until a check has told the seller so.
  */
 export function sampleStores(time: Date): Store[] {
   const yesterday = { login_status: '已登录', last_checked: unixSeconds(time) - 24 * 3600 };

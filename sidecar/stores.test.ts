@@ -10,6 +10,8 @@ test('a login check takes its steps and ends as the logged-in shop demands', asy
     ['recstore01', 'verified', '已登录'],
     ['recstore03', 'identity_unbound', '身份待核实'],
     ['recstore04', 'mismatch', '核验未通过'],
+    // The seller has read that it is another shop, and switched the account.
+    ['recstore04', 'verified', '已登录'],
   ];
   for (const [record_id, end, text] of cases) {
     const attempt = { record_id, attempt_id: `a-${record_id}` };

@@ -20,8 +20,13 @@ export interface Store {
   name: string;
   /** The row of the store table as Feishu has it. */
   fields: Record<string, unknown>;
-  /** The shop that the store's browser is logged in to. */
-  logged_in: PlatformIdentity;
+  /**
+   * The shop that the store's browser is logged in to; null for none. The store table gives it with a store's first
+   * reading, later only a login changes it.
+   */
+  logged_in: PlatformIdentity | null;
+  /** What the store does with a product that is submitted to it; without a word it takes it. */
+  on_submission?: 'take' | 'refuse' | 'never_answer';
   local_group?: string;
   login_status?: string;
   /** Unix seconds. */
@@ -54,6 +59,11 @@ export function keepStore(records: Records, store: Store): void {
   records.write(STORES, store.record_id, store);
 }
 
+/** Whether the store's browser shows its own shop. Nobody can tell before the store's identity was saved. */
+export function showsOwnShop({ platform_identity, logged_in }: Store): boolean {
+  return !platform_identity || platform_identity.platform_id === logged_in?.platform_id;
+}
+
 export function listStores(_: object, { records }: Sidecar): StoreRecord[] {
   requireConnection(records);
   return readStores(records).map(storeRecord);
@@ -77,9 +87,12 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
   const rows = (table ?? sampleStores(now(sidecar))) as Store[];
   records.change(() => {
     for (const row of rows) {
-      const { local_group, login_status, last_checked, platform_identity } =
+      const { logged_in, local_group, login_status, last_checked, platform_identity } =
         records.read(STORES, row.record_id) ?? row;
-      keepStore(records, { ...row, local_group, login_status, last_checked, platform_identity });
+      keepStore(records, {
+        ...row,
+        ...{ logged_in, local_group, login_status, last_checked, platform_identity },
+      });
     }
     const listed = new Set(rows.map(row => row.record_id));
     for (const { record_id } of readStores(records)) {
@@ -88,7 +101,7 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
   });
 }
 
-function storeRecord({ logged_in: _, ...store }: Store): StoreRecord {
+function storeRecord({ logged_in: _, on_submission: __, ...store }: Store): StoreRecord {
   const binding_note = store.platform_identity ? '' : '尚未保存平台店铺身份，核验登录后可确认保存';
   return {
     local_group: '',

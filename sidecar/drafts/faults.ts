@@ -1,3 +1,4 @@
+import { localDay } from '../../contract/days.ts';
 import {
   type Draft,
   type DraftAsset,
@@ -14,7 +15,7 @@ import { usableImages } from '../../contract/readiness/images.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import { fitsSpecNames, SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import { storeEnabled } from '../../contract/stores.ts';
-import { localDay, now } from '../clock.ts';
+import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
 import { attributeFields } from './attributes.ts';

@@ -76,7 +76,7 @@ export function findBatch(records: Records, id: string): Batch {
   return records.read(BATCHES, id) as Batch;
 }
 
-/** Publishes the selected tasks and answers when all of them have ended. */
+/** Publishes the selected tasks and answers when all of them have ended; at once only when it starts nothing. */
 export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Promise<RunReply> {
   const { records } = sidecar;
   const { start_request_id = '', publish_date } = request;
@@ -126,10 +126,12 @@ export function holdTask(taskKey: string, paused: boolean, sidecar: Sidecar): vo
 }
 
 export function stopTasks(_: object, sidecar: Sidecar): void {
-  for (const id of running.keys()) {
-    const last = endEarly(findBatch(sidecar.records, id), '已取消', '', sidecar);
-    report(last, sidecar);
-  }
+  for (const id of running.keys()) stopBatch(id, sidecar);
+}
+
+export function stopBatch(id: string, sidecar: Sidecar): void {
+  const last = endEarly(findBatch(sidecar.records, id), '已取消', '', sidecar);
+  report(last, sidecar);
 }
 
 /** Whether a task is part of a batch that goes on. */
@@ -152,7 +154,7 @@ async function replyOf(id: string, records: Records): Promise<RunReply> {
   return findBatch(records, id).reply as RunReply;
 }
 
-function isCancelled({ status, manual_state }: Task): boolean {
+export function isCancelled({ status, manual_state }: Task): boolean {
   return status === '已取消' || manual_state?.status === '已取消';
 }
 

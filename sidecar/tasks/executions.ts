@@ -4,6 +4,7 @@ import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { readStore, type Store, showsOwnShop } from '../stores.ts';
 import { judgeTask } from './judgement.ts';
 import { findTask, keepTask, type TaskStatus } from './rows.ts';
 
@@ -17,6 +18,8 @@ export interface Execution {
   stage: string;
   /** It is to stop before its next step. */
   paused: boolean;
+  /** Steps since the product was submitted that brought no answer of the store. */
+  unanswered: number;
   /** What the store answered to this execution. */
   product_id: string;
   error: string;
@@ -28,14 +31,21 @@ type Ending = '已完成' | '失败' | '待确认' | '已取消';
 const EXECUTIONS: Kind<Execution> = { name: 'executions' };
 
 const QUEUED = '等待执行';
+const OPEN_STORE = '打开店铺';
 const FILL_IN = '填写资料';
 const SAVE = '保存草稿';
 /** From here on the store may have the product, whatever happens to this program. */
 const SUBMIT = '提交上架';
-const STAGES = ['打开店铺', FILL_IN, '上传图片', SAVE, SUBMIT];
+const STAGES = [OPEN_STORE, FILL_IN, '上传图片', SAVE, SUBMIT];
 
 /** The steps from the queue to the end. */
 export const STEP_COUNT = STAGES.length + 1;
+
+/** Steps without an answer after which nobody waits for one any more. */
+const MOST_UNANSWERED = 3;
+
+const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
+const NO_RECEIPT = '已提交上架，但没有收到店铺回执，请在店铺后台核对';
 
 export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
   已完成: { stage: '已发布', status: '已发布', run: RUN_PUBLISHED },
@@ -65,6 +75,7 @@ export function queueExecution(task_key: string, batch_id: string, records: Reco
     state: '等待',
     stage: QUEUED,
     paused: false,
+    unanswered: 0,
     product_id: '',
     error: '',
     finished_at: '',
@@ -84,21 +95,32 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   const { records } = sidecar;
   if (execution.paused && execution.stage !== SUBMIT)
     return keepExecution(records, { ...execution, state: '已暂停' });
-  if (execution.stage === SUBMIT) return end(execution, '已完成', '', sidecar);
 
   const task = findTask(records, execution.task_key);
+  const store = readStore(records, task.store_record_id);
+  if (execution.stage === SUBMIT) return awaitAnswer(execution, store?.on_submission, sidecar);
   // A start takes earlier marks away, so this one was made during the run.
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
+  if (execution.stage === OPEN_STORE && store && !showsOwnShop(store))
+    return end(execution, '失败', `请先登录店铺“${store.name}”，再重新启动`, sidecar);
   if (execution.stage === FILL_IN) {
     const { errors } = judgeTask(task, sidecar);
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);
   }
   const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
-  const { store, product_code } = task;
+  const { store: target, product_code } = task;
   const run_id =
-    execution.run_id || openRun({ store: store.code, product_code, stage, status: '运行中' }, sidecar);
+    execution.run_id || openRun({ store: target.code, product_code, stage, status: '运行中' }, sidecar);
   updateRun(run_id, { stage, ...clicks(stage, records) }, sidecar);
   return keepExecution(records, { ...execution, run_id, state: '运行中', stage });
+}
+
+function awaitAnswer(execution: Execution, behaviour: Store['on_submission'], sidecar: Sidecar): Execution {
+  if (behaviour === 'refuse') return end(execution, '失败', REFUSED, sidecar);
+  if (behaviour !== 'never_answer') return end(execution, '已完成', '', sidecar);
+  const unanswered = execution.unanswered + 1;
+  if (unanswered === MOST_UNANSWERED) return end(execution, '待确认', NO_RECEIPT, sidecar);
+  return keepExecution(sidecar.records, { ...execution, unanswered });
 }
 
 /** Ends an execution before its time. A product that was submitted may be in the store all the same. */
@@ -109,7 +131,7 @@ export function interrupt(
   sidecar: Sidecar,
 ): Execution {
   return execution.stage === SUBMIT
-    ? end(execution, '待确认', '已提交上架，但没有收到店铺回执，请在店铺后台核对', sidecar)
+    ? end(execution, '待确认', NO_RECEIPT, sidecar)
     : end(execution, ending, error, sidecar);
 }
 

@@ -7,7 +7,9 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { listStores } from '../stores.ts';
 import { holdTask, isLive, runTasks, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
+import { detailCommands } from './details.ts';
 import { addTasks, findTask, keepTask, readTasks, taskRows } from './rows.ts';
+import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
 
 export const tasksCommands = {
@@ -24,6 +26,8 @@ export const tasksCommands = {
   'tasks.pause': pauseTask,
   'tasks.resume': resumeTask,
   'tasks.stop': stopTasks,
+  ...detailCommands,
+  ...scheduleCommands,
 } satisfies Answers;
 
 /** Reads a day's tasks anew, those included that were taken off the table. */

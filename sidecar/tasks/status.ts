@@ -2,7 +2,8 @@ import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { type Batch, findBatch, noteRead } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
-import { findTask } from './rows.ts';
+import { findTask, type Task } from './rows.ts';
+import { plannedTasks } from './schedules.ts';
 
 /** What the screens show for a state: a word for their rules, and one for the seller. */
 const DISPLAY: Record<Execution['state'], [display_state: string, display_status: string]> = {
@@ -15,10 +16,30 @@ const DISPLAY: Record<Execution['state'], [display_state: string, display_status
   已取消: ['cancelled', '已取消'],
 };
 
-/** How every task goes that was ever started, each with its latest execution. */
+/** What a planned task shows in place of how its last run ended. */
+const PLANNED = {
+  state: '已计划',
+  stage: '已计划',
+  status: '',
+  run_started: false,
+  display_state: 'planned',
+  display_status: '已计划',
+  error: '',
+} satisfies Partial<TaskExecutionStatus>;
+
+/** How every task goes that was ever started, each with its latest execution, and which ones are planned. */
 export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[] {
   noteRead(sidecar);
-  const { records } = sidecar;
+  const statuses = new Map(executionStatuses(sidecar).map(status => [status.task_key, status]));
+  for (const [task, created_at] of plannedTasks(sidecar.records)) {
+    const status = statuses.get(task.key) ?? neverStarted(task);
+    if (!status.execution_live && status.finished_at <= created_at)
+      statuses.set(task.key, { ...status, ...PLANNED });
+  }
+  return [...statuses.values()];
+}
+
+function executionStatuses({ records }: Sidecar): TaskExecutionStatus[] {
   const batches = new Map<string, Batch>();
   return readExecutions(records).map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;
@@ -53,4 +74,25 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
       error,
     };
   });
+}
+
+function neverStarted({ key, store, manual_state, publish_date }: Task): TaskExecutionStatus {
+  return {
+    ...PLANNED,
+    task_key: key,
+    execution_live: false,
+    is_live: false,
+    queued: false,
+    paused: false,
+    store: store.name,
+    manual_state,
+    start_request_id: '',
+    publish_date,
+    batch_id: '',
+    batch_label: '',
+    batch: null,
+    batch_finished_at: '',
+    finished_at: '',
+    last_run: null,
+  };
 }

@@ -6,7 +6,9 @@ import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { attributeFields } from '../drafts/attributes.ts';
 import { keepDraft } from '../drafts/records.ts';
 import { openRecords } from '../records.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { sampleStores } from '../sample-stores.ts';
+import type { Store } from '../stores.ts';
+import { startSidecar, testRoot, writeIn, writeScript } from '../test-process.ts';
 
 const DAY = '2026-03-02';
 const STORES = ['recstore01', 'recstore02'];
@@ -36,8 +38,14 @@ const DRAFT: Draft = {
 };
 
 /** A sidecar with one authorised draft for two stores, whose tasks are on the table. */
-async function withTasks(t: TestContext, step_ms: number, change: Partial<Draft['form']> = {}) {
+async function withTasks(
+  t: TestContext,
+  step_ms: number,
+  change: Partial<Draft['form']> = {},
+  stores = sampleStores(new Date()),
+) {
   const root = testRoot();
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
   const records = await openRecords(join(root, 'runtime/app.db'));
   keepDraft(records, { ...DRAFT, form: { ...DRAFT.form, ...change } });
   records.close();
@@ -132,6 +140,40 @@ test('what the listing lacks ends a run as failed', async t => {
   assert.deepEqual(
     results.map(result => [result.ok, result.status, result.product_id, result.error !== '']),
     Array(2).fill([false, '发布失败', '', true]),
+  );
+});
+
+test('a store asks for a login, refuses a product, or never answers', async t => {
+  const cases: [store: Partial<Store>, stage: string, status: string, error: RegExp][] = [
+    [{ logged_in: { platform_id: '1', platform_name: '别家店' } }, '打开店铺', '发布失败', /请先登录店铺/],
+    [{ logged_in: null }, '打开店铺', '发布失败', /请先登录店铺/],
+    [{ logged_in: null, platform_identity: null }, '完成', '已发布', /^$/],
+    [{ on_submission: 'refuse' }, '提交上架', '发布失败', /店铺拒绝/],
+    [{ on_submission: 'never_answer' }, '提交上架', '发布待确认', /没有收到店铺回执/],
+  ];
+  for (const [behaviour, stage, status, error] of cases) {
+    const [first, ...others] = sampleStores(new Date());
+    const { invoke } = await withTasks(t, 1, {}, [{ ...first, ...behaviour } as Store, ...others]);
+    const { results } = await invoke('tasks.run', SELECTION);
+    const run = await invoke('runs.get', { id: results[0]?.run_id ?? '' });
+    assert.deepEqual([run?.stage, results[0]?.status, results[1]?.status], [stage, status, '已发布']);
+    assert.match(results[0]?.error ?? '', error);
+  }
+});
+
+test('a store that asked for a login takes the product after a check', async t => {
+  const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
+  const { invoke } = await withTasks(t, 1, {}, [{ ...first, logged_in: null }, ...others]);
+  const alone = { ...SELECTION, task_keys: KEYS.slice(0, 1) };
+  const refused = await invoke('tasks.run', alone);
+  const attempt = { record_id: first.record_id, attempt_id: 'a1' };
+  let { status } = await invoke('stores.login_verify', { ...attempt, action: 'start' });
+  while (status === 'checking' || status === 'waiting')
+    ({ status } = await invoke('stores.login_verify', { ...attempt, action: 'check' }));
+  const { results } = await invoke('tasks.run', alone);
+  assert.deepEqual(
+    [refused.results[0]?.status, status, results[0]?.status],
+    ['发布失败', 'verified', '已发布'],
   );
 });
 

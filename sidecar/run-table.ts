@@ -1,0 +1,60 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { localDay } from '../contract/days.ts';
+import { maskSecrets } from '../contract/mask.ts';
+import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
+import { replaceFile } from '../platform/files.ts';
+import { now } from './clock.ts';
+import type { Sidecar } from './sidecar.ts';
+
+/** By it a spreadsheet knows that the texts are not in the system's own encoding. */
+const BYTE_ORDER_MARK = '\uFEFF';
+/** A spreadsheet would calculate it, and a formula may start programs. */
+const FORMULA = /^\s*[=+\-@＝＋－＠]/;
+/** A spreadsheet would round it, or drop its zeros. */
+const LONG_NUMBER = /^(?:0\d+|\d{12,})$/;
+
+/** Writes runs for a spreadsheet and answers the file's path. */
+export async function writeRunTable(runs: RunRecord[], sidecar: Sidecar): Promise<string> {
+  const titles = RUN_RECORD_DETAIL_FIELDS.map(([, title]) => title);
+  const rows = runs.map(run => {
+    const shown = { ...run, created_at: localTime(run.created_at), updated_at: localTime(run.updated_at) };
+    return RUN_RECORD_DETAIL_FIELDS.map(([field]) => cellText(shown[field]));
+  });
+  const table = [titles, ...rows].map(cells => `${cells.map(quoted).join(',')}\r\n`).join('');
+
+  const folder = join(sidecar.root, 'runtime/exports');
+  await mkdir(folder, { recursive: true });
+  const path = await reserveFile(join(folder, `运行记录-${localDay(now(sidecar))}`));
+  await replaceFile(path, BYTE_ORDER_MARK + table);
+  return path;
+}
+
+function localTime(iso: string): string {
+  const time = new Date(iso);
+  return `${localDay(time)} ${time.toTimeString().slice(0, 8)}`;
+}
+
+function cellText(value: string | boolean): string {
+  if (typeof value === 'boolean') return value ? '是' : '否';
+  if (LONG_NUMBER.test(value)) return `\t${value}`;
+  const text = maskSecrets(value);
+  return FORMULA.test(text) ? `'${text}` : text;
+}
+
+function quoted(text: string): string {
+  return `"${text.replaceAll('"', '""')}"`;
+}
+
+/** Takes the first free name. An earlier file of the day stays as it is: the seller may have it open. */
+async function reserveFile(stem: string): Promise<string> {
+  for (let number = 1; ; number += 1) {
+    const path = number === 1 ? `${stem}.csv` : `${stem}-${number}.csv`;
+    try {
+      await writeFile(path, '', { flag: 'wx' });
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}

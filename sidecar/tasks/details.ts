@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
+import { imageFolder } from '../drafts/image-files.ts';
+import { findDraft } from '../drafts/records.ts';
+import type { Records } from '../records.ts';
+import { notFound } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { readTasks } from './rows.ts';
+
+export const detailCommands = {
+  'tasks.sku_details': listSkus,
+  'tasks.thumbnail': findThumbnail,
+} satisfies Answers;
+
+function listSkus(request: { record_id: string }, { records }: Sidecar): TaskSkuDetails {
+  const { code, form } = draftOf(requiredText(request, 'record_id'), records);
+  const skus = (form.skus ?? []).map(sku => skuRow(sku, Object.values(form.store_overrides ?? {})));
+  return { title: form.title || code, skus, rows: skus };
+}
+
+function skuRow(sku: DraftSku, ofStores: Record<string, object>[]): TaskSku {
+  const { id, code, value1, value2, price, stock, source_specification } = sku;
+  const wording = [value1, value2].filter(Boolean).join(' / ');
+  return {
+    id,
+    code,
+    source_text: String(source_specification || wording),
+    wording,
+    price,
+    stock,
+    shared: !ofStores.some(own => own[id]),
+  };
+}
+
+/** The first main image of the product. */
+function findThumbnail(request: { record_id: string }, { root, records }: Sidecar): ThumbnailReply {
+  const { id, assets } = draftOf(requiredText(request, 'record_id'), records);
+  const image = assets.find(({ category }) => category === 'main');
+  return image ? { state: 'ready', path: join(imageFolder(root, id), image.file) } : { state: 'failed' };
+}
+
+/** The draft that a product record was made from. */
+function draftOf(recordId: string, records: Records): Draft {
+  const task = readTasks(records).find(({ record_id }) => record_id === recordId);
+  if (!task) throw notFound();
+  return findDraft(records, task.draft_id);
+}

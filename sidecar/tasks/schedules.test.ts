@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Draft } from '../../contract/drafts.ts';
+import { MARKED_CANCELLED, type ScheduleState, type TaskSchedule } from '../../contract/tasks.ts';
+import { attributeFields } from '../drafts/attributes.ts';
+import { keepDraft } from '../drafts/records.ts';
+import { FORM, STORES, TODAY } from '../drafts/test-draft.ts';
+import { openRecords } from '../records.ts';
+import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+
+const KEYS = STORES.map(store => `rec0001:${store}`);
+const [FIRST, SECOND] = KEYS as [string, string];
+const REQUEST = { task_keys: KEYS, store_ids: STORES, run_at: `${TODAY}T09:00` };
+const BY_HAND = { task_keys: [FIRST], store_ids: STORES, publish_date: TODAY };
+
+const DRAFT: Draft = {
+  id: 'b0001',
+  code: 'SP-0001',
+  revision: 1,
+  state: 'ready',
+  phase: 'ready',
+  form: { ...FORM, attributes: attributeFields(undefined).map(({ name }) => ({ name, value: '其他' })) },
+  assets: [
+    { id: 'img0001', name: '1.png', category: 'main', file: 'main.png', sha256: '0'.repeat(64) },
+    { id: 'img0002', name: '2.png', category: 'sku', file: 'sku.png', sha256: '1'.repeat(64) },
+  ],
+  steps: { product: { id: 'rec0001' } },
+};
+
+/** The sidecar of a seller who plans two tasks at eight in the morning. */
+async function planTasks(t: TestContext) {
+  const root = testRoot();
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  keepDraft(records, DRAFT);
+  records.close();
+  const before = open(t, root, '08:00:00');
+  await before.invoke('tasks.sync', { publish_date: TODAY });
+  await before.invoke('tasks.schedule.create', REQUEST);
+  return before;
+}
+
+function open(t: TestContext, root: string, time: string, step_ms = 1) {
+  const at = (time: string, step_ms = 1) => writeScript(root, { now: `${TODAY}T${time}`, step_ms });
+  at(time, step_ms);
+  const sidecar = startSidecar(t, root);
+  const latest = async () => (await sidecar.invoke('tasks.schedule.list'))[0] as TaskSchedule;
+  return {
+    ...sidecar,
+    at,
+    latest,
+    reopen: async (time: string) => {
+      await sidecar.end();
+      return open(t, root, time);
+    },
+    /** Waits for a state of the latest schedule. */
+    async becomes(state: ScheduleState): Promise<TaskSchedule> {
+      for (let reads = 0; reads < 100; reads += 1) {
+        const schedule = await latest();
+        if (schedule.state === state) return schedule;
+        await new Promise(resolve => setTimeout(resolve, 50));
+      }
+      assert.fail(`The schedule is ${(await latest()).state}, not ${state}.`);
+    },
+    /** How often each store got the product. */
+    published: async () => {
+      const runs = await sidecar.invoke('runs.list', { product_code: 'SP-0001', status: '已发布' });
+      return ['ST01', 'ST02'].map(store => runs.filter(run => run.store === store).length);
+    },
+    planned: async () => {
+      const statuses = await sidecar.invoke('tasks.status');
+      return statuses.filter(status => status.state === '已计划').map(({ task_key }) => task_key);
+    },
+  };
+}
+
+test('planned tasks are published at their time, and only once', async t => {
+  const sidecar = await planTasks(t);
+  const { state, count, product_codes, stores } = await sidecar.latest();
+  assert.deepEqual(
+    [state, count, product_codes, stores],
+    ['已计划', 2, ['SP-0001'], ['暖屿家居', '小满厨房']],
+  );
+  assert.deepEqual(await sidecar.planned(), KEYS);
+
+  sidecar.at('09:00:00');
+  const done = await sidecar.becomes('已执行');
+  assert.deepEqual([done.started, done.error], [2, '']);
+  assert.deepEqual(await sidecar.planned(), []);
+  const { results } = await sidecar.invoke('tasks.schedule.cancel', { schedule_ids: [done.id] });
+  assert.deepEqual(results, [{ ok: false, error: `${TODAY} 09:00 的计划已结束，不能取消` }]);
+
+  const next = await sidecar.reopen('09:01:00');
+  assert.deepEqual(await next.latest(), done);
+  assert.deepEqual(await next.published(), [1, 1]);
+});
+
+test('a schedule that could not be kept is refused', async t => {
+  const { invoke } = await planTasks(t);
+  const cases = [
+    { change: { run_at: `${TODAY}T08:00` }, message: '请选择将来的时间' },
+    { change: { run_at: '2026-03-03T09:00' }, message: '任务列表已变化，请重新加载后再选择' },
+    { change: { task_keys: [] }, message: '请先选择任务' },
+    { change: { task_keys: [SECOND] }, message: '所选任务在这个时间已有定时计划' },
+  ];
+  for (const { change, message } of cases)
+    await assert.rejects(invoke('tasks.schedule.create', { ...REQUEST, ...change }), { message });
+  assert.equal((await invoke('tasks.schedule.list')).length, 1);
+});
+
+test('a schedule whose time passed while the program was closed runs up to ten minutes late', async t => {
+  const cases = [
+    { time: '09:10:00', state: '已执行', published: [1, 1] },
+    { time: '09:10:01', state: '已错过', published: [0, 0] },
+  ] as const;
+  for (const { time, state, published } of cases) {
+    const next = await (await planTasks(t)).reopen(time);
+    await next.becomes(state);
+    assert.deepEqual(await next.published(), published);
+  }
+});
+
+test('a product that was published meanwhile waits for an approval of exactly that', async t => {
+  const sidecar = await planTasks(t);
+  const { invoke } = sidecar;
+  await invoke('tasks.run', BY_HAND);
+  sidecar.at('09:00:00');
+  const { id: schedule_id, duplicate_token: token, error } = await sidecar.becomes('重复待确认');
+  assert.match(error, /SP-0001在“暖屿家居”已发布/);
+  assert.deepEqual(await sidecar.published(), [1, 0]);
+
+  await invoke('tasks.run', { ...BY_HAND, duplicate_approval: token });
+  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token }), {
+    message: '商品的发布情况已变化，请刷新后重新确认',
+  });
+  const { duplicate_token } = await sidecar.latest();
+  await invoke('tasks.schedule.confirm', { schedule_id, token: duplicate_token });
+  await sidecar.becomes('已执行');
+  assert.deepEqual(await sidecar.published(), [3, 1]);
+  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token: duplicate_token }));
+});
+
+test('a cancelled schedule never starts, and one that runs is stopped', async t => {
+  const sidecar = await planTasks(t);
+  const { id } = await sidecar.latest();
+  const cancelled = await sidecar.invoke('tasks.schedule.cancel', { schedule_ids: [id, 'schedule0009'] });
+  assert.deepEqual(cancelled, {
+    results: [
+      { ok: true, error: '' },
+      { ok: false, error: '记录不存在' },
+    ],
+    schedules: [{ id, state: '已取消' }],
+  });
+  assert.deepEqual(await sidecar.planned(), []);
+
+  await sidecar.invoke('tasks.schedule.create', REQUEST);
+  sidecar.at('09:00:00', 60_000);
+  const running = await sidecar.becomes('执行中');
+  const stopped = await sidecar.invoke('tasks.schedule.cancel', { schedule_ids: [running.id] });
+  assert.deepEqual(stopped.schedules, [{ id: running.id, state: '已停止' }]);
+  assert.deepEqual(await sidecar.published(), [0, 0]);
+  const [, first] = await sidecar.invoke('tasks.schedule.list');
+  assert.equal(first?.state, '已取消');
+});
+
+test('tasks that the seller cancels before their time are left out', async t => {
+  const cases = [
+    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已取消/ },
+    { left: [], state: '失败', published: [0, 0], error: /之前已取消/ },
+  ] as const;
+  for (const { left, state, published, error } of cases) {
+    const sidecar = await planTasks(t);
+    const task_keys = KEYS.filter(key => !left.some(other => other === key));
+    await sidecar.invoke('tasks.manual_status', { task_keys, status: MARKED_CANCELLED, note: '' });
+    assert.deepEqual(await sidecar.planned(), left);
+    sidecar.at('09:00:00');
+    assert.match((await sidecar.becomes(state)).error, error);
+    assert.deepEqual(await sidecar.published(), published);
+  }
+});
+
+test('a schedule that the end of the program cut off is not taken up again', async t => {
+  const sidecar = await planTasks(t);
+  sidecar.at('09:00:00', 60_000);
+  await sidecar.becomes('执行中');
+  const next = await sidecar.reopen('09:00:05');
+  const { error } = await next.becomes('失败');
+  assert.match(error, /中途退出/);
+  await new Promise(resolve => setTimeout(resolve, 1200));
+  assert.deepEqual(await next.published(), [0, 0]);
+  assert.equal((await next.latest()).state, '失败');
+});

@@ -1,0 +1,219 @@
+import { requiredText, text } from '../../contract/payload.ts';
+import type {
+  RunReply,
+  ScheduleCancelReply,
+  ScheduleRequest,
+  ScheduleState,
+  TaskSchedule,
+} from '../../contract/tasks.ts';
+import { now, timestamp } from '../clock.ts';
+import type { Kind, Records } from '../records.ts';
+import { notFound, Refusal } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { findBatch, isCancelled, runTasks, stopBatch } from './batches.ts';
+import { findExecution } from './executions.ts';
+import { findTask, type Task } from './rows.ts';
+import { selectedTasks, unapprovedDuplicates } from './selection.ts';
+
+export const scheduleCommands = {
+  'tasks.schedule.list': listSchedules,
+  'tasks.schedule.create': createSchedule,
+  'tasks.schedule.cancel': cancelSchedules,
+  'tasks.schedule.confirm': confirmSchedule,
+} satisfies Answers;
+
+interface Schedule extends TaskSchedule {
+  created_at: string;
+}
+
+/** The batch that a schedule starts has the schedule's id, so there is never a second one. */
+const SCHEDULES: Kind<Schedule> = { name: 'task_schedules' };
+
+/** From here on a schedule can still be cancelled. */
+const OPEN: ScheduleState[] = ['已计划', '执行中', '重复待确认'];
+
+const SCHEDULE_CHECK = 1000;
+/** Whoever opens the program or wakes the computer hours after a schedule's time isn't surprised with it. */
+const LATEST_START = 10 * 60_000;
+
+export function beginSchedules(sidecar: Sidecar): void {
+  const check = () => sidecar.records.change(() => startDueSchedules(sidecar));
+  check();
+  setInterval(check, SCHEDULE_CHECK).unref();
+}
+
+/** The tasks that wait for the time of a schedule, each with the time at which it was planned. */
+export function plannedTasks(records: Records): [task: Task, created_at: string][] {
+  return plannedSchedules(records).flatMap(schedule =>
+    tasksToStart(schedule, records).map((task): [Task, string] => [task, schedule.created_at]),
+  );
+}
+
+/** The latest time first. */
+function listSchedules(_: object, { records }: Sidecar): TaskSchedule[] {
+  return readSchedules(records)
+    .toReversed()
+    .toSorted((one, other) => other.run_at.localeCompare(one.run_at));
+}
+
+function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedule {
+  const { records } = sidecar;
+  const run_at = requiredText(request, 'run_at');
+  if (!(new Date(run_at) > now(sidecar))) throw new Refusal('请选择将来的时间', 'time_passed');
+  const tasks = selectedTasks({ ...request, publish_date: dayOf(run_at) }, records);
+  if (tasks.every(isCancelled)) throw allCancelled();
+  const task_keys = tasks.map(({ key }) => key);
+  // A seller whose first answer got lost plans the same once more.
+  const repeated = plannedSchedules(records)
+    .filter(schedule => schedule.run_at === run_at)
+    .some(schedule => schedule.task_keys.some(key => task_keys.includes(key)));
+  if (repeated) throw new Refusal('所选任务在这个时间已有定时计划', 'already_planned');
+  return keepSchedule(records, {
+    id: records.nextId('schedule'),
+    run_at,
+    task_keys,
+    product_codes: [...new Set(tasks.map(({ product_code }) => product_code))],
+    stores: [...new Set(tasks.map(({ store }) => store.name))],
+    count: tasks.length,
+    state: '已计划',
+    error: '',
+    started: 0,
+    duplicate_token: '',
+    created_at: timestamp(sidecar),
+  });
+}
+
+function cancelSchedules(request: { schedule_ids: string[] }, sidecar: Sidecar): ScheduleCancelReply {
+  const { schedule_ids } = request;
+  const results = schedule_ids.map(id => cancelSchedule(id, sidecar));
+  const schedules = readSchedules(sidecar.records).filter(({ id }) => schedule_ids.includes(id));
+  return { results, schedules: schedules.map(({ id, state }) => ({ id, state })) };
+}
+
+function cancelSchedule(id: string, sidecar: Sidecar): ScheduleCancelReply['results'][number] {
+  const { records } = sidecar;
+  const kept = records.read(SCHEDULES, id);
+  if (!kept) return { ok: false, error: notFound().message };
+  const schedule = asItStands(kept, records);
+  const { state, run_at } = schedule;
+  if (!OPEN.includes(state))
+    return { ok: false, error: `${run_at.replace('T', ' ')} 的计划已结束，不能取消` };
+  if (state === '执行中') {
+    stopBatch(id, sidecar);
+    keepSchedule(records, { ...asItStands(schedule, records), state: '已停止' });
+  } else keepSchedule(records, { ...schedule, state: '已取消', error: '', duplicate_token: '' });
+  return { ok: true, error: '' };
+}
+
+function confirmSchedule(request: { schedule_id: string; token: string }, sidecar: Sidecar): void {
+  const schedule = sidecar.records.read(SCHEDULES, requiredText(request, 'schedule_id'));
+  if (!schedule) throw notFound();
+  if (schedule.state !== '重复待确认') throw new Refusal('计划状态已变化，请刷新后查看', 'state_conflict');
+  const { state } = start(schedule, sidecar, text(request, 'token'));
+  if (state === '重复待确认')
+    throw new Refusal('商品的发布情况已变化，请刷新后重新确认', 'approval_outdated');
+}
+
+function startDueSchedules(sidecar: Sidecar): void {
+  const { records } = sidecar;
+  for (const schedule of plannedSchedules(records)) {
+    const late = now(sidecar).getTime() - Date.parse(schedule.run_at);
+    if (late < 0) continue;
+    if (late > LATEST_START) {
+      keepSchedule(records, { ...schedule, state: '已错过' });
+      continue;
+    }
+    try {
+      start(schedule, sidecar);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      keepSchedule(records, { ...schedule, state: '失败', error: error.message });
+    }
+  }
+}
+
+/** Starts the tasks of a schedule, without those that were cancelled, unless a product would be published twice. */
+function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): Schedule {
+  const { records } = sidecar;
+  const tasks = tasksToStart(schedule, records);
+  if (tasks.length === 0) throw allCancelled();
+  const reply = runTasks(
+    {
+      task_keys: tasks.map(({ key }) => key),
+      store_ids: tasks.map(({ store_record_id }) => store_record_id),
+      publish_date: dayOf(schedule.run_at),
+      start_request_id: schedule.id,
+      duplicate_approval,
+    },
+    sidecar,
+  );
+  return keepSchedule(records, {
+    ...schedule,
+    state: reply instanceof Promise ? '执行中' : '重复待确认',
+  });
+}
+
+function plannedSchedules(records: Records): Schedule[] {
+  return records.readAll(SCHEDULES).filter(({ state }) => state === '已计划');
+}
+
+function readSchedules(records: Records): Schedule[] {
+  return records.readAll(SCHEDULES).map(schedule => asItStands(schedule, records));
+}
+
+/** What came of a schedule since it was kept. The outcome of its batch is kept with it. */
+function asItStands(schedule: Schedule, records: Records): Schedule {
+  switch (schedule.state) {
+    case '已计划':
+      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length) };
+    case '重复待确认': {
+      const tasks = tasksToStart(schedule, records);
+      const { error, duplicate_token } = unapprovedDuplicates(tasks, undefined, records);
+      return { ...schedule, error, duplicate_token };
+    }
+    case '执行中': {
+      const { task_keys, reply } = findBatch(records, schedule.id);
+      if (reply) return keepSchedule(records, { ...schedule, ...outcome(schedule, reply) });
+      const started = task_keys.filter(key => findExecution(records, key)?.run_id).length;
+      return { ...schedule, started };
+    }
+    default:
+      return schedule;
+  }
+}
+
+function outcome(
+  schedule: Schedule,
+  { results, started, message }: RunReply,
+): Pick<Schedule, 'state' | 'started' | 'error'> {
+  const ended = (status: string) => results.filter(result => result.status === status).length;
+  const reasons = new Set(results.map(({ error }) => error));
+  const remarks = [message, leftOut(schedule, results.length), ...reasons].filter(Boolean);
+  return {
+    state: ended('已取消') > 0 ? '已停止' : ended('发布失败') === results.length ? '失败' : '已执行',
+    started,
+    error: ended('已发布') === schedule.count ? '' : remarks.join('；'),
+  };
+}
+
+/** Tells of the tasks that were cancelled before their time; empty when there are none. */
+function leftOut({ count }: Schedule, toStart: number): string {
+  return toStart < count ? `${count - toStart} 个任务已取消，不启动` : '';
+}
+
+function tasksToStart({ task_keys }: Schedule, records: Records): Task[] {
+  return task_keys.map(key => findTask(records, key)).filter(task => !isCancelled(task));
+}
+
+function allCancelled(): Refusal {
+  return new Refusal('这些任务之前已取消，要重新发布请用“启动”', 'all_cancelled');
+}
+
+function keepSchedule(records: Records, schedule: Schedule): Schedule {
+  records.write(SCHEDULES, schedule.id, schedule);
+  return schedule;
+}
+
+function dayOf(localTime: string): string {
+  return localTime.slice(0, 10);
+}
