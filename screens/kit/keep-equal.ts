@@ -1,0 +1,24 @@
+import { isRecord } from '../../contract/payload.ts';
+
+/**
+ * What was read anew, with every part that says the same as before replaced by the old object: whoever shows a part
+ * sees by its identity whether it has changed. Takes what JSON can hold.
+ */
+export function keepEqual<T>(before: T, next: T): T;
+export function keepEqual(before: unknown, next: unknown): unknown {
+  if (Object.is(before, next)) return before;
+  if (Array.isArray(before) && Array.isArray(next)) {
+    const kept = next.map((part, index) => keepEqual(before[index], part));
+    return kept.length === before.length && kept.every((part, index) => part === before[index])
+      ? before
+      : kept;
+  }
+  if (isRecord(before) && isRecord(next)) {
+    const kept = Object.entries(next).map(([key, part]) => [key, keepEqual(before[key], part)] as const);
+    return kept.length === Object.keys(before).length &&
+      kept.every(([key, part]) => Object.hasOwn(before, key) && part === before[key])
+      ? before
+      : Object.fromEntries(kept);
+  }
+  return next;
+}

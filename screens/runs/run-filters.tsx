@@ -1,0 +1,107 @@
+import { AutoComplete, DatePicker, Input } from 'antd';
+import dayjs from 'dayjs';
+import { type FormEvent, useState } from 'react';
+import {
+  RUN_CANCELLED,
+  RUN_FAILED,
+  RUN_PUBLISHED,
+  RUN_UNCONFIRMED,
+  RUN_UNDERWAY,
+} from '../../contract/runs.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import type { RunRecordFilter } from './run-records.ts';
+
+const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN_UNDERWAY].map(value => ({
+  value,
+}));
+
+interface Props {
+  busy: boolean;
+  load(filter: RunRecordFilter): void;
+}
+
+/** What the seller fills in here counts once it is asked for. */
+export function RunFilters({ busy, load }: Props) {
+  const [filter, setFilter] = useState<RunRecordFilter>({});
+  const { store = '', product_code = '', status = '', date_from = '', date_to = '' } = filter;
+  const edit = (part: RunRecordFilter) => setFilter({ ...filter, ...part });
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    load({ ...filter, store: store.trim(), product_code: product_code.trim(), status: status.trim() });
+  };
+  const reset = () => {
+    setFilter({});
+    load({});
+  };
+
+  return (
+    <form className="run-filters" onSubmit={submit}>
+      <Input
+        aria-label="筛选店铺"
+        placeholder="店铺，如 ST01"
+        allowClear
+        value={store}
+        onChange={event => edit({ store: event.target.value })}
+      />
+      <Input
+        aria-label="筛选商品编码"
+        placeholder="商品编码"
+        allowClear
+        value={product_code}
+        onChange={event => edit({ product_code: event.target.value })}
+      />
+      <AutoComplete
+        aria-label="筛选状态"
+        placeholder="状态"
+        allowClear
+        defaultActiveFirstOption={false}
+        options={STATUSES}
+        value={status || undefined}
+        onChange={(text = '') => edit({ status: text })}
+      />
+      <FilterDate
+        label="开始日期"
+        date={date_from}
+        latest={date_to}
+        change={date => edit({ date_from: date })}
+      />
+      <FilterDate
+        label="结束日期"
+        date={date_to}
+        earliest={date_from}
+        change={date => edit({ date_to: date })}
+      />
+      <ActionButton uiRole="primary" htmlType="submit" loading={busy}>
+        查询
+      </ActionButton>
+      <ActionButton disabled={busy} disabledReason="正在处理，请稍候" onClick={reset}>
+        重置筛选
+      </ActionButton>
+    </form>
+  );
+}
+
+interface FilterDateProps {
+  label: string;
+  /** YYYY-MM-DD, or empty, as are the bounds. */
+  date: string;
+  earliest?: string;
+  latest?: string;
+  change(date: string): void;
+}
+
+/** A day from the calendar. The picker would forget a typed one unless Enter is pressed, so that it takes none. */
+function FilterDate({ label, date, earliest, latest, change }: FilterDateProps) {
+  return (
+    <DatePicker
+      aria-label={label}
+      placeholder={label}
+      inputReadOnly
+      value={date ? dayjs(date) : null}
+      minDate={earliest ? dayjs(earliest) : undefined}
+      maxDate={latest ? dayjs(latest) : undefined}
+      onChange={day => change(day?.format('YYYY-MM-DD') ?? '')}
+    />
+  );
+}

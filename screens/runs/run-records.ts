@@ -1,0 +1,188 @@
+import type { RunFilter, RunRecord } from '../../contract/runs.ts';
+import type { invokeCommand } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { keepEqual } from '../kit/keep-equal.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+
+/** What the seller asks for. Emptied again, a field holds an empty text. */
+export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
+
+export interface RunRecordsState {
+  /** Null until the first read. */
+  rows: readonly RunRecord[] | null;
+  /** What the rows were read with; refresh and export keep to it. */
+  appliedFilter: RunRecordFilter;
+  /** A read that the seller asked for, or an export. */
+  busy: boolean;
+  hasMore: boolean;
+  detail: RunRecord | null;
+  /** Until the next read that the seller asks for. */
+  exported: { count: number; path: string } | null;
+  /** Why the rows may be out of date; empty when they are not. */
+  refreshError: string;
+}
+
+/** The run records that a page shows. Whatever fails at the seller's request is reported, and leaves them as they were. */
+export interface RunRecords {
+  state(): RunRecordsState;
+  /** Hears of every change. Returns the function that stops listening. */
+  subscribe(listener: () => void): () => void;
+  load(filter: RunRecordFilter): Promise<void>;
+  loadMore(): Promise<void>;
+  /** Brings rows and detail up to date, unless the last refresh is still under way. */
+  refresh(): Promise<void>;
+  openDetail(id: string): Promise<void>;
+  closeDetail(): void;
+  exportTable(): Promise<void>;
+  /** Answers that come later change nothing. */
+  end(): void;
+}
+
+interface Services {
+  invoke: typeof invokeCommand;
+  report(failure: unknown): void;
+}
+
+const PAGE_SIZE = 100;
+
+export function createRunRecords({ invoke, report }: Services): RunRecords {
+  let state: RunRecordsState = {
+    rows: null,
+    appliedFilter: {},
+    busy: false,
+    hasMore: false,
+    detail: null,
+    exported: null,
+    refreshError: '',
+  };
+  const listeners = new Set<() => void>();
+  let ended = false;
+  let refreshing = false;
+  /** How many reads of the seller have changed the rows. */
+  let loads = 0;
+  /** The record that the seller asked for last; empty once its details were closed. */
+  let askedFor = '';
+
+  function change(part: Partial<RunRecordsState>): void {
+    const keys = Object.keys(part) as (keyof RunRecordsState)[];
+    if (ended || keys.every(key => part[key] === state[key])) return;
+    state = { ...state, ...part };
+    for (const listener of listeners) listener();
+  }
+
+  async function work(task: () => Promise<void>): Promise<void> {
+    if (state.busy) return;
+    change({ busy: true });
+    await task().catch(reportFailure);
+    change({ busy: false });
+  }
+
+  function reportFailure(failure: unknown): void {
+    if (!ended) report(failure);
+  }
+
+  async function readRows(filter: RunRecordFilter, limit: number, offset: number): Promise<RunRecord[]> {
+    return (await within(ANSWER_MS, invoke('runs.list', { ...filter, limit, offset }))) ?? [];
+  }
+
+  async function readDetail(id: string): Promise<RunRecord> {
+    const run = await within(ANSWER_MS, invoke('runs.get', { id }));
+    if (!run) throw new Error('运行记录不存在');
+    return run;
+  }
+
+  function load(appliedFilter: RunRecordFilter): Promise<void> {
+    return work(async () => {
+      const rows = await readRows(appliedFilter, PAGE_SIZE, 0);
+      showRows({ rows: keepRows(state.rows, rows), hasMore: rows.length === PAGE_SIZE, appliedFilter });
+    });
+  }
+
+  function loadMore(): Promise<void> {
+    return work(async () => {
+      const offset = state.rows?.length ?? 0;
+      const next = await readRows(state.appliedFilter, PAGE_SIZE, offset);
+      const shown = state.rows ?? [];
+      // New runs push earlier ones onto the next page, where they come a second time.
+      const ids = new Set(shown.map(({ id }) => id));
+      const rows = [...shown, ...next.filter(({ id }) => !ids.has(id))];
+      showRows({ rows, hasMore: next.length === PAGE_SIZE });
+    });
+  }
+
+  function showRows(part: Partial<RunRecordsState>): void {
+    loads += 1;
+    change({ ...part, exported: null, refreshError: '' });
+  }
+
+  async function refreshRows(): Promise<void> {
+    const { rows: before, appliedFilter } = state;
+    const began = loads;
+    const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
+    const rows = await readRows(appliedFilter, limit, 0);
+    if (loads !== began) return;
+    // What new runs pushed off the list can be read again with the next page.
+    const last = before?.at(-1)?.id;
+    const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
+    change({ rows: keepRows(before, rows), hasMore: state.hasMore || pushedOff });
+  }
+
+  async function refreshDetail(): Promise<void> {
+    const id = state.detail?.id;
+    if (!id) return;
+    const run = await readDetail(id);
+    if (state.detail?.id === id) change({ detail: keepEqual(state.detail, run) });
+  }
+
+  return {
+    state: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    load,
+    loadMore,
+    async refresh() {
+      if (refreshing) return;
+      refreshing = true;
+      try {
+        await refreshRows();
+        await refreshDetail();
+        change({ refreshError: '' });
+      } catch (failure) {
+        const { message } = failure as Error;
+        change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
+      } finally {
+        refreshing = false;
+      }
+    },
+    async openDetail(id) {
+      askedFor = id;
+      try {
+        const detail = await readDetail(id);
+        if (askedFor === id) change({ detail });
+      } catch (failure) {
+        reportFailure(failure);
+      }
+    },
+    closeDetail() {
+      askedFor = '';
+      change({ detail: null });
+    },
+    exportTable: () =>
+      work(async () => {
+        change({ exported: await within(ANSWER_MS, invoke('runs.export', state.appliedFilter)) });
+      }),
+    end() {
+      ended = true;
+    },
+  };
+}
+
+/** The rows as they were read, with the old object for each that says the same. */
+function keepRows(before: readonly RunRecord[] | null, next: RunRecord[]): readonly RunRecord[] {
+  const known = new Map(before?.map(run => [run.id, run]));
+  const rows = next.map(run => keepEqual(known.get(run.id) ?? run, run));
+  const same = before?.length === rows.length && rows.every((run, index) => run === before[index]);
+  return same ? before : rows;
+}

@@ -1,0 +1,14 @@
+import dayjs from 'dayjs';
+
+export function wholeTime(time: string): string {
+  return dayjs(time).format('YYYY年M月D日 HH:mm:ss');
+}
+
+/** A time as short as a list needs it; the whole of it while the pointer rests there. */
+export function RunTime({ time }: { time: string }) {
+  return (
+    <time dateTime={time} title={wholeTime(time)}>
+      {dayjs(time).format('M月D日 HH:mm')}
+    </time>
+  );
+}
