@@ -214,10 +214,17 @@ export function normalizeStoreCode(code: unknown): string {
   return String(code ?? '').replace(/\bSTORE(\d+)\b/gi, 'ST$1');
 }
 
+/** A store's short code. */
+export function storeCode(store: StoreRecord): string {
+  return normalizeStoreCode(storeField(store, '店铺编号') || store.code);
+}
+
+/** What a store is called on the marketplace, else by its seller. */
+export function storeName(store: StoreRecord): string {
+  return String(storeField(store, '店铺后台名称') || store.name || '');
+}
+
 /** A store's code and name, as far as it has them. */
 export function storeLabel(store: StoreRecord | null | undefined): string {
-  if (!store) return '';
-  const code = normalizeStoreCode(storeField(store, '店铺编号') || store.code);
-  const name = storeField(store, '店铺后台名称') || store.name;
-  return [code, name].filter(Boolean).join(' · ');
+  return store ? [storeCode(store), storeName(store)].filter(Boolean).join(' · ') : '';
 }

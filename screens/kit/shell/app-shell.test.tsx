@@ -8,6 +8,7 @@ import { AppShell } from './app-shell.tsx';
 
 const listeners = new Set<(event: SidecarEvent) => void>();
 const answers: Record<string, unknown> = {
+  'stores.list': [],
   'runs.list': [...Array(5).fill('已发布'), ...Array(3).fill('发布失败'), '发布失败，已重试'].map(status => ({
     status,
   })),
@@ -52,4 +53,14 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   await act(async () => fireWindowEvent('action-feedback-open', { page: 'sop', id: 'job-1' }));
   assert.equal(localStorage.getItem('sop.selected'), 'job-1');
   assert.deepEqual(texts('.page-heading h4, .plan-sections [aria-current=page]'), ['基础资料', '基础资料']);
+});
+
+test('the stores page stays, hidden, from its first visit on', async () => {
+  const open = (page: string) => act(async () => fireWindowEvent('action-feedback-open', { page }));
+  assert.equal(container.querySelector('.stores-card'), null);
+  await open('stores');
+  while (!container.querySelector('.stores-card')) await act(() => new Promise(done => setTimeout(done, 20)));
+  assert.equal(container.querySelector('[hidden] .stores-card'), null);
+  await open('home');
+  assert.ok(container.querySelector('[hidden] .stores-card'));
 });

@@ -8,7 +8,7 @@ import { SELECTED_PLAN, writeStored } from '../storage.ts';
 import { onWindowEvent } from '../window-events.ts';
 import { isPlanPage, NAV_ENTRIES } from './navigation.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
-import { idle } from './on-demand.ts';
+import { idle, onDemand } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { IDLE_STATUS, nextStatus } from './status.ts';
@@ -22,6 +22,8 @@ const FeishuTemplatePanel = lazy(async () => {
   return { default: FeishuTemplatePanel };
 });
 
+const StoresPage = onDemand(async () => (await import('../../stores/stores-page.tsx')).StoresPage);
+
 /** The frame around every page. */
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   const { page, planHandoff, leaveGuard, navigate } = useNavigation();
@@ -31,6 +33,8 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
 
   // The menu follows a click at once; the page before stays until the next one is ready.
   const shownPage = useDeferredValue(page);
+  const [storesVisited, setStoresVisited] = useState(false);
+  if (shownPage === 'stores' && !storesVisited) setStoresVisited(true);
   const content = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     setActionPage(shownPage);
@@ -66,7 +70,16 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
             </Suspense>
           </RegionErrorBoundary>
         )}
-        <Suspense fallback={<div className="page-loading" role="status" aria-label="正在打开页面" />}>
+        <Suspense fallback={PAGE_LOADING}>
+          {storesVisited && (
+            <div hidden={shownPage !== 'stores'}>
+              <RegionErrorBoundary region="店铺管理">
+                <StoresPage navigate={navigate} shown={shownPage === 'stores'} />
+              </RegionErrorBoundary>
+            </div>
+          )}
+        </Suspense>
+        <Suspense fallback={PAGE_LOADING}>
           <RegionErrorBoundary region={shownPage} resetKey={shownPage}>
             <PageRouter
               key={shownPage}
@@ -83,6 +96,8 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
     </div>
   );
 }
+
+const PAGE_LOADING = <div className="page-loading" role="status" aria-label="正在打开页面" />;
 
 /** The step that runs now, as the last event told it. */
 function useStatus() {

@@ -8,6 +8,8 @@ import { UpcomingPage } from './upcoming-page.tsx';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from './use-navigation.ts';
 
 const BuilderPage = onDemand(async () => (await import('../../builder/builder-page.tsx')).BuilderPage);
+const PublishTasksPage = onDemand(async () => (await import('../../tasks/tasks-page.tsx')).PublishTasksPage);
+const RunRecordsPage = onDemand(async () => (await import('../../runs/runs-page.tsx')).RunRecordsPage);
 const SettingsPage = onDemand(async () => (await import('../settings/settings-page.tsx')).SettingsPage);
 const VersionPage = onDemand(async () => (await import('../updates/version-page.tsx')).VersionPage);
 
@@ -28,7 +30,8 @@ const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会�
 
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
-  stores: upcoming('stores', '查看全部店铺、整理分组，并逐店核对登录状态。'),
+  // The shell itself keeps this page, so that a login check goes on while another one is on show.
+  stores: () => null,
   'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
   'new-product': PLAN,
   'plan-basic': PLAN,
@@ -36,9 +39,9 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   'plan-images': PLAN,
   'plan-check': PLAN,
   builder: ({ navigate, leaveGuard }) => <BuilderPage navigate={navigate} leaveGuard={leaveGuard} />,
-  tasks: upcoming('tasks', '按日期查看待上架商品，预检后批量发布，也可以定时上架。'),
+  tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
   materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
-  runs: upcoming('runs', '按店铺、日期和结果查询每次上架，失败的会说明原因。'),
+  runs: () => <RunRecordsPage />,
   marketing: upcoming('marketing', '为多家店铺配置优惠与活动方案，检查通过后一次派发。'),
   agent: ASSISTANT,
   commander: ASSISTANT,

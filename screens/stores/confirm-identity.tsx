@@ -1,0 +1,33 @@
+import type { StoreRecord } from '../../contract/stores.ts';
+import { ActionModal } from '../kit/actions/index.ts';
+import { storeCode, storeName } from '../kit/labels.ts';
+import type { StoreVerifyResult } from './login-check.ts';
+
+/** Has the seller look at the shop that a check found before it is saved as the store's own. */
+export function confirmStoreIdentity(
+  store: StoreRecord,
+  { actual_id, actual_name }: StoreVerifyResult,
+  save: () => Promise<void>,
+): void {
+  ActionModal.confirm({
+    title: '确认保存本地店铺身份',
+    content: (
+      <p className="question">
+        {[
+          `配置店铺：${storeName(store)}（${storeCode(store)}）`,
+          `实际店铺：${actual_name}`,
+          `平台店铺ID：${actual_id}`,
+          '保存后，每次核验都会与这家店铺比对。',
+        ].join('\n')}
+      </p>
+    ),
+    okText: '确认保存此身份',
+    cancelText: '暂不保存',
+    focusable: { autoFocusButton: 'cancel' },
+    onOk: async () => {
+      await save();
+      // Saving answers nothing by which the tracked action could tell how it went.
+      return { ok: true };
+    },
+  });
+}

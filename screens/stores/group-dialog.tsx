@@ -1,0 +1,75 @@
+import { Input, message, Select } from 'antd';
+import { useId, useState } from 'react';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { ActionModal } from '../kit/actions/index.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import { storeGroup } from './store-filter.ts';
+
+const LONGEST_NAME = 30;
+
+interface Props {
+  store: StoreRecord;
+  groups: { value: string; label: string }[];
+  onSaved: (group: string) => void;
+  onClose: () => void;
+}
+
+/** Puts a store into a group, an old or a new one. */
+export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
+  const id = useId();
+  const [name, setName] = useState(() => storeGroup(store));
+  const [saving, setSaving] = useState(false);
+
+  async function saveStoreGroup() {
+    setSaving(true);
+    // The action under way would wait for every command that it sends at once.
+    await null;
+    try {
+      const { record_id } = store;
+      await within(ANSWER_MS, invokeCommand('stores.group.set', { record_id, group_name: name }));
+      void message.success('店铺分组已保存');
+      onSaved(name.trim());
+    } catch (failure) {
+      void message.error(userErrorText(failure));
+      setSaving(false);
+    }
+  }
+
+  return (
+    <ActionModal
+      open
+      title="设置店铺分组"
+      width={420}
+      okText="保存"
+      cancelText="取消"
+      confirmLoading={saving}
+      onOk={() => void saveStoreGroup()}
+      onCancel={onClose}
+    >
+      <div className="store-group">
+        <p>{storeLabel(store)}</p>
+        <label htmlFor={`${id}-known`}>已有分组</label>
+        <Select
+          id={`${id}-known`}
+          placeholder="选择已有分组"
+          allowClear
+          options={groups}
+          value={groups.find(({ value }) => value === name)?.value}
+          onChange={(group = '') => setName(group)}
+        />
+        <label htmlFor={`${id}-name`}>分组名称</label>
+        <Input
+          id={`${id}-name`}
+          placeholder="输入新分组，留空则不分组"
+          maxLength={LONGEST_NAME}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+          onPressEnter={() => void saveStoreGroup()}
+        />
+      </div>
+    </ActionModal>
+  );
+}

@@ -1,0 +1,171 @@
+import type { LoginReceipt, LoginRequest, LoginState, StoreRecord } from '../../contract/stores.ts';
+import { invokeBridge } from '../kit/bridge.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { storeName } from '../kit/labels.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+
+/** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
+export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
+  Partial<LoginReceipt>;
+
+export interface LoginCheckState {
+  /** By the store's record id. */
+  results: Readonly<Record<string, StoreVerifyResult>>;
+  /** Stores are checked, or an identity is saved. */
+  busy: boolean;
+  /** An identity is saved. */
+  binding: boolean;
+  /** How far the check is, or how the last one ended. */
+  progress: string;
+}
+
+/** Checks the logins of stores, one after the other. */
+export interface LoginCheck {
+  state(): LoginCheckState;
+  /** Returns the function that stops listening. */
+  subscribe(listener: () => void): () => void;
+  /** Does nothing while another check goes on. Never fails: what went wrong stands in the store's result. */
+  run(stores: readonly StoreRecord[]): Promise<void>;
+  cancel(): void;
+  /** Saves the shop that a check found as the store's own. */
+  bind(store: StoreRecord): Promise<void>;
+}
+
+/** What a check is about, and what its receipts must name. */
+type Attempt = Pick<LoginReceipt, 'record_id' | 'attempt_id'>;
+
+interface Run {
+  ids: string[];
+  attempt?: Attempt;
+  cancelled: boolean;
+  /** Fails with the cancel, so that nothing is waited for after it. */
+  end: PromiseWithResolvers<never>;
+}
+
+const CHECK_EVERY_MS = 2000;
+
+const UNDER_WAY: LoginState[] = ['checking', 'waiting'];
+
+const QUEUED: StoreVerifyResult = { status: 'queued', login_status: '排队等待核验', note: '' };
+const CONNECTING: StoreVerifyResult = { status: 'checking', login_status: '正在连接并核验', note: '' };
+const CANCELLED: StoreVerifyResult = {
+  status: 'cancelled',
+  login_status: '已取消',
+  note: '本次核验已取消；浏览器保持打开',
+};
+
+export function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
+  return invokeBridge('stores.login_verify', request);
+}
+
+export function createLoginCheck(send = sendLoginVerify): LoginCheck {
+  let state: LoginCheckState = { results: {}, busy: false, binding: false, progress: '' };
+  let current: Run | null = null;
+  const listeners = new Set<() => void>();
+
+  function change(changes: Partial<LoginCheckState>): void {
+    state = { ...state, ...changes };
+    for (const listener of listeners) listener();
+  }
+
+  function changeResults(ids: string[], result: StoreVerifyResult): void {
+    const changed = Object.fromEntries(ids.map(id => [id, result]));
+    change({ results: { ...state.results, ...changed } });
+  }
+
+  async function run(stores: readonly StoreRecord[]): Promise<void> {
+    if (state.busy || stores.length === 0) return;
+    const ids = stores.map(store => store.record_id);
+    const run: Run = { ids, cancelled: false, end: Promise.withResolvers() };
+    current = run;
+    change({ busy: true });
+    changeResults(ids, QUEUED);
+    for (const [index, store] of stores.entries()) {
+      change({ progress: `正在处理 ${index + 1}/${stores.length}：${storeName(store)}` });
+      await checkStore(store.record_id, run);
+      if (run.cancelled) break;
+    }
+    current = null;
+    const progress = run.cancelled
+      ? '已取消；可选择店铺重新核验'
+      : `核验完成 ${stores.length}/${stores.length}，请查看各店铺结果`;
+    change({ busy: false, progress });
+  }
+
+  async function checkStore(record_id: string, run: Run): Promise<void> {
+    const attempt = { record_id, attempt_id: crypto.randomUUID() };
+    run.attempt = attempt;
+    changeResults([record_id], { ...CONNECTING, ...attempt });
+    try {
+      for (let action: 'start' | 'check' = 'start'; ; action = 'check') {
+        const answer = within(ANSWER_MS, send({ ...attempt, action }));
+        const receipt = await Promise.race([run.end.promise, answer]);
+        if (run.cancelled) return;
+        if (!isAnswerTo(attempt, receipt)) throw new Error('核验回执身份不一致，请重试');
+        changeResults([record_id], receipt);
+        if (!UNDER_WAY.includes(receipt.status)) return;
+        await pause(run);
+      }
+    } catch (failure) {
+      if (run.cancelled) return;
+      const note = userErrorText(failure);
+      changeResults([record_id], { status: 'failed', login_status: '核验失败', note, ...attempt });
+    }
+  }
+
+  function cancel(): void {
+    if (!current || current.cancelled) return;
+    const { ids, attempt } = current;
+    current.cancelled = true;
+    current.end.reject();
+    if (attempt) send({ ...attempt, action: 'cancel' }).catch(() => {});
+    const open = ids.filter(id => ['queued', ...UNDER_WAY].includes(state.results[id]?.status ?? 'queued'));
+    changeResults(open, CANCELLED);
+    change({ progress: '正在取消核验' });
+  }
+
+  async function bind({ record_id }: StoreRecord): Promise<void> {
+    const result = state.results[record_id];
+    if (state.busy || !result?.actual_id || !result.attempt_id) return;
+    const attempt = { record_id, attempt_id: result.attempt_id };
+    const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
+    change({ busy: true, binding: true });
+    try {
+      const receipt = await within(ANSWER_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
+      if (!isAnswerTo(attempt, receipt)) throw new Error('身份保存回执不匹配');
+      changeResults([record_id], receipt);
+      change({ progress: '店铺身份已保存' });
+    } catch (failure) {
+      const note = userErrorText(failure);
+      changeResults([record_id], { ...result, status: 'failed', login_status: '身份保存未完成', note });
+      throw failure;
+    } finally {
+      change({ busy: false, binding: false });
+    }
+  }
+
+  return {
+    state: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    run,
+    cancel,
+    bind,
+  };
+}
+
+function isAnswerTo(attempt: Attempt, receipt: LoginReceipt): boolean {
+  return receipt.record_id === attempt.record_id && receipt.attempt_id === attempt.attempt_id;
+}
+
+async function pause({ end }: Run): Promise<void> {
+  const over = Promise.withResolvers<void>();
+  const timer = setTimeout(over.resolve, CHECK_EVERY_MS);
+  try {
+    await Promise.race([end.promise, over.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

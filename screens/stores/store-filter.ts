@@ -1,0 +1,40 @@
+import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import { storeCode, storeName } from '../kit/labels.ts';
+
+export interface StoreFilter {
+  search: string;
+  /** Nothing for all groups, the empty text for the stores without one. */
+  group?: string;
+}
+
+export const NO_GROUP = '未分组';
+
+export function shownStores(stores: readonly StoreRecord[], { search, group }: StoreFilter): StoreRecord[] {
+  const wanted = comparable(search);
+  return stores.filter(
+    store =>
+      (group === undefined || storeGroup(store) === group) &&
+      [storeField(store, '店铺编号'), storeCode(store), storeName(store), store.name].some(text =>
+        comparable(text).includes(wanted),
+      ),
+  );
+}
+
+export function storeGroup({ local_group = '' }: StoreRecord): string {
+  return local_group;
+}
+
+/** The groups that stores are in, after the choice of none. */
+export function groupOptions(stores: readonly StoreRecord[]) {
+  const groups = [...new Set(stores.map(storeGroup))].filter(Boolean);
+  return [
+    { value: '', label: NO_GROUP },
+    ...groups.toSorted((a, b) => a.localeCompare(b, 'zh-CN')).map(group => ({ value: group, label: group })),
+  ];
+}
+
+function comparable(text: unknown): string {
+  return String(text ?? '')
+    .trim()
+    .toLowerCase();
+}

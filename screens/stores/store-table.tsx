@@ -1,0 +1,114 @@
+import { Table, type TableColumnType, Tooltip } from 'antd';
+import { type StoreRecord, storeEnabled } from '../../contract/stores.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { storeCode, storeName } from '../kit/labels.ts';
+import { ToneTag } from '../kit/tones.tsx';
+import type { LoginCheckState, StoreVerifyResult } from './login-check.ts';
+import { LoginStatusCell } from './login-status-cell.tsx';
+import { NO_GROUP, storeGroup } from './store-filter.ts';
+
+interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
+  stores: StoreRecord[];
+  reading: boolean;
+  /** What stands in place of the rows when there are none. */
+  emptyText: string;
+  selectedIds: string[];
+  onSelect: (ids: string[]) => void;
+  onCheck: (store: StoreRecord) => void;
+  onGroup: (store: StoreRecord) => void;
+  onConfirmIdentity: (store: StoreRecord, result: StoreVerifyResult) => void;
+}
+
+export function StoreTable({ stores, reading, emptyText, selectedIds, onSelect, ...row }: Props) {
+  const { results, busy } = row;
+  const columns: TableColumnType<StoreRecord>[] = [
+    { title: '店铺编号', width: 76, render: (_, store) => storeCode(store) },
+    { title: '店铺', className: 'store-name', render: (_, store) => storeName(store) },
+    { title: '分组', width: 104, render: (_, store) => storeGroup(store) || NO_GROUP },
+    { title: '平台身份', width: 104, render: (_, store) => <Identity store={store} /> },
+    {
+      title: '登录核验',
+      width: '36%',
+      render: (_, store) => <LoginStatusCell store={store} result={results[store.record_id]} />,
+    },
+    {
+      title: '启用',
+      width: 56,
+      render: (_, store) =>
+        storeEnabled(store) ? <ToneTag color="green">是</ToneTag> : <ToneTag>否</ToneTag>,
+    },
+    { title: '操作', width: 116, render: (_, store) => <RowActions store={store} {...row} /> },
+  ];
+  return (
+    <Table<StoreRecord>
+      className="store-table"
+      size="small"
+      rowKey="record_id"
+      tableLayout="fixed"
+      pagination={false}
+      columns={columns}
+      dataSource={stores}
+      loading={reading && stores.length === 0}
+      locale={{ emptyText }}
+      rowClassName={store => (storeEnabled(store) ? '' : 'store-disabled')}
+      rowSelection={{
+        columnWidth: 36,
+        selectedRowKeys: selectedIds,
+        onChange: keys => onSelect(keys.map(String)),
+        getCheckboxProps: store => ({ disabled: busy, 'aria-label': `选择${storeName(store)}` }),
+      }}
+    />
+  );
+}
+
+function Identity({ store: { platform_identity, binding_note } }: { store: StoreRecord }) {
+  if (!platform_identity)
+    return (
+      <Tooltip title={binding_note}>
+        <ToneTag>未保存</ToneTag>
+      </Tooltip>
+    );
+  return (
+    <Tooltip title={platform_identity.platform_name}>
+      <ToneTag color="green">{platform_identity.platform_id}</ToneTag>
+    </Tooltip>
+  );
+}
+
+type RowProps = Pick<Props, 'results' | 'busy' | 'onCheck' | 'onGroup' | 'onConfirmIdentity'>;
+
+function RowActions({
+  store,
+  results,
+  busy,
+  onCheck,
+  onGroup,
+  onConfirmIdentity,
+}: RowProps & { store: StoreRecord }) {
+  const result = results[store.record_id];
+  const unsaved = result?.status === 'identity_unbound' && result.actual_id && !result.expected_id;
+  const button = { type: 'text', size: 'small', disabled: busy, disabledReason: BUSY } as const;
+  return (
+    <div className="store-actions">
+      <ActionButton {...button} onClick={() => onGroup(store)}>
+        分组
+      </ActionButton>
+      <ActionButton {...button} onClick={() => onCheck(store)}>
+        核验
+      </ActionButton>
+      {unsaved && (
+        <ActionButton
+          {...button}
+          uiRole="functional"
+          icon={null}
+          onClick={() => onConfirmIdentity(store, result)}
+        >
+          保存身份
+        </ActionButton>
+      )}
+    </div>
+  );
+}
+
+/** Why most of the page waits. */
+export const BUSY = '正在核验店铺，请等待结束或先取消';

@@ -1,0 +1,56 @@
+import { message } from 'antd';
+import { useCallback, useRef, useState } from 'react';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+
+/** The seller's stores as they were read last, and what the sidecar says about their logins. */
+export function useStoreList() {
+  /** Null before the first answer. */
+  const [stores, setStores] = useState(() => cachedCommandResult('stores.list') ?? null);
+  const [loginHint, setLoginHint] = useState('');
+  const [setupRequired, setSetupRequired] = useState(false);
+  const [reading, setReading] = useState(false);
+  // Grows with every read and every change: what was asked for before is out of date.
+  const newest = useRef(0);
+
+  const loadStores = useCallback(async () => {
+    newest.current += 1;
+    const read = newest.current;
+    const isNewest = () => read === newest.current;
+    setReading(true);
+    // The action under way would wait for every command that it sends at once.
+    await null;
+    within(ANSWER_MS, invokeCommand('stores.login_hint')).then(
+      ({ hint }) => setLoginHint(hint ?? ''),
+      () => {},
+    );
+    try {
+      const answer = await within(ANSWER_MS, cachedInvoke('stores.list'));
+      if (!isNewest()) return;
+      setStores(answer);
+      setSetupRequired(false);
+    } catch (failure) {
+      if (!isNewest()) return;
+      if (failureText(failure).includes(SETUP_REQUIRED_PHRASE)) setSetupRequired(true);
+      else void message.error(userErrorText(failure));
+    } finally {
+      if (isNewest()) setReading(false);
+    }
+  }, []);
+
+  const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
+    newest.current += 1;
+    setReading(false);
+    setStores(
+      stores =>
+        stores?.map(store => (store.record_id === recordId ? { ...store, ...change } : store)) ?? null,
+    );
+  }, []);
+
+  return { stores, loginHint, setupRequired, reading, loadStores, changeStore };
+}

@@ -1,0 +1,10 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { createLoginCheck, type LoginCheck, type LoginCheckState } from './login-check.ts';
+
+/** The login check of a page, which ends with it, and how it stands. */
+export function useStoreLoginVerify(): [LoginCheck, LoginCheckState] {
+  const [check] = useState(() => createLoginCheck());
+  const state = useSyncExternalStore(check.subscribe, check.state);
+  useEffect(() => check.cancel, [check]);
+  return [check, state];
+}
