@@ -2,6 +2,7 @@ import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
 import { commandFigure } from './command.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
+import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
@@ -15,6 +16,8 @@ const FIGURES = {
   'job-store-stall-ms': jobStoreStallFigure,
   'readiness-ms': readinessFigure,
   'sku-key': skuKeyFigure,
+  'quiet-poll': quietPollFigure,
+  'changed-row': changedRowFigure,
 };
 
 await openDisplay();

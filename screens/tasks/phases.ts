@@ -1,4 +1,12 @@
-import type { ListingTaskRow, TaskExecutionStatus } from '../../contract/tasks.ts';
+import { RUN_PUBLISHED, RUN_UNCONFIRMED } from '../../contract/runs.ts';
+import {
+  type LinkOfTask,
+  type ListingTaskRow,
+  MARKED_CANCELLED,
+  MARKED_DONE,
+  type ManualState,
+  type TaskExecutionStatus,
+} from '../../contract/tasks.ts';
 
 /** How a task stands, or a product with all its tasks. */
 export type TaskPhase =
@@ -10,4 +18,150 @@ export type LiveStatus = Readonly<Record<string, TaskExecutionStatus>>;
 /** A product of the day: the first of its tasks, and all of them, one for each store. */
 export interface ProductTaskRow extends ListingTaskRow {
   items: readonly ListingTaskRow[];
+}
+
+/** What the list is narrowed down to. An empty filter lets everything pass. */
+export interface RowFilters {
+  query?: string;
+  store?: string;
+  phase?: TaskPhase | '';
+}
+
+/** In the order in which the filter offers them. */
+export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
+  waiting: '待上架',
+  planned: '已计划',
+  running: '上架中',
+  paused: '已暂停',
+  success: '已上架',
+  failed: '失败',
+  uncertain: '待确认',
+  cancelled: '已取消',
+  missed: '已错过',
+};
+
+export const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, string>> = {
+  waiting: 'var(--result-neutral)',
+  planned: 'var(--result-neutral)',
+  running: 'var(--result-info)',
+  paused: 'var(--result-warning)',
+  success: 'var(--result-success)',
+  failed: 'var(--result-error)',
+  uncertain: 'var(--result-warning)',
+  cancelled: 'var(--result-neutral)',
+  missed: 'var(--result-error)',
+};
+
+/** What a mark made by hand says. The dialog makes two of them; older records hold the others. */
+export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
+  待执行: 'waiting',
+  暂停: 'paused',
+  [MARKED_CANCELLED]: 'cancelled',
+  失败: 'failed',
+  待确认: 'uncertain',
+  [MARKED_DONE]: 'success',
+};
+
+/** The states of an execution that goes on, as long as its batch does. */
+export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', TASK_PHASE_LABELS.paused];
+
+/** The store was sent the product, and nobody knows whether it took it. */
+const SUBMITTED_UNCLEAR: readonly string[] = ['已提交上架', '发布待确认'];
+
+/** The first of them that a task of a product is in is the product's own. */
+const DECISIVE_PHASES: readonly TaskPhase[] = [
+  'running',
+  'paused',
+  'uncertain',
+  'failed',
+  'planned',
+  'cancelled',
+];
+
+/** The colour of the tag around a status word. */
+export function statusWordColor(word: string): string {
+  if (word === RUN_PUBLISHED) return 'green';
+  if (word === '发布待确认') return 'orange';
+  return word.includes('失败') ? 'red' : 'default';
+}
+
+export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
+  const live = liveStatus[item.task_key];
+  if (live?.execution_live && live.state === TASK_PHASE_LABELS.paused) return 'paused';
+  if (live?.execution_live && RUNNING_STATES.includes(live.state)) return 'running';
+  const marked = MANUAL_MARK_PHASES[standingMark(item, liveStatus)?.status ?? ''];
+  if (marked) return marked;
+  if (item.multi_link) return linksStatus(item.multi_link.items ?? [], liveStatus);
+  if (live?.status === RUN_PUBLISHED || item.status === RUN_PUBLISHED) return 'success';
+  if (live && isUnclear(live)) return 'uncertain';
+  if (live?.state === '已计划') return 'planned';
+  if (live?.state === '失败') return 'failed';
+  if (live?.state === '已取消') return 'cancelled';
+  if (SUBMITTED_UNCLEAR.includes(item.status)) return 'uncertain';
+  return item.任务状态?.includes('失败') ? 'failed' : 'waiting';
+}
+
+/** The tasks that count for how a product stands. */
+export function taskRowItems(product: ProductTaskRow, liveStatus: LiveStatus): ListingTaskRow[] {
+  const { items, completion_store_ids: chosen = [] } = product;
+  if (chosen.length > 0) return items.filter(item => chosen.includes(item.store_record_id));
+  // Tasks that only wait, and never ran, say nothing about the product.
+  return items.filter(item => item.multi_link || liveStatus[item.task_key] || item.status !== '待上架');
+}
+
+export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): TaskPhase {
+  const counted = taskRowItems(product, liveStatus);
+  const phases = new Set(counted.map(item => taskItemStatus(item, liveStatus)));
+  const decisive = DECISIVE_PHASES.find(phase => phases.has(phase));
+  if (decisive) return decisive;
+
+  const allPublished = phases.size === 1 && phases.has('success');
+  if (allPublished && counted.every(item => item.multi_link)) return 'success';
+  // Without its list of stores nobody knows whether a product has reached them all.
+  const { items, completion_store_ids: chosen = [] } = product;
+  const isPublishedIn = (store: string) =>
+    items.some(item => item.store_record_id === store && taskItemStatus(item, liveStatus) === 'success');
+  return chosen.length > 0 && chosen.every(isPublishedIn) ? 'success' : 'waiting';
+}
+
+/** Finished products are only shown to those who ask for them. */
+export function filterTaskRows(
+  products: readonly ProductTaskRow[],
+  { query = '', store, phase }: RowFilters,
+  liveStatus: LiveStatus,
+): ProductTaskRow[] {
+  const wanted = query.trim().toLocaleLowerCase();
+  return products.filter(product => {
+    const { 任务编号, 商品编码, 商品标题, product_name, product_code, items } = product;
+    const texts = [任务编号, 商品编码, 商品标题, product_name, product_code];
+    if (!texts.some(text => (text ?? '').toLocaleLowerCase().includes(wanted))) return false;
+    if (store && !items.some(item => item.store_record_id === store)) return false;
+    const own = taskRowStatus(product, liveStatus);
+    return phase ? own === phase : own !== 'success';
+  });
+}
+
+/** What a person said of a task, as long as it holds. */
+export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
+  const live = liveStatus[item.task_key];
+  const mark = live?.manual_state ?? item.manual_state;
+  // One made while the store already had the product in hand can't undo what the store answered afterwards.
+  const overtaken =
+    mark && live && live.finished_at > mark.at && (live.status === RUN_PUBLISHED || isUnclear(live));
+  return overtaken ? null : mark;
+}
+
+function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
+  return state === RUN_UNCONFIRMED || SUBMITTED_UNCLEAR.includes(stage);
+}
+
+function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): TaskPhase {
+  if (links.some(link => liveStatus[link.execution_key]?.execution_live)) return 'running';
+  if (links.some(link => link.sync_pending || SUBMITTED_UNCLEAR.includes(link.display_status)))
+    return 'uncertain';
+  if (links.some(link => link.status.includes('失败'))) return 'failed';
+  if (links.length === 0) return 'waiting';
+  if (links.every(link => link.display_status === TASK_PHASE_LABELS.cancelled)) return 'cancelled';
+  const published = links.every(link => link.display_status === RUN_PUBLISHED && link.product_id);
+  return published ? 'success' : 'waiting';
 }

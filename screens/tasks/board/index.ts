@@ -1,8 +1,18 @@
 import type { Ask } from '../../kit/actions/index.ts';
 import type { invokeCommand } from '../../kit/command.ts';
 import type { Navigate } from '../../kit/shell/use-navigation.ts';
+import { writeStored } from '../../kit/storage.ts';
+import { SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
+import { createStarts } from '../start/index.ts';
+import { createFactStore } from './facts.ts';
+import { followLastRun, readLastRun } from './last-run.ts';
+import { LAST_TASK_DATE, openingFacts } from './opening.ts';
+import { type Polling, startPolling } from './polling.ts';
+import { createReads } from './reads.ts';
 import type { BoardFacts, BoardState, TaskFilters } from './state.ts';
 
+export { type BatchCounts, batchCounts } from './batch-counts.ts';
+export { dismissLastRun } from './last-run.ts';
 export type { BoardFacts, BoardState, LastRunRecord, Product, TaskFilters } from './state.ts';
 
 export interface BoardServices {
@@ -42,4 +52,76 @@ export interface TaskBoard extends BoardServices {
   openStartDialog(): void;
   /** Starts what the dialog is open with. */
   startTasks(): Promise<void>;
+}
+
+export function createTaskBoard(services: BoardServices): TaskBoard {
+  const store = createFactStore(openingFacts());
+  const { state, change, subscribe } = store;
+  const reads = createReads(store, services.invoke);
+  const { reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
+  let polling: Polling | undefined;
+  const shown = () => polling !== undefined;
+  const starts = createStarts({
+    ...services,
+    state,
+    change,
+    subscribe,
+    shown,
+    setSelectedRecordIds,
+    reloadLiveStatus,
+  });
+
+  function open(): () => void {
+    writeStored(LAST_TASK_DATE, state().taskDate);
+    polling = startPolling({ state, ...reads });
+    const endings = [followLastRun(store), followSelection(), polling.end, starts.end];
+    void starts.autoStartHandoff();
+    return () => {
+      polling = undefined;
+      for (const end of endings) end();
+    };
+  }
+
+  /** The next visit opens with the same products. */
+  function followSelection(): () => void {
+    let stored = state().selectedRecordIds;
+    return subscribe(() => {
+      const { selectedRecordIds } = state();
+      if (selectedRecordIds === stored) return;
+      stored = selectedRecordIds;
+      writeStored(SELECTED_PRODUCTS, JSON.stringify(stored));
+    });
+  }
+
+  function setSelectedRecordIds(selectedRecordIds: readonly string[]): void {
+    change({ selectedRecordIds });
+  }
+
+  return {
+    ...services,
+    state,
+    subscribe,
+    change,
+    open,
+    shown,
+
+    changeTaskDate(taskDate) {
+      if (!taskDate || taskDate === state().taskDate || state().taskListBusy) return;
+      reads.dropTaskReads();
+      writeStored(LAST_TASK_DATE, taskDate);
+      const lastRun = readLastRun(taskDate);
+      change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], targetStoreIds: [] });
+      polling?.restart();
+    },
+    setSelectedRecordIds,
+    applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
+
+    syncTaskList: () => reads.syncTaskList(shown),
+    reloadTasks,
+    reloadLiveStatus,
+    refreshSchedules,
+
+    openStartDialog: starts.openStartDialog,
+    startTasks: starts.startTasks,
+  };
 }

@@ -98,9 +98,12 @@ function storeProgress(
   const held =
     entry && (entry.paused || PROBLEM_STATES.includes(entry.state) || PROBLEM_STAGES.includes(entry.stage));
   if (message || held) {
-    const state = [entry?.paused ? '已暂停' : entry?.state, entry?.status].filter(Boolean).join(' · ');
+    const words = new Set([entry?.paused ? '已暂停' : entry?.state, entry?.status]);
     const doubt = entry?.state === '待确认' || entry?.paused;
-    return { text: userErrorText(message) || state, tone: doubt ? 'warning' : 'error' };
+    return {
+      text: userErrorText(message) || [...words].filter(Boolean).join(' · '),
+      tone: doubt ? 'warning' : 'error',
+    };
   }
   if (entry?.state === '运行中') return { text: `正在上架 · ${entry.stage}`, tone: 'info' };
   return { text: entry?.stage || waiting, tone: 'neutral' };

@@ -62,7 +62,7 @@ beforeEach(() => {
   sent = [];
   live = [];
   watch = () => {};
-  run = start_request_id => ({ start_request_id, run_started: true, started: 1, results: [] });
+  run = start_request_id => ({ start_request_id, run_started: true, results: [{ ok: true }] });
 });
 
 test('a page that is closed at any moment starts a product once or not at all, and no later page starts it', async () => {

@@ -165,7 +165,8 @@ export function createStarts(board: StartBoard): Starts {
     if (last.do === 'run' || last.do === 'restart') {
       if (!acknowledged || !ended) void message.error(reason);
       else if (ended.failed > 0) void message.error(`已结束处理，${ended.failed} 条任务没有成功`);
-      else void message.success(`已完成 ${ended.started} 条任务`);
+      else if (ended.published > 0) void message.success(`已发布 ${ended.published} 条任务`);
+      else void message.info('任务已停止');
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const returns =

@@ -14,7 +14,9 @@ const NOTICES: Record<Exclude<HandoffState, 'consumed' | 'selection_only'>, stri
 };
 
 /** What the page says of a product that was handed over. */
-export function handoffNotice({ state, progress, request }: Start, today: string): string {
+export function handoffNotice({ state, progress, request, ended }: Start, today: string): string {
+  // Its card tells what came of it.
+  if (state === 'started' && ended) return '';
   if (state === 'consumed') return consumedNotice(progress);
   if (state === 'selection_only') return selectionNotice(request.publishDate, today);
   if (state === 'blocked') return `${NOTICES.blocked}：${progress.reason}`;

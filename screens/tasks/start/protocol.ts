@@ -1,5 +1,6 @@
 import { localDay } from '../../../contract/days.ts';
 import type { Draft } from '../../../contract/drafts.ts';
+import { RUN_CANCELLED } from '../../../contract/runs.ts';
 import {
   type ListingTaskRow,
   type PrecheckResult,
@@ -46,7 +47,7 @@ export interface Start {
   /** Its tasks were seen running. */
   acknowledged: boolean;
   /** What came of its tasks, once all have ended. */
-  ended: { started: number; failed: number } | null;
+  ended: { published: number; failed: number } | null;
 }
 
 export type Step =
@@ -244,11 +245,13 @@ function afterRun(start: Start, reply: RunReply): Start {
     return { ...start, step: { do: 'ask', question: restartCancelled(reply.message), agreed } };
   }
   const own = reply.start_request_id === start.id;
-  const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
+  const results = own ? reply.results : [];
+  // What the seller has stopped didn't fail.
+  const failed = results.filter(({ ok, status }) => ok === false && status !== RUN_CANCELLED);
   const ended: Start = {
     ...start,
     step: null,
-    ended: own ? { started: reply.started, failed: failed.length } : null,
+    ended: own ? { published: results.filter(({ ok }) => ok).length, failed: failed.length } : null,
   };
   if (start.acknowledged || (own && reply.run_started))
     return { ...ended, acknowledged: true, state: 'started' };

@@ -1,0 +1,57 @@
+import { CloseOutlined } from '@ant-design/icons';
+import dayjs from 'dayjs';
+import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
+import { TASK_PHASE_COLORS } from './phases.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+const ENDINGS: readonly [ending: keyof BatchCounts, label: string, color: string][] = [
+  ['published', '已发布', TASK_PHASE_COLORS.success],
+  ['failed', '失败', TASK_PHASE_COLORS.failed],
+  ['toConfirm', '待确认', TASK_PHASE_COLORS.uncertain],
+  ['cancelled', '已取消', TASK_PHASE_COLORS.cancelled],
+];
+
+/** How far the running batch has come, or else how the last one of the day went. */
+export function BatchSummary() {
+  const running = useBoard(state => state.activeBatchStates);
+  return running.length > 0 ? <BatchProgress executions={running} /> : <LastRun />;
+}
+
+function BatchProgress({ executions }: { executions: readonly TaskExecutionStatus[] }) {
+  const counts = batchCounts(executions);
+  const ended = ENDINGS.reduce((sum, [ending]) => sum + counts[ending], 0);
+  return (
+    <span className="task-batch">
+      <span>
+        已处理 {ended}/{executions.length}：
+      </span>
+      {ENDINGS.map(([ending, label, color]) => (
+        <span key={ending} style={{ color }}>
+          {label} {counts[ending]}
+        </span>
+      ))}
+    </span>
+  );
+}
+
+function LastRun() {
+  const board = useTaskBoard();
+  const lastRun = useBoard(state => state.lastRun);
+  if (!lastRun) return null;
+  return (
+    <span className="task-batch">
+      上次上架 {formatRunTime(lastRun.finished_at)} · {lastRun.result}
+      <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
+        关闭
+      </ActionButton>
+    </span>
+  );
+}
+
+/** Such as 3月7日 09:05. */
+export function formatRunTime(text: string): string {
+  const time = dayjs(text);
+  return time.isValid() ? time.format('M月D日 HH:mm') : '时间未知';
+}

@@ -1,0 +1,109 @@
+import { localDay } from '../../../contract/days.ts';
+import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
+import {
+  type ListingTaskRow,
+  type PrecheckResult,
+  type TaskExecutionStatus,
+  taskKey,
+} from '../../../contract/tasks.ts';
+import { filterTaskRows, type LiveStatus, type ProductTaskRow, taskRowStatus } from '../phases.ts';
+import type { BoardFacts, BoardState, Product } from './state.ts';
+
+/** Everything that follows from the facts. */
+export function boardState(facts: BoardFacts): BoardState {
+  const { taskDate, liveStatus, selectedRecordIds, currentPage, pageSize } = facts;
+  const taskRows = facts.taskRows ?? [];
+  const productRows = groupByProduct(taskRows);
+  const products = Object.fromEntries(productRows.map(row => [row.record_id, productOf(row, facts)]));
+  const { taskQuery: query, storeFilter: store, phaseFilter: phase } = facts;
+  const shown = filterTaskRows(productRows, { query, store, phase }, liveStatus);
+  const visibleRows = shown.map(row => row.record_id);
+  const executions = Object.values(liveStatus);
+  const state = {
+    ...facts,
+    products,
+    visibleRows,
+    pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
+    ...startable(taskRows, facts),
+    failedSelectedIds: selectedRecordIds.filter(id => products[id]?.phase === 'failed'),
+    taskListBusy: facts.syncing || facts.startUnclear || facts.autoStartPending,
+    anyExecutionLive: executions.some(({ execution_live }) => execution_live),
+    activeBatchStates: executions.filter(
+      entry => entry.execution_live && entry.batch_label && isOfBatch(entry, taskDate),
+    ),
+  };
+  return { ...state, startBlockedReason: startBlockedReason(state) };
+}
+
+/** Where the selected products can be published, and where they are already. */
+function startable(
+  taskRows: readonly ListingTaskRow[],
+  { liveStatus, selectedRecordIds, targetStoreIds }: BoardFacts,
+): Pick<BoardState, 'storeOptions' | 'publishedStoreIds' | 'startTaskKeys'> {
+  const published = publishedTaskKeys(taskRows, liveStatus);
+  const open = new Set(taskRows.map(row => row.task_key).filter(key => !published.has(key)));
+  const storeOptions = storesOf(taskRows);
+  const hasAll = (storeId: string) => selectedRecordIds.every(id => published.has(taskKey(id, storeId)));
+  return {
+    storeOptions,
+    publishedStoreIds:
+      selectedRecordIds.length > 0 ? storeOptions.map(store => store.record_id).filter(hasAll) : [],
+    startTaskKeys: selectedRecordIds
+      .flatMap(id => targetStoreIds.map(storeId => taskKey(id, storeId)))
+      .filter(key => open.has(key)),
+  };
+}
+
+/** Whether an execution belongs to a batch that may have run for this day. */
+export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskDate: string): boolean {
+  return batch_id !== '' && (!publish_date || publish_date === taskDate);
+}
+
+function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {
+  const products = Map.groupBy(taskRows, row => row.record_id);
+  return [...products.values()].map(items => ({ ...(items[0] as ListingTaskRow), items }));
+}
+
+function productOf(row: ProductTaskRow, { liveStatus, precheckResults }: BoardFacts): Product {
+  const executionKeys = row.items.flatMap(({ task_key, multi_link }) => [
+    task_key,
+    ...(multi_link?.items ?? []).map(({ execution_key }) => execution_key),
+  ]);
+  return {
+    row,
+    phase: taskRowStatus(row, liveStatus),
+    liveStatus: Object.fromEntries(
+      executionKeys.flatMap(key => {
+        const execution = liveStatus[key];
+        return execution ? [[key, execution]] : [];
+      }),
+    ),
+    precheckResults: row.items
+      .map(({ task_key }) => precheckResults[task_key])
+      .filter((result): result is PrecheckResult => result !== undefined),
+  };
+}
+
+function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
+  const stores = new Map<string, StoreRecord>();
+  for (const { store_record_id: record_id, 店铺编号, 店铺后台名称 } of taskRows)
+    stores.set(record_id, { record_id, name: 店铺后台名称, 店铺编号, 店铺后台名称 });
+  return [...stores.values()];
+}
+
+function publishedTaskKeys(taskRows: readonly ListingTaskRow[], liveStatus: LiveStatus): Set<string> {
+  const published = [...taskRows, ...Object.values(liveStatus)].filter(
+    ({ status }) => status === RUN_PUBLISHED,
+  );
+  return new Set(published.map(({ task_key }) => task_key));
+}
+
+function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
+  if (state.setupRequired) return '请先在设置中连接飞书';
+  if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
+  if (state.selectedRecordIds.length === 0 || state.targetStoreIds.length === 0)
+    return '请先勾选任务并选择目标店铺';
+  if (state.taskDate > localDay(new Date())) return '发布日期还没到，现在不能启动，可以定时启动';
+  return '';
+}

@@ -1,0 +1,49 @@
+import { keepEqual } from '../../kit/keep-equal.ts';
+import { boardState } from './derived.ts';
+import type { BoardFacts, BoardState } from './state.ts';
+
+export type FactStore = ReturnType<typeof createFactStore>;
+
+/** Holds the facts and what follows from them. `change` is the only way to change one. */
+export function createFactStore(opening: BoardFacts) {
+  const listeners = new Set<() => void>();
+  let facts = opening;
+  let state = boardState(facts);
+
+  return {
+    state: () => state,
+    change(changes: Partial<BoardFacts>): void {
+      facts = keepEqual(facts, { ...facts, ...changes });
+      let next = boardState(facts);
+      // What was chosen before may not be there any more.
+      for (let fitting = fittingChoices(next); fitting !== null; fitting = fittingChoices(next)) {
+        facts = { ...facts, ...fitting };
+        next = boardState(facts);
+      }
+      next = keepEqual(state, next);
+      if (next === state) return;
+      state = next;
+      for (const listener of listeners) listener();
+    },
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+/** Corrects what is chosen and no longer on offer; null when all of it is. */
+function fittingChoices(state: BoardState): Partial<BoardFacts> | null {
+  const { taskRows, selectedRecordIds, targetStoreIds, publishedStoreIds, visibleRows, currentPage } = state;
+  if (taskRows && !state.taskListBusy && !state.anyExecutionLive) {
+    const shown = new Set(visibleRows);
+    const selected = selectedRecordIds.filter(id => shown.has(id));
+    if (selected.length < selectedRecordIds.length) return { selectedRecordIds: selected };
+  }
+  if (!state.autoStartPending) {
+    const targets = targetStoreIds.filter(id => !publishedStoreIds.includes(id));
+    if (targets.length < targetStoreIds.length) return { targetStoreIds: targets };
+  }
+  const lastPage = Math.max(1, Math.ceil(visibleRows.length / state.pageSize));
+  return currentPage > lastPage ? { currentPage: lastPage } : null;
+}

@@ -1,0 +1,356 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { type BoardServices, createTaskBoard, dismissLastRun, type TaskBoard } from './index.ts';
+
+type Answer = (payload: { publish_date: string }) => unknown;
+
+const TODAY = '2026-03-07';
+const LAST_RUN = `tasks.last-run:${TODAY}`;
+
+/** What was sent, in its order. */
+let sent: string[];
+/** Answers that differ from the usual ones. */
+let answers: Record<string, Answer>;
+let rows: ListingTaskRow[];
+let executions: TaskExecutionStatus[];
+let focused: boolean;
+let close: () => void;
+let toasts: number;
+
+const usual: Record<string, Answer> = {
+  'tasks.list': () => rows,
+  'tasks.status': () => executions,
+  'tasks.prechecks': () => ({}),
+  'tasks.schedule.list': () => [],
+  'tasks.sync': () => ({ stores: [{ record_id: 's1' }, { record_id: 's2' }] }),
+};
+
+const services: BoardServices = {
+  invoke: (async (type: string, payload: { publish_date: string }) => {
+    sent.push(type);
+    return structuredClone(await (answers[type] ?? usual[type])?.(payload));
+  }) as BoardServices['invoke'],
+  ask: async () => true,
+  navigate: async () => true,
+};
+
+function task(record_id: string, store: string, changes: Partial<ListingTaskRow> = {}): ListingTaskRow {
+  return {
+    record_id,
+    store_record_id: store,
+    task_key: `${record_id}:${store}`,
+    status: '待上架',
+    任务状态: '待上架',
+    任务编号: '1',
+    商品编码: record_id,
+    商品标题: '马克杯',
+    product_code: record_id,
+    product_name: '马克杯',
+    product_id: '',
+    店铺编号: store,
+    店铺后台名称: `店铺${store}`,
+    store_name: store,
+    completion_store_ids: ['s1', 's2'],
+    manual_state: null,
+    execution_key: `${record_id}:${store}`,
+    sku_error: '',
+    replacing: false,
+    ...changes,
+  };
+}
+
+function execution(task_key: string, changes: Partial<TaskExecutionStatus> = {}): TaskExecutionStatus {
+  return {
+    task_key,
+    state: '运行中',
+    stage: '填写资料',
+    status: '',
+    execution_live: true,
+    is_live: true,
+    queued: false,
+    paused: false,
+    store: '',
+    manual_state: null,
+    start_request_id: '',
+    run_started: true,
+    publish_date: TODAY,
+    batch_id: 'b1',
+    batch_label: '批次',
+    batch: null,
+    batch_finished_at: '',
+    finished_at: '',
+    last_run: null,
+    display_state: '',
+    display_status: '',
+    error: '',
+    ...changes,
+  };
+}
+
+const ENDED = { execution_live: false, batch_finished_at: `${TODAY}T09:05:00Z` };
+
+const times = (type: string) => sent.filter(command => command === type).length;
+const never = () => new Promise(() => {});
+
+/** Lets so many seconds pass, and whatever follows from them. */
+async function pass(seconds = 0): Promise<void> {
+  for (let second = 0; second <= seconds; second += 1) {
+    if (second > 0) mock.timers.tick(1000);
+    for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
+  }
+}
+
+async function open(): Promise<TaskBoard> {
+  const board = createTaskBoard(services);
+  close = board.open();
+  await pass();
+  return board;
+}
+
+function setFocus(focus: boolean): void {
+  focused = focus;
+  window.dispatchEvent(new Event(focus ? 'focus' : 'blur'));
+}
+
+beforeEach(() => {
+  mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: new Date(`${TODAY}T09:00:00`) });
+  mock.method(document, 'hasFocus', () => focused);
+  mock.method(message, 'error', () => {
+    toasts += 1;
+  });
+  localStorage.clear();
+  sessionStorage.clear();
+  sent = [];
+  answers = {};
+  rows = ['r1', 'r2', 'r3'].flatMap(id => [task(id, 's1'), task(id, 's2')]);
+  executions = [];
+  focused = true;
+  toasts = 0;
+});
+
+afterEach(() => {
+  close();
+  mock.reset();
+  mock.timers.reset();
+});
+
+test('opens with what the builder has left, for one visit', async () => {
+  localStorage.setItem('publish.taskdate', '2026-03-01');
+  localStorage.setItem('selected-task-keys', '["r1:s1","r1:s2","r2","gone"]');
+  sessionStorage.setItem('builder.taskdate', '2026-03-09');
+  sessionStorage.setItem('builder.targets', '["s2"]');
+  const board = createTaskBoard(services);
+  assert.equal(board.state().taskDate, '2026-03-09');
+  assert.deepEqual(board.state().targetStoreIds, ['s2']);
+  assert.deepEqual(board.state().selectedRecordIds, ['r1', 'r2', 'gone']);
+  assert.equal(sessionStorage.length, 0);
+
+  close = board.open();
+  await pass();
+  assert.deepEqual(board.state().selectedRecordIds, ['r1', 'r2']);
+  assert.equal(localStorage.getItem('selected-task-keys'), '["r1","r2"]');
+});
+
+test('what cannot be read in the storage opens today, with nothing selected', () => {
+  for (const key of ['publish.taskdate', 'selected-task-keys', LAST_RUN]) localStorage.setItem(key, '{');
+  sessionStorage.setItem('builder.targets', '{');
+  const { taskDate, selectedRecordIds, targetStoreIds, lastRun } = createTaskBoard(services).state();
+  assert.deepEqual([taskDate, selectedRecordIds, targetStoreIds, lastRun], [TODAY, [], [], null]);
+});
+
+test('reads only while the seller looks at the window, and at once when they come back', async () => {
+  await open();
+  assert.equal(times('tasks.list'), 1);
+  await pass(10);
+  assert.equal(times('tasks.list'), 3);
+  assert.equal(times('tasks.status'), 3);
+
+  setFocus(false);
+  sent = [];
+  await pass(60);
+  assert.deepEqual(sent, []);
+  setFocus(true);
+  assert.deepEqual(sent.toSorted(), ['tasks.list', 'tasks.prechecks', 'tasks.schedule.list', 'tasks.status']);
+});
+
+test('follows a run every two seconds, a paused one with the tasks', async () => {
+  executions = [execution('r1:s1')];
+  await open();
+  await pass(4);
+  assert.equal(times('tasks.status'), 3);
+  executions = [execution('r1:s1', { paused: true })];
+  await pass(6);
+  sent = [];
+  await pass(10);
+  assert.equal(times('tasks.status'), 2);
+});
+
+test('a product that was handed over has the tasks to itself until its start is sent', async () => {
+  const board = await open();
+  board.change({ autoStartPending: true });
+  sent = [];
+  await pass(10);
+  assert.deepEqual(new Set(sent), new Set(['tasks.schedule.list']));
+  board.change({ startInFlight: true });
+  await pass(2);
+  assert.equal(times('tasks.status'), 1);
+});
+
+test('a slow answer is waited for and a lost one given up; a series of failures is told once', async () => {
+  answers['tasks.list'] = never;
+  await open();
+  await pass(29);
+  assert.equal(times('tasks.list'), 1);
+  await pass(11);
+  assert.equal(times('tasks.list'), 2);
+  await pass(60);
+  assert.equal(toasts, 1);
+  answers = {};
+  await pass(40);
+  answers['tasks.list'] = () => Promise.reject(new Error('表格读取失败'));
+  await pass(20);
+  assert.equal(toasts, 2);
+});
+
+test('polls that bring nothing new are not heard; a changed task changes its product only', async () => {
+  executions = [execution('r1:s1'), execution('r2:s1')];
+  const board = await open();
+  const before = board.state();
+  let heard = 0;
+  board.subscribe(() => {
+    heard += 1;
+  });
+  await pass(20);
+  assert.equal(heard, 0);
+
+  executions = [execution('r1:s1'), execution('r2:s1', { stage: '上传图片' })];
+  await pass(2);
+  const { products, pageRows, storeOptions } = board.state();
+  assert.equal(heard, 1);
+  assert.notEqual(products.r2, before.products.r2);
+  assert.equal(products.r1, before.products.r1);
+  assert.equal(pageRows, before.pageRows);
+  assert.equal(storeOptions, before.storeOptions);
+});
+
+test('after two quick changes of the date, the last one stands, whoever answers first', async () => {
+  const board = await open();
+  const slow = Promise.withResolvers<void>();
+  answers['tasks.list'] = async ({ publish_date }) => {
+    if (publish_date === '2026-03-08') await slow.promise;
+    return [task(publish_date, 's1')];
+  };
+  board.setSelectedRecordIds(['r1']);
+  board.changeTaskDate('2026-03-08');
+  board.changeTaskDate('2026-03-09');
+  await pass();
+  slow.resolve();
+  await pass();
+  assert.deepEqual(board.state().visibleRows, ['2026-03-09']);
+  assert.deepEqual(board.state().selectedRecordIds, []);
+  assert.equal(localStorage.getItem('publish.taskdate'), '2026-03-09');
+});
+
+test('a read from before an action does not undo what was read after it', async () => {
+  const board = await open();
+  const slow = Promise.withResolvers<ListingTaskRow[]>();
+  answers['tasks.list'] = () => slow.promise;
+  await pass(5);
+  answers = {};
+  const old = rows;
+  rows = [task('r1', 's1', { status: '已取消' })];
+  await board.reloadTasks();
+  slow.resolve(old);
+  await pass();
+  assert.deepEqual(board.state().visibleRows, ['r1']);
+});
+
+test('only existing tasks are started that are not published; stores that have everything are no targets', async () => {
+  rows = [task('r1', 's1', { status: '已发布' }), task('r1', 's2'), task('r2', 's1'), task('r2', 's3')];
+  const board = await open();
+  board.change({ selectedRecordIds: ['r1', 'r2'], targetStoreIds: ['s1', 's2', 'gone'] });
+  assert.deepEqual(board.state().startTaskKeys, ['r1:s2', 'r2:s1']);
+  assert.deepEqual(board.state().targetStoreIds, ['s1', 's2', 'gone']);
+
+  executions = [execution('r2:s1', { ...ENDED, status: '已发布' })];
+  await board.reloadLiveStatus();
+  assert.deepEqual(board.state().publishedStoreIds, ['s1']);
+  assert.deepEqual(board.state().targetStoreIds, ['s2', 'gone']);
+});
+
+test('the selection stays while its tasks run, and then keeps what is still shown', async () => {
+  const board = await open();
+  board.setSelectedRecordIds(['r1', 'r2']);
+  rows = [task('r2', 's1')];
+  executions = [execution('r1:s1')];
+  await board.reloadTasks();
+  assert.deepEqual(board.state().selectedRecordIds, ['r1', 'r2']);
+  executions = [];
+  await board.reloadLiveStatus();
+  assert.deepEqual(board.state().selectedRecordIds, ['r2']);
+});
+
+test('a page that is not there any more gives way to the last one', async () => {
+  rows = Array.from({ length: 21 }, (_, index) => task(`r${index}`, 's1'));
+  const board = await open();
+  board.change({ currentPage: 3 });
+  assert.deepEqual(board.state().pageRows, ['r20']);
+  rows = rows.slice(0, 12);
+  await board.reloadTasks();
+  assert.deepEqual(board.state().pageRows, ['r10', 'r11']);
+  board.applyTaskFilter({ taskQuery: 'R1' });
+  assert.deepEqual(board.state().pageRows, ['r1', 'r10', 'r11']);
+});
+
+test('a sync asks for the missing connection, and brings the tasks once it stands', async () => {
+  const board = await open();
+  board.change({ selectedRecordIds: ['r1'], targetStoreIds: ['s2', 's3'] });
+  answers['tasks.sync'] = () => Promise.reject(new Error(`${SETUP_REQUIRED_PHRASE}（tasks）`));
+  await board.syncTaskList();
+  assert.equal(board.state().setupRequired, true);
+  assert.deepEqual(board.state().selectedRecordIds, ['r1']);
+
+  answers = {};
+  const syncing = board.syncTaskList();
+  assert.equal(board.state().taskListBusy, true);
+  await syncing;
+  const { setupRequired, taskListBusy, selectedRecordIds, targetStoreIds } = board.state();
+  assert.deepEqual(
+    [setupRequired, taskListBusy, selectedRecordIds, targetStoreIds],
+    [false, false, [], ['s2']],
+  );
+});
+
+test('keeps the result of a batch that ends, once, in place of one that cannot be read', async () => {
+  localStorage.setItem(LAST_RUN, '{"batch_id":1}');
+  executions = [execution('r1:s1'), execution('r2:s1'), execution('r3:s1')];
+  const board = await open();
+  const ended = [
+    execution('r1:s1', { ...ENDED, state: '已完成', stage: '已发布', status: '已发布', error: '改价失败' }),
+    execution('r2:s1', { ...ENDED, state: '失败', stage: '发布失败' }),
+    execution('r3:s1', { ...ENDED, state: '待确认', stage: '已提交上架' }),
+  ];
+
+  // Whoever looks at another day meanwhile finds no result there.
+  board.changeTaskDate('2026-03-08');
+  await pass(5);
+  assert.equal(board.state().lastRun, null);
+  board.changeTaskDate(TODAY);
+  executions = ended;
+  await pass(5);
+  const lastRun = {
+    batch_id: 'b1',
+    finished_at: ENDED.batch_finished_at,
+    result: '1 成功 · 1 失败 · 1 待确认',
+  };
+  assert.deepEqual(board.state().lastRun, lastRun);
+  assert.deepEqual(JSON.parse(localStorage.getItem(LAST_RUN) ?? ''), lastRun);
+
+  dismissLastRun(board);
+  await pass(5);
+  assert.equal(board.state().lastRun, null);
+  assert.equal(localStorage.getItem(LAST_RUN), null);
+});

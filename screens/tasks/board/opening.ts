@@ -1,0 +1,81 @@
+import { localDay } from '../../../contract/days.ts';
+import { readStored } from '../../kit/storage.ts';
+import {
+  isHandedOver,
+  readLatestTaskHandoff,
+  readTaskHandoff,
+  SELECTED_PRODUCTS,
+  TASK_DATE,
+  TASK_STORES,
+} from '../../kit/task-handoff.ts';
+import { readLastRun } from './last-run.ts';
+import type { BoardFacts } from './state.ts';
+
+/** The date that the page was left with. */
+export const LAST_TASK_DATE = 'publish.taskdate';
+
+/** What the page opens with: what the listing builder has left for it, else what it was left with. */
+export function openingFacts(): BoardFacts {
+  const handoff = readTaskHandoff();
+  const autoStart = isHandedOver(handoff) ? handoff : null;
+  const targetStoreIds = textList(takeFromSession(TASK_STORES));
+  const builderDate = takeFromSession(TASK_DATE);
+  const date = autoStart?.publish_date || builderDate || readStored(LAST_TASK_DATE) || '';
+  const taskDate = /^\d{4}-\d{2}-\d{2}$/.test(date) ? date : localDay(new Date());
+  return {
+    taskDate,
+    taskRows: null,
+    liveStatus: {},
+    precheckResults: {},
+    taskSchedules: [],
+    lastRun: readLastRun(taskDate),
+    setupRequired: false,
+
+    taskQuery: '',
+    storeFilter: '',
+    phaseFilter: '',
+    selectedRecordIds: autoStart ? [autoStart.product_record_id] : savedSelection(),
+    targetStoreIds: autoStart?.store_ids ?? targetStoreIds,
+    currentPage: 1,
+    pageSize: 10,
+
+    syncing: false,
+    prechecking: false,
+
+    pendingStart: null,
+    startError: '',
+    startInFlight: false,
+    startUnclear: false,
+    autoStartPending: autoStart !== null,
+    handoffNotice: '',
+    latestHandoff: readLatestTaskHandoff(),
+
+    detailsRecordId: '',
+    skuRecordId: '',
+    statusRows: null,
+    copyingRecordId: '',
+    scheduleDialogOpen: false,
+  };
+}
+
+/** Earlier versions have stored task keys, which begin with the product's record id. */
+function savedSelection(): string[] {
+  const recordIds = textList(readStored(SELECTED_PRODUCTS)).map(entry => entry.split(':', 1)[0] as string);
+  return [...new Set(recordIds)];
+}
+
+function textList(json: string | null): string[] {
+  try {
+    const list: unknown = JSON.parse(json ?? '[]');
+    return Array.isArray(list) ? list.map(String) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** What was left for one visit only. */
+function takeFromSession(key: string): string | null {
+  const value = sessionStorage.getItem(key);
+  sessionStorage.removeItem(key);
+  return value;
+}

@@ -1,0 +1,89 @@
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import type { invokeCommand } from '../../kit/command.ts';
+import { CommandErrorDialog } from '../../kit/shell/command-error-dialog.tsx';
+import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { FactStore } from './facts.ts';
+import type { BoardFacts } from './state.ts';
+
+/** Brings tasks, executions, checks and schedules from the sidecar onto the board. */
+export function createReads({ state, change }: FactStore, invoke: typeof invokeCommand) {
+  const tasks = inOrder(async () => {
+    const [taskRows, precheckResults] = await Promise.all([
+      invoke('tasks.list', { publish_date: state().taskDate }),
+      invoke('tasks.prechecks'),
+    ]);
+    return { taskRows, precheckResults, latestHandoff: readLatestTaskHandoff() };
+  });
+  const executions = inOrder(async () => {
+    const entries = await invoke('tasks.status');
+    return { liveStatus: Object.fromEntries(entries.map(entry => [entry.task_key, entry])) };
+  });
+  const schedules = inOrder(async () => ({ taskSchedules: await invoke('tasks.schedule.list') }));
+
+  /** Changes the board once, when all have answered. */
+  async function takeOver(reads: Read[], further?: () => Partial<BoardFacts>): Promise<void> {
+    const answers = await Promise.all(reads.map(({ begin }) => begin()));
+    change(Object.assign({}, ...answers.map(news => news()), further?.()));
+  }
+
+  return {
+    readTasks: () => takeOver([tasks]),
+    reloadLiveStatus: () => takeOver([executions]),
+    reloadTasks: () => takeOver([tasks, executions]),
+    /** Whatever is being read belongs to another day. */
+    dropTaskReads: tasks.dropOpen,
+    refreshSchedules: () => takeOver([schedules]).catch(() => {}),
+
+    async syncTaskList(shown: () => boolean): Promise<void> {
+      if (state().taskListBusy) return;
+      change({ syncing: true });
+      try {
+        const { taskDate: publish_date } = state();
+        const { stores } = await within(
+          ANSWER_MS,
+          invoke('tasks.sync', { publish_date, select_stores: true }),
+        );
+        const storeIds = new Set(stores.map(({ record_id }) => record_id));
+        await takeOver([tasks, executions], () => ({
+          targetStoreIds: state().targetStoreIds.filter(id => storeIds.has(id)),
+          selectedRecordIds: [],
+          setupRequired: false,
+        }));
+      } catch (failure) {
+        if (failureText(failure).includes(SETUP_REQUIRED_PHRASE)) change({ setupRequired: true });
+        else if (shown()) CommandErrorDialog(failure);
+      } finally {
+        change({ syncing: false });
+      }
+    },
+  };
+}
+
+interface Read {
+  /** Resolves to what gives the new facts: none when a read that began later was faster. */
+  begin(): Promise<() => Partial<BoardFacts>>;
+  /** Makes the answers that are still to come count for nothing. */
+  dropOpen(): void;
+}
+
+function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
+  let begun = 0;
+  let takenOver = 0;
+  return {
+    async begin() {
+      begun += 1;
+      const turn = begun;
+      const news = await within(ANSWER_MS, read());
+      return () => {
+        if (turn <= takenOver) return {};
+        takenOver = turn;
+        return news;
+      };
+    },
+    dropOpen() {
+      takenOver = begun;
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { message } from 'antd';
+import { userErrorText } from '../kit/error-text.ts';
+import { writeStored } from '../kit/storage.ts';
+import { SELECTED_DRAFT } from '../kit/task-handoff.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import type { Product, TaskBoard } from './board/index.ts';
+
+/** Makes a new draft of a product's listing and opens it, once the seller has agreed. */
+export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise<void> {
+  const { record_id, 任务编号, 商品编码 } = row;
+  const agreed = await board.ask({
+    title: '复制为新任务',
+    content: `将 ${任务编号 || 商品编码} 的资料复制到新的商品填写，原任务不变。`,
+    okText: '复制',
+    cancelText: '取消',
+  });
+  if (!agreed) return;
+
+  board.change({ copyingRecordId: record_id });
+  try {
+    const { id } = await within(ANSWER_MS, board.invoke('builder.copy_task', { record_id }));
+    void message.success('已复制为新任务');
+    // Whoever works on another page by now stays there.
+    if (!board.shown()) return;
+    writeStored(SELECTED_DRAFT, id);
+    await board.navigate('builder');
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+  } finally {
+    board.change({ copyingRecordId: '' });
+  }
+}

@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { after, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { createTaskBoard, type TaskBoard } from '../board/index.ts';
+import { BoardContext } from '../use-board.ts';
+import { TaskDetailsDrawer } from './index.ts';
+
+const KEY = 'a:s1';
+const root = createRoot(document.getElementById('root') as HTMLElement);
+let board: TaskBoard;
+let sent: string[];
+let pages: string[];
+let toasts: string[];
+/** As the sidecar reports it. */
+let execution: Partial<TaskExecutionStatus>;
+
+beforeEach(async () => {
+  [sent, pages, toasts] = [[], [], []];
+  for (const kind of ['info', 'error'] as const)
+    mock.method(message, kind, (text: string) => void toasts.push(text));
+  const services = {
+    invoke: async (type: string) => {
+      if (type === 'tasks.status') return [{ task_key: KEY, ...execution }];
+      sent.push(type);
+      if (!execution.execution_live) throw new Error('该任务没有在执行');
+      execution.paused = type === 'tasks.pause';
+      return { note: '' };
+    },
+    navigate: async (page: string) => pages.push(page) > 0,
+  };
+  board = createTaskBoard(services as unknown as TaskBoard);
+  const task = { record_id: 'a', store_record_id: 's1', task_key: KEY, status: '待上架', store_name: '暖屿' };
+  board.change({ taskRows: [task as ListingTaskRow], detailsRecordId: 'a' });
+  await act(async () =>
+    root.render(
+      <BoardContext value={board}>
+        <TaskDetailsDrawer />
+      </BoardContext>,
+    ),
+  );
+});
+after(() => act(async () => root.unmount()));
+
+function report(changes: Partial<TaskExecutionStatus>): Promise<void> {
+  execution = { state: '运行中', execution_live: true, paused: false, error: '', ...changes };
+  return act(() => board.reloadLiveStatus());
+}
+
+const button = (label: string) =>
+  document.querySelector<HTMLButtonElement>(`.ant-drawer [data-action-label="${label}"]`);
+
+const press = (label: string) => act(async () => button(label)?.click());
+
+/** Presses a button and waits until it says how that went. */
+async function toggle(label: string): Promise<string | undefined> {
+  toasts = [];
+  await press(label);
+  while (toasts.length === 0) await act(() => new Promise<void>(resolve => setTimeout(resolve, 1)));
+  return toasts[0];
+}
+
+test('a task that goes on can be paused and continued', async () => {
+  await report({});
+  assert.equal(await toggle('暂停'), '当前步骤完成后暂停');
+  assert.equal(button('暂停'), null);
+  assert.equal(await toggle('继续'), '已继续执行');
+  assert.deepEqual(sent, ['tasks.pause', 'tasks.resume']);
+
+  // It has ended, and the page doesn't know yet.
+  execution = { ...execution, execution_live: false };
+  assert.equal(await toggle('暂停'), '该任务没有在执行');
+  assert.equal(button('暂停')?.disabled, false);
+
+  for (const ended of [{ execution_live: false }, { state: '已完成' as const }]) {
+    await report(ended);
+    assert.equal(button('暂停')?.disabled, true);
+  }
+});
+
+test('each state is told in its words, with what a person said about it', async () => {
+  const manual_state = { status: '已取消', note: '', at: '' };
+  const cases: [changes: Partial<TaskExecutionStatus>, text: string][] = [
+    [{ display_status: '' }, '上架中'],
+    [{ display_status: '暂停中' }, '暂停中'],
+    [{ display_status: '失败', manual_state }, '失败（已处理）'],
+    [{ display_status: '待人工核对', manual_state }, '待人工核对'],
+  ];
+  for (const [changes, text] of cases) {
+    await report(changes);
+    assert.equal(document.querySelector('.ant-drawer .tone-tag')?.textContent, text);
+  }
+});
+
+test('a store that asks for a login leads to the stores', async () => {
+  await report({ state: '失败', error: '店铺登录已过期，请重新登录后再上架' });
+  await press('去核验登录');
+  assert.deepEqual(pages, ['stores']);
+  await report({ state: '失败', error: '标题超过60个字' });
+  assert.equal(button('去核验登录'), null);
+});
+
+test('a product that is gone says so', async () => {
+  await act(async () => board.change({ taskRows: [] }));
+  assert.match(document.querySelector('.ant-drawer')?.textContent ?? '', /当前列表已更新，请重新选择任务。/);
+});

@@ -1,0 +1,66 @@
+import { Drawer, Table, type TableColumnType, Typography } from 'antd';
+import { useState } from 'react';
+import type { ListingTaskRow } from '../../../contract/tasks.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { storeLabel } from '../../kit/labels.ts';
+import type { Product } from '../board/index.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
+import { TaskActions } from './task-actions.tsx';
+import { TaskState } from './task-state.tsx';
+import '../task-table/task-table.css';
+import './details-drawer.css';
+
+/** How a product does in each of its stores, as it happens. */
+export function TaskDetailsDrawer() {
+  const board = useTaskBoard();
+  const opened = useBoard(({ detailsRecordId }) => detailsRecordId);
+  // The drawer keeps its content while it slides out.
+  const [recordId, setRecordId] = useState(opened);
+  if (opened && opened !== recordId) setRecordId(opened);
+  const product = useBoard(({ products }) => products[recordId]);
+  return (
+    <Drawer
+      open={opened !== ''}
+      size="min(1100px, 94vw)"
+      title={`任务详情 ${product?.row.任务编号 ?? ''}`}
+      destroyOnHidden
+      onClose={() => board.change({ detailsRecordId: '' })}
+    >
+      {product ? <TaskDetails product={product} /> : '当前列表已更新，请重新选择任务。'}
+    </Drawer>
+  );
+}
+
+function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
+  const columns: TableColumnType<ListingTaskRow>[] = [
+    { title: '商品编码', dataIndex: '商品编码', width: 130 },
+    { title: '标题', dataIndex: '商品标题', ellipsis: true },
+    { title: '店铺', width: 170, render: (_, task) => storeLabel(task) },
+    { title: '状态', width: 240, render: (_, task) => <TaskState task={task} liveStatus={liveStatus} /> },
+    { title: '当前步骤', width: 110, render: (_, task) => liveStatus[task.task_key]?.stage || '-' },
+    {
+      title: '操作',
+      width: 190,
+      render: (_, task) => <TaskActions task={task} execution={liveStatus[task.task_key]} />,
+    },
+  ];
+  return (
+    <>
+      <Typography.Title level={4} className="task-details-title">
+        {row.商品标题}
+      </Typography.Title>
+      <p className="task-details-product">
+        商品编码 {row.商品编码}
+        {row.sku_error && <span className="task-fault">{userErrorText(row.sku_error)}</span>}
+      </p>
+      <Table
+        size="small"
+        rowKey="task_key"
+        columns={columns}
+        dataSource={row.items}
+        pagination={false}
+        scroll={{ x: 850 }}
+      />
+    </>
+  );
+}

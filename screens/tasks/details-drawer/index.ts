@@ -1,0 +1,1 @@
+export { TaskDetailsDrawer } from './details-drawer.tsx';

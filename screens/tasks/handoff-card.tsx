@@ -1,0 +1,90 @@
+import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { ActionButton } from '../kit/actions/index.ts';
+import { writeStored } from '../kit/storage.ts';
+import { SELECTED_DRAFT, type TaskHandoff } from '../kit/task-handoff.ts';
+import { type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+import './handoff-card.css';
+
+/** How far the product has come that the listing builder handed over last. */
+export function HandoffCard() {
+  const { navigate } = useTaskBoard();
+  const handoff = useBoard(state => state.latestHandoff);
+  if (!handoff) return null;
+
+  const openDraft = () => {
+    writeStored(SELECTED_DRAFT, handoff.item_id);
+    void navigate('builder');
+  };
+  return (
+    <section className="panel handoff-card" aria-labelledby="handoff-title">
+      <h2 id="handoff-title">上架进度</h2>
+      <HandoffSteps handoff={handoff} />
+      <div className="handoff-actions">
+        <ActionButton type="text" size="small" icon={<EditOutlined />} onClick={openDraft}>
+          返回商品填写
+        </ActionButton>
+        <ActionButton
+          type="text"
+          size="small"
+          icon={<HistoryOutlined />}
+          onClick={() => void navigate('runs')}
+        >
+          查看运行记录
+        </ActionButton>
+      </div>
+    </section>
+  );
+}
+
+export function HandoffNotice() {
+  const board = useTaskBoard();
+  const notice = useBoard(state => state.handoffNotice);
+  if (!notice) return null;
+  return (
+    <Alert
+      className="handoff-notice"
+      type="info"
+      showIcon
+      closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
+      title={notice}
+    />
+  );
+}
+
+function HandoffSteps({ handoff }: { handoff: TaskHandoff }) {
+  const taskRows = useBoard(state => state.taskRows);
+  const liveStatus = useBoard(state => state.liveStatus);
+  const precheckResults = useBoard(state => state.precheckResults);
+  const stores = useBoard(state => state.storeOptions);
+  const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults, stores);
+  const firstStore = lines.findIndex(({ store }) => store);
+  const result = firstStore + handoff.store_ids.length;
+  return (
+    <ul className="handoff-steps" aria-live="polite" aria-label="方案连续进度">
+      {lines.slice(0, firstStore).map(step)}
+      <li className="handoff-stores">
+        <ul>
+          {lines.slice(firstStore, result).map((line, index) => (
+            // Stores may have the same name.
+            <HandoffStep key={handoff.store_ids[index]} {...line} />
+          ))}
+        </ul>
+      </li>
+      {lines.slice(result).map(step)}
+    </ul>
+  );
+}
+
+function step(line: HandoffLine) {
+  return <HandoffStep key={line.label} {...line} />;
+}
+
+function HandoffStep({ label, text, tone }: HandoffLine) {
+  return (
+    <li data-tone={tone}>
+      <span>{label}</span> <b>{text}</b>
+    </li>
+  );
+}

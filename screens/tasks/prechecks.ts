@@ -1,0 +1,101 @@
+import { message } from 'antd';
+import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import type { TaskBoard } from './board/index.ts';
+
+/** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
+export async function validateSelection(board: TaskBoard): Promise<void> {
+  const { selectedRecordIds, targetStoreIds, startTaskKeys, taskRows, taskDate } = board.state();
+  if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) {
+    void message.warning('请先勾选任务并选择目标店铺');
+    return;
+  }
+  if (startTaskKeys.length === 0) {
+    const prepared = taskRows?.some(
+      row => selectedRecordIds.includes(row.record_id) && targetStoreIds.includes(row.store_record_id),
+    );
+    void message.info(prepared ? '所选商品在目标店铺都已发布，无需预检' : '所选商品没有目标店铺的上架任务');
+    return;
+  }
+
+  const selection = { task_keys: [...startTaskKeys], store_ids: [...targetStoreIds], publish_date: taskDate };
+  let reply = await check(board, selection, { approve_duplicates: false, approve_low_prices: false });
+  while (reply) {
+    const warned = reply.results.filter(({ requires_confirmation }) => requires_confirmation);
+    if (warned.length === 0) {
+      if (reply.ok) void message.success(`已通过 ${reply.validated.length} 条任务的预检`);
+      else void message.error('部分任务未通过预检，原因见“数据预检”一列');
+      return;
+    }
+    if (!(await board.ask(warningsQuestion(warned)))) return;
+    reply = await check(board, selection, approvalOf(reply.results));
+  }
+}
+
+/** Takes products off the day's list once the seller has agreed. The next sync brings them back. */
+export async function dismissTaskRows(board: TaskBoard, recordIds: readonly string[]): Promise<void> {
+  const agreed = await board.ask({
+    title: '把商品移出列表？',
+    content: `${recordIds.length} 个商品将不再显示在任务列表中。店铺里的商品和任务记录不变，再次同步任务会恢复显示。`,
+    okText: '移出列表',
+    cancelText: '返回',
+  });
+  if (!agreed) return;
+  try {
+    await within(ANSWER_MS, board.invoke('tasks.dismiss', { record_ids: [...recordIds] }));
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+    return;
+  }
+  const { taskRows, selectedRecordIds } = board.state();
+  board.change({
+    taskRows: taskRows?.filter(row => !recordIds.includes(row.record_id)) ?? null,
+    selectedRecordIds: selectedRecordIds.filter(id => !recordIds.includes(id)),
+    detailsRecordId: '',
+  });
+  void message.success('已取消，再次加载飞书任务可恢复显示');
+}
+
+/** Nothing when the check failed, or when the seller has gone on to another day or page meanwhile. */
+async function check(
+  board: TaskBoard,
+  selection: TaskSelection,
+  approvals: TaskApprovals,
+): Promise<ValidationReply | null> {
+  board.change({ prechecking: true });
+  try {
+    const reply = await within(ANSWER_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
+    board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
+    return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+    return null;
+  } finally {
+    board.change({ prechecking: false });
+  }
+}
+
+function warningsQuestion(warned: PrecheckResult[]) {
+  const lines = warned.map(
+    ({ product_label, 店铺后台名称, warnings }) =>
+      `${product_label} · ${店铺后台名称}：${warnings.join('；')}`,
+  );
+  return {
+    title: '预检有提醒，确认无误吗？',
+    content: [...lines, '', '确认只针对以上任务的当前资料，不会启动上架。'].join('\n'),
+    okText: '确认无误',
+    cancelText: '返回修改',
+  };
+}
+
+/** Approves the listings as they were shown. One that has changed since keeps its warnings. */
+function approvalOf(results: PrecheckResult[]): TaskApprovals {
+  return {
+    approve_duplicates: true,
+    approve_low_prices: true,
+    approval_fingerprints: Object.fromEntries(
+      results.map(({ task_key, fingerprint }) => [task_key, fingerprint]),
+    ),
+  };
+}

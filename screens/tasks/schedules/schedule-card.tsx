@@ -1,0 +1,76 @@
+import { ClockCircleOutlined, ReloadOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useState } from 'react';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
+import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
+import { cancelSchedules, scheduleCancellable } from './schedules.ts';
+import './schedules.css';
+
+/** What is planned, and what came of it. */
+export function ScheduleCard() {
+  const board = useTaskBoard();
+  const schedules = useBoard(state => state.taskSchedules);
+  const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
+  const [page, setPage] = useState(1);
+
+  const selectPage = () => {
+    const shown = schedules.slice((page - 1) * SCHEDULES_A_PAGE, page * SCHEDULES_A_PAGE);
+    setSelectedIds(shown.filter(scheduleCancellable).map(({ id }) => id));
+  };
+  const cancel = async (ids: readonly string[]) => {
+    if (!(await cancelSchedules(board, ids))) return;
+    setSelectedIds([]);
+    await board.refreshSchedules();
+  };
+  return (
+    <section
+      className="panel schedule-card"
+      aria-labelledby="schedule-card-title"
+      data-action-section="schedules"
+    >
+      <header>
+        <h2 id="schedule-card-title">
+          <ClockCircleOutlined aria-hidden /> 定时上架计划 <small>到点自动启动所选任务</small>
+        </h2>
+        <ActionButton icon={<ReloadOutlined />} onClick={() => void board.refreshSchedules()}>
+          刷新
+        </ActionButton>
+      </header>
+      {schedules.length === 0 ? (
+        <p className="schedule-empty">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
+      ) : (
+        <>
+          <Alert
+            type="info"
+            showIcon
+            title="到点前请保持软件和对应店铺浏览器打开并已登录；错过执行时间后不会自动补执行。"
+          />
+          <div className="schedule-selection">
+            <ActionButton onClick={selectPage}>全选当前页可取消计划</ActionButton>
+            <ActionButton onClick={() => setSelectedIds([])}>清除勾选</ActionButton>
+            <ActionButton
+              uiRole="delete"
+              disabled={selectedIds.length === 0}
+              disabledReason="请先勾选计划"
+              onClick={() => void cancel(selectedIds)}
+            >
+              取消所选 {selectedIds.length} 项
+            </ActionButton>
+          </div>
+          <ScheduleTable
+            schedules={schedules}
+            page={page}
+            turnTo={next => {
+              setPage(next);
+              setSelectedIds([]);
+            }}
+            selectedIds={selectedIds}
+            select={setSelectedIds}
+            cancel={id => void cancel([id])}
+          />
+        </>
+      )}
+    </section>
+  );
+}

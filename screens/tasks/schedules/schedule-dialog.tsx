@@ -1,0 +1,55 @@
+import { Alert, Input } from 'antd';
+import { useState } from 'react';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
+import { createSchedule, presetRunAt } from './schedules.ts';
+import './schedules.css';
+
+/** Plans the selected products for a time instead of starting them at once. */
+export function ScheduleDialog() {
+  const open = useBoard(state => state.scheduleDialogOpen);
+  return open && <OpenDialog />;
+}
+
+function OpenDialog() {
+  const board = useTaskBoard();
+  const taskDate = useBoard(state => state.taskDate);
+  const products = useBoard(state => state.selectedRecordIds.length);
+  const stores = useBoard(state => state.targetStoreIds.length);
+  const tasks = useBoard(state => state.startTaskKeys.length);
+  const [runAt, setRunAt] = useState(() => presetRunAt(taskDate, new Date()));
+  const [creating, setCreating] = useState(false);
+
+  const create = async () => {
+    setCreating(true);
+    await createSchedule(board, runAt);
+    setCreating(false);
+  };
+  return (
+    <ActionModal
+      open
+      title="定时启动"
+      okText="创建计划"
+      cancelText="返回"
+      confirmLoading={creating}
+      onOk={() => void create()}
+      onCancel={() => creating || board.change({ scheduleDialogOpen: false })}
+    >
+      <div className="schedule-dialog">
+        <p>
+          已选择 {products} 个商品、{stores} 家店铺，共 {tasks} 条任务，任务日期 {taskDate}。
+        </p>
+        <label htmlFor="schedule-run-at">执行时间</label>
+        <Input
+          id="schedule-run-at"
+          type="datetime-local"
+          autoFocus
+          disabled={creating}
+          value={runAt}
+          onChange={({ target }) => setRunAt(target.value)}
+        />
+        <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
+      </div>
+    </ActionModal>
+  );
+}

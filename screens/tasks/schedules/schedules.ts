@@ -1,0 +1,97 @@
+import { message } from 'antd';
+import { localDay } from '../../../contract/days.ts';
+import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { TaskBoard } from '../board/index.ts';
+import { approveDuplicates } from '../start/questions.ts';
+
+const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
+
+const NOTHING_TO_START = '所选商品在目标店铺没有待上架的任务';
+
+const HALF_HOUR = 30 * 60_000;
+const SHORTEST_NOTICE = 10 * 60_000;
+
+export function scheduleCancellable({ state }: TaskSchedule): boolean {
+  return !FINAL.includes(state);
+}
+
+export function openScheduleDialog(board: TaskBoard): void {
+  const { selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } = board.state();
+  if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) {
+    void message.warning('请先勾选任务并选择目标店铺');
+  } else if (startTaskKeys.length === 0) {
+    void message.info(NOTHING_TO_START);
+  } else if (taskDate < localDay(new Date())) {
+    void message.warning('这一天已经过去，请用“启动”直接上架');
+  } else {
+    board.change({ scheduleDialogOpen: true });
+  }
+}
+
+/** The time that a seller most likely wants: the next morning's start of work, or soon. */
+export function presetRunAt(taskDate: string, now: Date): string {
+  if (taskDate !== localDay(now)) return `${taskDate}T09:00`;
+  const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE) / HALF_HOUR) * HALF_HOUR);
+  return localDay(next) === taskDate ? `${taskDate}T${next.toTimeString().slice(0, 5)}` : `${taskDate}T23:59`;
+}
+
+/** Plans the selected products for a local time of the loaded day. Without success the dialog stays as it is. */
+export async function createSchedule(board: TaskBoard, runAt: string): Promise<void> {
+  const { startTaskKeys, targetStoreIds, taskDate } = board.state();
+  const fault = runTimeFault(runAt, taskDate) || (startTaskKeys.length === 0 ? NOTHING_TO_START : '');
+  if (fault) {
+    void message.warning(fault);
+    return;
+  }
+  const plan = { task_keys: [...startTaskKeys], store_ids: [...targetStoreIds], run_at: runAt };
+  try {
+    await within(ANSWER_MS, board.invoke('tasks.schedule.create', plan));
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+    return;
+  }
+  void message.success('定时上架计划已创建');
+  board.change({ scheduleDialogOpen: false });
+  board.setSelectedRecordIds([]);
+  await board.refreshSchedules();
+}
+
+/** False when it is unknown whether anything was cancelled. */
+export async function cancelSchedules(board: TaskBoard, ids: readonly string[]): Promise<boolean> {
+  try {
+    const cancellation = board.invoke('tasks.schedule.cancel', { schedule_ids: [...ids] });
+    const { results, schedules } = await within(ANSWER_MS, cancellation);
+    const failed = results.filter(({ ok }) => !ok);
+    if (failed.length > 0) void message.error(failed.map(({ error }) => userErrorText(error)).join('；'));
+    else if (schedules.some(({ state }) => state === '已停止'))
+      void message.success('计划已停止，已提交给店铺的商品不会撤回');
+    else void message.success('计划已取消');
+    return true;
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+    return false;
+  }
+}
+
+export async function confirmScheduleDuplicate(
+  board: TaskBoard,
+  { id, error, duplicate_token }: TaskSchedule,
+): Promise<void> {
+  if (!(await board.ask(approveDuplicates(error)))) return;
+  try {
+    const approval = { schedule_id: id, token: duplicate_token };
+    await within(ANSWER_MS, board.invoke('tasks.schedule.confirm', approval));
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+  }
+  // After a refusal, too: the seller was asked about something that has changed.
+  await board.refreshSchedules();
+}
+
+function runTimeFault(runAt: string, taskDate: string): string {
+  if (!runAt) return '请选择执行时间';
+  if (runAt.slice(0, 10) !== taskDate) return '执行日期必须与当前加载的任务日期一致';
+  return new Date(runAt) > new Date() ? '' : '请选择将来的时间';
+}

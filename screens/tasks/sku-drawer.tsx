@@ -1,0 +1,66 @@
+import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
+import { useEffect, useState } from 'react';
+import type { TaskSku, TaskSkuDetails } from '../../contract/tasks.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+const COLUMNS: TableColumnType<TaskSku>[] = [
+  { title: 'SKU编码', dataIndex: 'code', width: 150 },
+  { title: '原始文案', dataIndex: 'source_text' },
+  { title: '本任务文案', dataIndex: 'wording' },
+  { title: '价格', width: 90, align: 'right', render: (_, { price }) => price?.toFixed(2) ?? '-' },
+  { title: '库存', width: 80, align: 'right', render: (_, { stock }) => stock ?? '-' },
+  { title: '资料来源', width: 120, render: (_, { shared }) => (shared ? '沿用商品资料' : '本任务资料') },
+];
+
+/** What a product sells: the source's words beside those that its task publishes. */
+export function TaskSkuDetailsDrawer() {
+  const board = useTaskBoard();
+  const opened = useBoard(({ skuRecordId }) => skuRecordId);
+  // The drawer keeps its content while it slides out.
+  const [recordId, setRecordId] = useState(opened);
+  if (opened && opened !== recordId) setRecordId(opened);
+  return (
+    <Drawer
+      open={opened !== ''}
+      size="min(960px, 94vw)"
+      title="SKU资料"
+      destroyOnHidden
+      onClose={() => board.change({ skuRecordId: '' })}
+    >
+      <TaskSkus key={recordId} recordId={recordId} />
+    </Drawer>
+  );
+}
+
+function TaskSkus({ recordId }: { recordId: string }) {
+  const { invoke } = useTaskBoard();
+  const [details, setDetails] = useState<TaskSkuDetails | null>(null);
+  const [error, setError] = useState('');
+  useEffect(() => {
+    within(ANSWER_MS, invoke('tasks.sku_details', { record_id: recordId })).then(setDetails, failure =>
+      setError(userErrorText(failure)),
+    );
+  }, [invoke, recordId]);
+
+  if (error) return <Alert type="error" showIcon title={error} />;
+  const skus = details?.skus ?? [];
+  return (
+    <>
+      <Typography.Title level={4} style={{ marginTop: 0 }}>
+        {details?.title}
+      </Typography.Title>
+      <p>共 {skus.length} 个SKU</p>
+      <Table
+        size="small"
+        rowKey="id"
+        loading={details === null}
+        columns={COLUMNS}
+        dataSource={skus}
+        pagination={{ pageSize: 10, showSizeChanger: false }}
+        scroll={{ x: 850 }}
+      />
+    </>
+  );
+}

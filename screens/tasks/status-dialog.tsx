@@ -1,0 +1,174 @@
+import { CloseOutlined } from '@ant-design/icons';
+import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
+import { useState } from 'react';
+import {
+  type ListingTaskRow,
+  MARKED_CANCELLED,
+  MARKED_DONE,
+  type ManualStatusRequest,
+} from '../../contract/tasks.ts';
+import { ActionButton, ActionModal } from '../kit/actions/index.ts';
+import { redactSecrets, userErrorText } from '../kit/error-text.ts';
+import { failureText } from '../kit/ui-report.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import type { TaskBoard } from './board/index.ts';
+import { type ProductTaskRow, TASK_PHASE_LABELS } from './phases.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+import './status-dialog.css';
+
+const COLUMNS: TableColumnType<ListingTaskRow>[] = [
+  {
+    title: '商品',
+    width: 390,
+    ellipsis: true,
+    render: (_, task) => task.商品标题 || task.商品编码 || '商品',
+  },
+  { title: '店铺', width: 180, ellipsis: true, render: (_, task) => task.店铺后台名称 || '店铺' },
+  { title: '系统状态', width: 130, render: (_, task) => <SystemStatus task={task} /> },
+];
+
+/** Lets the seller say how tasks stand whose outcome only a person can know. It starts nothing. */
+export function TaskStatusDialog() {
+  const rows = useBoard(({ statusRows }) => statusRows);
+  return rows && <OpenDialog rows={rows} />;
+}
+
+function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
+  const board = useTaskBoard();
+  // The choice stays what the seller saw, whatever the list does meanwhile.
+  const [candidates] = useState(() => candidatesOf(rows, board.state().targetStoreIds));
+  const allKeys = candidates.map(({ task_key }) => task_key);
+  const [chosenKeys, setChosenKeys] = useState(allKeys.length === 1 ? allKeys : []);
+  const [scope, setScope] = useState<'chosen' | 'all'>('chosen');
+  const [note, setNote] = useState('');
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+
+  const close = () => board.change({ statusRows: null });
+  const apply = async (status: ManualStatusRequest['status']) => {
+    setSaving(true);
+    setError('');
+    try {
+      const mark = { task_keys: chosenKeys, status, note };
+      const reply = await within(ANSWER_MS, board.invoke('tasks.manual_status', mark));
+      await reloadAfterManualStatus(board, reply);
+      close();
+    } catch (failure) {
+      setError(redactSecrets(failureText(failure)));
+      setSaving(false);
+    }
+  };
+
+  const markButton = {
+    loading: saving,
+    disabled: chosenKeys.length === 0,
+    disabledReason: '请先勾选店铺任务',
+  };
+  return (
+    <ActionModal
+      open
+      centered
+      width={800}
+      title="处理任务"
+      onCancel={() => saving || close()}
+      footer={
+        <div className="task-status-buttons">
+          <ActionButton
+            icon={<CloseOutlined />}
+            disabled={saving}
+            disabledReason="正在修改状态，请稍候"
+            onClick={close}
+          >
+            关闭
+          </ActionButton>
+          <ActionButton uiRole="delete" {...markButton} onClick={() => void apply(MARKED_CANCELLED)}>
+            标记为已取消
+          </ActionButton>
+          <ActionButton uiRole="primary" {...markButton} onClick={() => void apply(MARKED_DONE)}>
+            标记为已完成
+          </ActionButton>
+        </div>
+      }
+    >
+      <div className="task-status-dialog">
+        <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。</p>
+        <Radio.Group
+          value={scope}
+          disabled={saving}
+          options={[
+            { value: 'chosen', label: '选择具体店铺' },
+            { value: 'all', label: '全部列出的店铺任务' },
+          ]}
+          onChange={({ target }) => {
+            setScope(target.value);
+            setChosenKeys(target.value === 'all' ? allKeys : []);
+          }}
+        />
+        <Table
+          virtual
+          size="small"
+          rowKey="task_key"
+          columns={COLUMNS}
+          dataSource={candidates}
+          pagination={false}
+          scroll={{ x: 740, y: 240 }}
+          rowSelection={{
+            columnWidth: 40,
+            hideSelectAll: true,
+            selectedRowKeys: chosenKeys,
+            getCheckboxProps: () => ({ disabled: saving }),
+            onChange: keys => {
+              setScope('chosen');
+              setChosenKeys(keys as string[]);
+            },
+          }}
+        />
+        <Input.TextArea
+          aria-label="状态修改备注"
+          placeholder="备注（可选）"
+          autoSize={{ minRows: 2, maxRows: 4 }}
+          disabled={saving}
+          value={note}
+          onChange={({ target }) => setNote(target.value)}
+        />
+        <ul className="task-status-hint">
+          <li>已取消：以后再启动时，会先询问是否重新发布。</li>
+          <li>已完成：视为店铺已有该商品，以后再启动时会提醒重复上架。</li>
+        </ul>
+        {candidates.length === 0 && (
+          <Alert type="info" showIcon title="尚未确定目标店铺，请先在列表中选择本次店铺范围。" />
+        )}
+        {error && <Alert type="error" showIcon title={error} />}
+      </div>
+    </ActionModal>
+  );
+}
+
+/** As it is now: the task's own status only changes when its execution ends. */
+function SystemStatus({ task }: { task: ListingTaskRow }) {
+  const running = useBoard(({ liveStatus }) => {
+    const live = liveStatus[task.task_key];
+    return live?.execution_live ? live.display_status : '';
+  });
+  return running || task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
+}
+
+function candidatesOf(rows: readonly ProductTaskRow[], targetStoreIds: readonly string[]): ListingTaskRow[] {
+  return rows.flatMap(({ items, completion_store_ids }) => {
+    const stores = [...(completion_store_ids ?? []), ...targetStoreIds];
+    return items.filter(item => items.length === 1 || stores.includes(item.store_record_id));
+  });
+}
+
+/** The marks are stored by now. A list that can't be read anew is another matter, and no reason to send them again. */
+async function reloadAfterManualStatus(board: TaskBoard, { running }: { running: boolean }): Promise<void> {
+  void message.info(
+    running ? '状态已修改，正在执行的任务会在当前步骤后停止；已提交的商品仍可能发布' : '状态已修改',
+  );
+  try {
+    await board.reloadTasks();
+    void board.refreshSchedules();
+  } catch (failure) {
+    void message.error(`状态已保存，但任务列表没有刷新：${userErrorText(failure)}`);
+  }
+}

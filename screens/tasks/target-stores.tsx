@@ -1,0 +1,42 @@
+import { Select } from 'antd';
+import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { allowed } from './allowed.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+/** The stores in which the selected products are published. */
+export function TargetStores() {
+  const board = useTaskBoard();
+  const mayChoose = useBoard(allowed.chooseStores);
+  const hasSelection = useBoard(allowed.markSelection);
+  const stores = useBoard(state => state.storeOptions);
+  const published = useBoard(state => state.publishedStoreIds);
+  const targets = useBoard(state => state.targetStoreIds);
+  return (
+    <Select
+      id="task-stores"
+      className="task-stores"
+      aria-label="目标店铺"
+      mode="multiple"
+      maxTagCount="responsive"
+      maxTagPlaceholder={hidden => `+${hidden.length}`}
+      placeholder={hasSelection ? '选择目标店铺' : '先勾选商品，再选店铺'}
+      notFoundContent="没有可选的店铺"
+      disabled={!mayChoose}
+      showSearch={{ optionFilterProp: 'label' }}
+      options={stores.map(store => storeOption(store, published.includes(store.record_id)))}
+      // Stores that none of the day's tasks is for have no name here.
+      value={targets.filter(id => stores.some(store => store.record_id === id))}
+      onChange={targetStoreIds => board.change({ targetStoreIds })}
+    />
+  );
+}
+
+function storeOption(store: StoreRecord, published: boolean) {
+  const named = Boolean(storeField(store, '店铺后台名称'));
+  return {
+    value: store.record_id,
+    label: `${named ? storeLabel(store) : '未命名店铺'}${published ? '（已上架）' : ''}`,
+    disabled: !named || published,
+  };
+}

@@ -1,0 +1,106 @@
+import { FilterOutlined, SearchOutlined } from '@ant-design/icons';
+import { Input, Select } from 'antd';
+import { useState } from 'react';
+import { ActionButton } from '../kit/actions/index.ts';
+import { storeLabel } from '../kit/labels.ts';
+import { isIdle } from './allowed.ts';
+import type { BoardState } from './board/index.ts';
+import { TASK_PHASE_LABELS, type TaskPhase } from './phases.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+const PHASES = Object.entries(TASK_PHASE_LABELS).map(([value, label]) => ({
+  value: value as TaskPhase,
+  label,
+}));
+
+export const NO_FILTER = { taskQuery: '', storeFilter: '', phaseFilter: '' } as const;
+
+const WHILE_RUNNING = '任务进行中，结束后可以筛选';
+
+export function TaskSearch() {
+  const board = useTaskBoard();
+  const taskQuery = useBoard(state => state.taskQuery);
+  const idle = useBoard(isIdle);
+  // Letters that an input method still turns into a word are in no title.
+  const [composed, compose] = useState<string | null>(null);
+  return (
+    <Input
+      className="task-search"
+      aria-label="搜索任务"
+      prefix={<SearchOutlined aria-hidden />}
+      placeholder="搜索任务编号、商品编码或标题"
+      title={idle ? undefined : WHILE_RUNNING}
+      allowClear
+      disabled={!idle}
+      value={composed ?? taskQuery}
+      onChange={({ target, nativeEvent }) => {
+        if ((nativeEvent as InputEvent).isComposing) compose(target.value);
+        else board.applyTaskFilter({ taskQuery: target.value });
+      }}
+      onCompositionEnd={({ currentTarget }) => {
+        compose(null);
+        board.applyTaskFilter({ taskQuery: currentTarget.value });
+      }}
+    />
+  );
+}
+
+export function FilterToggle({ open, toggle }: { open: boolean; toggle(): void }) {
+  const filtered = useBoard(isFiltered);
+  return (
+    <ActionButton
+      icon={<FilterOutlined />}
+      aria-label={filtered ? '筛选（已设置条件）' : '筛选'}
+      aria-expanded={open}
+      onClick={toggle}
+    >
+      筛选{filtered && ' · 已设'}
+    </ActionButton>
+  );
+}
+
+export function TaskFilterPanel() {
+  const board = useTaskBoard();
+  const stores = useBoard(state => state.storeOptions);
+  const storeFilter = useBoard(state => state.storeFilter);
+  const phaseFilter = useBoard(state => state.phaseFilter);
+  const idle = useBoard(isIdle);
+  return (
+    <div className="task-filters">
+      <Select
+        aria-label="按店铺筛选"
+        placeholder="全部店铺"
+        allowClear
+        disabled={!idle}
+        showSearch={{ optionFilterProp: 'label' }}
+        options={stores.map(store => ({
+          value: store.record_id,
+          label: storeLabel(store) || store.record_id,
+        }))}
+        value={storeFilter || null}
+        onChange={store => board.applyTaskFilter({ storeFilter: store ?? '' })}
+      />
+      <Select
+        aria-label="按阶段筛选"
+        placeholder="全部阶段"
+        allowClear
+        disabled={!idle}
+        options={PHASES}
+        value={phaseFilter || null}
+        onChange={phase => board.applyTaskFilter({ phaseFilter: phase ?? '' })}
+      />
+      <ActionButton
+        disabled={!idle}
+        disabledReason={WHILE_RUNNING}
+        onClick={() => board.applyTaskFilter(NO_FILTER)}
+      >
+        重置筛选
+      </ActionButton>
+      <span className="task-hint">已上架的商品默认不显示，选择阶段“已上架”即可查看。</span>
+    </div>
+  );
+}
+
+function isFiltered({ storeFilter, phaseFilter }: BoardState): boolean {
+  return storeFilter !== '' || phaseFilter !== '';
+}

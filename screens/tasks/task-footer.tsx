@@ -1,0 +1,117 @@
+import { DownOutlined } from '@ant-design/icons';
+import { Pagination } from 'antd';
+import { ActionButton, ActionDropdown } from '../kit/actions/index.ts';
+import type { Tone } from '../kit/tones.tsx';
+import { allowed } from './allowed.ts';
+import type { BoardState, TaskBoard } from './board/index.ts';
+import { dismissTaskRows, validateSelection } from './prechecks.ts';
+import { openScheduleDialog } from './schedules/index.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+interface SelectionAction {
+  label: string;
+  allowed(state: BoardState): boolean;
+  /** Reports its own outcome. */
+  run(board: TaskBoard): unknown;
+}
+
+/** What can be done with the selected products, in the order of the menu. */
+const ACTIONS: Readonly<Record<string, SelectionAction>> = {
+  mark: { label: '修改任务状态', allowed: allowed.markSelection, run: markSelection },
+  dismiss: {
+    label: '移出失败商品',
+    allowed: allowed.dismissSelection,
+    run: board => dismissTaskRows(board, board.state().failedSelectedIds),
+  },
+  precheck: { label: '数据预检', allowed: allowed.precheck, run: board => validateSelection(board) },
+  schedule: { label: '定时启动', allowed: allowed.scheduleSelection, run: openScheduleDialog },
+  start: { label: '启动', allowed: allowed.startSelection, run: board => board.openStartDialog() },
+  clear: {
+    label: '取消勾选',
+    allowed: allowed.clearSelection,
+    run: board => board.setSelectedRecordIds([]),
+  },
+};
+
+const LEGEND: readonly [label: string, tone: Tone][] = [
+  ['成功', 'success'],
+  ['失败', 'error'],
+  ['进行中', 'info'],
+  ['待确认', 'warning'],
+];
+
+export function TaskFooter() {
+  return (
+    <div className="task-footer">
+      <SelectionMenu />
+      <ul className="task-legend" aria-label="颜色说明">
+        {LEGEND.map(([label, tone]) => (
+          <li key={label} style={{ color: `var(--result-${tone})` }}>
+            {label}
+          </li>
+        ))}
+      </ul>
+      <Pager />
+    </div>
+  );
+}
+
+function SelectionMenu() {
+  const board = useTaskBoard();
+  const selected = useBoard(state => state.selectedRecordIds.length);
+  const closed = useBoard(closedActions);
+  const items = Object.entries(ACTIONS).map(([key, { label }]) => ({
+    key,
+    label,
+    disabled: closed.split(' ').includes(key),
+  }));
+  return (
+    <>
+      <span>已选 {selected} 项</span>
+      <ActionDropdown
+        trigger={['click']}
+        disabled={selected === 0}
+        menu={{ items, onClick: ({ key }) => void ACTIONS[key]?.run(board) }}
+      >
+        <ActionButton
+          icon={<DownOutlined />}
+          iconPlacement="end"
+          disabled={selected === 0}
+          disabledReason="请先勾选商品"
+        >
+          批量操作
+        </ActionButton>
+      </ActionDropdown>
+    </>
+  );
+}
+
+/** Their keys in one text, which stays the same while nothing changes. */
+function closedActions(state: BoardState): string {
+  const closed = Object.entries(ACTIONS).filter(([, action]) => !action.allowed(state));
+  return closed.map(([key]) => key).join(' ');
+}
+
+function markSelection(board: TaskBoard): void {
+  const { selectedRecordIds, products } = board.state();
+  board.change({ statusRows: selectedRecordIds.flatMap(id => products[id]?.row ?? []) });
+}
+
+function Pager() {
+  const board = useTaskBoard();
+  const currentPage = useBoard(state => state.currentPage);
+  const pageSize = useBoard(state => state.pageSize);
+  const total = useBoard(state => state.visibleRows.length);
+  return (
+    <Pagination
+      size="small"
+      current={currentPage}
+      pageSize={pageSize}
+      total={total}
+      showSizeChanger
+      pageSizeOptions={[10, 20, 50, 100]}
+      showTotal={count => `共 ${count} 条`}
+      onChange={(page, size) => board.change({ currentPage: page, pageSize: size })}
+    />
+  );
+}

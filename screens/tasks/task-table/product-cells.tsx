@@ -1,0 +1,94 @@
+import { Tooltip } from 'antd';
+import type { ListingTaskRow } from '../../../contract/tasks.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import type { Product } from '../board/index.ts';
+import {
+  MANUAL_MARK_PHASES,
+  TASK_PHASE_COLORS,
+  TASK_PHASE_LABELS,
+  taskItemStatus,
+  taskRowItems,
+} from '../phases.ts';
+import { FirstImage } from './first-images.tsx';
+import { storeLabels, storeShortLabel } from './stores.ts';
+
+interface Props {
+  product: Product;
+}
+
+export function NumberCell({ product: { row } }: Props) {
+  return (
+    <>
+      <div className="task-code">{row.任务编号}</div>
+      <div className="task-secondary">{row.商品编码}</div>
+    </>
+  );
+}
+
+export function TitleCell({ product: { row } }: Props) {
+  return (
+    <div className="task-product">
+      <FirstImage row={row} />
+      <span className="task-title" title={row.商品标题}>
+        {row.商品标题}
+      </span>
+    </div>
+  );
+}
+
+export function StoresCell({ product: { row } }: Props) {
+  return (
+    <>
+      <div title={row.items.map(task => task.店铺后台名称).join('、')}>{storeLabels(row) || '未选店铺'}</div>
+      {row.sku_error && <div className="task-fault">{userErrorText(row.sku_error)}</div>}
+    </>
+  );
+}
+
+export function PhaseCell({ product: { row, phase, liveStatus } }: Props) {
+  const executions = row.items.flatMap(task => liveStatus[task.task_key] ?? []);
+  const running = phase === 'running' && executions.find(({ state }) => state === '运行中')?.status;
+  const stages = executions.map(({ store, stage }) => `${store}：${stage}`).join('；');
+  return (
+    <span
+      className={`task-phase phase-${phase}`}
+      style={{ color: TASK_PHASE_COLORS[phase] }}
+      title={stages || TASK_PHASE_LABELS[phase]}
+    >
+      {running || TASK_PHASE_LABELS[phase]}
+    </span>
+  );
+}
+
+export function ProgressCell({ product }: Props) {
+  const tasks = taskRowItems(product.row, product.liveStatus);
+  if (tasks.length === 0) return <span className="task-secondary">尚未开始</span>;
+  return (
+    <div className="task-store-phases">
+      {tasks.map(task => (
+        <StorePhase key={task.task_key} task={task} product={product} />
+      ))}
+    </div>
+  );
+}
+
+function StorePhase({ task, product: { liveStatus } }: Props & { task: ListingTaskRow }) {
+  const execution = liveStatus[task.task_key];
+  const phase = taskItemStatus(task, liveStatus);
+  const mark = execution?.manual_state ?? task.manual_state;
+  // A run that goes on, or has ended since, counts for more than what a person said before.
+  const marked = mark && MANUAL_MARK_PHASES[mark.status] === phase;
+  const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(execution?.error ?? '');
+  const line = (
+    <div
+      className={`task-store-phase stage-${phase}`}
+      style={{ color: TASK_PHASE_COLORS[phase] }}
+      title={reason ? undefined : task.店铺后台名称}
+    >
+      {storeShortLabel(task)}：{TASK_PHASE_LABELS[phase]}
+      {marked && '（人工标记）'}
+      {task.replacing && ' · 更换中'}
+    </div>
+  );
+  return reason ? <Tooltip title={`${task.店铺后台名称}：${reason}`}>{line}</Tooltip> : line;
+}

@@ -1,0 +1,60 @@
+import { BarsOutlined, EllipsisOutlined, FileTextOutlined } from '@ant-design/icons';
+import type { MenuProps } from 'antd';
+import { ActionButton, ActionDropdown } from '../../kit/actions/index.ts';
+import { isIdle } from '../allowed.ts';
+import type { Product, TaskBoard } from '../board/index.ts';
+import { copyAsNewTask } from '../copy-task.ts';
+import { dismissTaskRows } from '../prechecks.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
+
+/** What a row's menu does. Each reports its own outcome. */
+const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
+  mark: (board, { row }) => board.change({ statusRows: [row] }),
+  dismiss: (board, { row }) => dismissTaskRows(board, [row.record_id]),
+  details: (board, { row }) => board.change({ detailsRecordId: row.record_id }),
+  select: (board, { row }) => board.setSelectedRecordIds([row.record_id]),
+  copy: copyAsNewTask,
+};
+
+export function RowActions({ product }: { product: Product }) {
+  const board = useTaskBoard();
+  const idle = useBoard(isIdle);
+  const copying = useBoard(state => state.copyingRecordId !== '');
+  const { record_id, 任务编号, 商品编码 } = product.row;
+  const name = 任务编号 || 商品编码;
+
+  const items: MenuProps['items'] = [
+    { key: 'mark', label: '处理任务' },
+    { key: 'dismiss', label: '移出列表', disabled: !idle || product.phase !== 'failed' },
+    { key: 'details', label: '查看各店铺执行详情' },
+    { key: 'select', label: '只勾选此商品', disabled: !idle },
+    { key: 'copy', label: '复制为新任务', disabled: !idle || copying },
+  ];
+  return (
+    <div className="task-actions">
+      <ActionButton
+        type="text"
+        size="small"
+        icon={<FileTextOutlined />}
+        aria-label={`详情 ${name}`}
+        onClick={() => board.change({ detailsRecordId: record_id })}
+      >
+        详情
+      </ActionButton>
+      <ActionDropdown
+        trigger={['click']}
+        menu={{ items, onClick: ({ key }) => void MENU[key]?.(board, product) }}
+      >
+        <ActionButton type="text" size="small" icon={<EllipsisOutlined />} aria-label={`更多操作 ${name}`} />
+      </ActionDropdown>
+      <ActionButton
+        type="text"
+        size="small"
+        icon={<BarsOutlined />}
+        onClick={() => board.change({ skuRecordId: record_id })}
+      >
+        SKU资料
+      </ActionButton>
+    </div>
+  );
+}

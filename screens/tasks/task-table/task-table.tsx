@@ -1,0 +1,72 @@
+import type { TableColumnType } from 'antd';
+import type { ComponentType } from 'react';
+import { ResizableTable, type ResizableTableProps } from '../../kit/resizable-table/index.ts';
+import { isIdle } from '../allowed.ts';
+import type { Product } from '../board/index.ts';
+import { useBoard, useTaskBoard } from '../use-board.ts';
+import { ValidationResultList } from '../validation-results.tsx';
+import { FirstImages } from './first-images.tsx';
+import { NumberCell, PhaseCell, ProgressCell, StoresCell, TitleCell } from './product-cells.tsx';
+import { RowActions } from './row-actions.tsx';
+import './task-table.css';
+
+interface Line {
+  recordId: string;
+}
+
+const COLUMNS = [
+  column('任务 / 商品编号', NumberCell),
+  column('商品', TitleCell),
+  column('目标店铺', StoresCell),
+  column('当前阶段', PhaseCell),
+  column('数据预检', ValidationResultList),
+  column('各店铺进度', ProgressCell),
+  { ...column('操作', RowActions), fixed: 'end' as const },
+];
+const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
+const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
+
+/** The products on the current page, with their stores and how far each has come. */
+export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) {
+  const { setSelectedRecordIds } = useTaskBoard();
+  const pageRows = useBoard(state => state.pageRows);
+  const selected = useBoard(state => state.selectedRecordIds);
+  const idle = useBoard(isIdle);
+  return (
+    <FirstImages>
+      <ResizableTable<Line>
+        storageKey="tasks.single.columnWidths"
+        columns={COLUMNS}
+        defaults={WIDTHS}
+        minimums={MINIMUMS}
+        rowKey="recordId"
+        dataSource={pageRows.map(recordId => ({ recordId }))}
+        rowSelection={{
+          selectedRowKeys: [...selected],
+          // Those on the other pages.
+          preserveSelectedRowKeys: true,
+          getCheckboxProps: () => ({ disabled: !idle }),
+          onChange: recordIds => setSelectedRecordIds(recordIds as string[]),
+        }}
+        size="small"
+        sticky
+        pagination={false}
+        onResetReady={onResetReady}
+      />
+    </FirstImages>
+  );
+}
+
+function column(title: string, Cell: ComponentType<{ product: Product }>): TableColumnType<Line> {
+  return {
+    title,
+    render: (_, { recordId }) => <ProductCell recordId={recordId} Cell={Cell} />,
+    // A cell follows its product by itself.
+    shouldCellUpdate: () => false,
+  };
+}
+
+function ProductCell({ recordId, Cell }: Line & { Cell: ComponentType<{ product: Product }> }) {
+  const product = useBoard(({ products }) => products[recordId]);
+  return product && <Cell product={product} />;
+}

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { localDay } from '../../contract/days.ts';
+import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
+import { typeInto } from '../kit/test-typing.ts';
+import { type BoardFacts, createTaskBoard, type TaskBoard } from './board/index.ts';
+import { StartDialog } from './start-dialog.tsx';
+import { TaskListCard } from './task-list-card.tsx';
+import { Toolbar } from './toolbar.tsx';
+import { BoardContext } from './use-board.ts';
+
+const TODAY = localDay(new Date());
+const KEY = taskKey('r1', 's1');
+
+const task = (product: string, store: string, more: Partial<ListingTaskRow> = {}) =>
+  ({
+    record_id: product,
+    store_record_id: store,
+    task_key: taskKey(product, store),
+    status: '待上架',
+    商品标题: `${product} 收纳箱`,
+    店铺后台名称: `${store}旗舰店`,
+    completion_store_ids: [],
+    ...more,
+  }) as ListingTaskRow;
+const TASKS = [task('r1', 's1'), task('r1', 's2'), task('r2', 's1')];
+const LIVE = { [KEY]: { task_key: KEY, state: '运行中', execution_live: true } as TaskExecutionStatus };
+const SELECTED = { selectedRecordIds: ['r1'], targetStoreIds: ['s1', 's2'] };
+
+let root: Root;
+let board: TaskBoard;
+let sent: string[];
+/** Answers the command that waits for it. */
+let answer: PromiseWithResolvers<unknown>;
+let agreed: boolean;
+
+beforeEach(async () => {
+  [sent, answer, agreed] = [[], Promise.withResolvers(), true];
+  for (const kind of ['success', 'warning', 'error'] as const) mock.method(message, kind, () => {});
+  board = createTaskBoard({
+    invoke: ((type: string) => {
+      if (type === 'tasks.thumbnail') return Promise.resolve(null);
+      sent.push(type);
+      return type === 'tasks.status' ? Promise.resolve([]) : answer.promise;
+    }) as TaskBoard['invoke'],
+    ask: async () => agreed,
+    navigate: async () => true,
+  });
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () =>
+    root.render(
+      <BoardContext value={board}>
+        <Toolbar />
+        <TaskListCard />
+        <StartDialog />
+      </BoardContext>,
+    ),
+  );
+  await change({ taskDate: TODAY, taskRows: TASKS });
+});
+
+afterEach(async () => {
+  await act(async () => root.unmount());
+  mock.restoreAll();
+  localStorage.clear();
+});
+
+const change = (facts: Partial<BoardFacts>) => act(async () => board.change(facts));
+const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
+const textOf = (element: Element) => element.textContent ?? '';
+const press = (label: string, inside = 'section') =>
+  act(async () =>
+    all(`${inside} button`)
+      .find(button => textOf(button) === label)
+      ?.click(),
+  );
+const usable = (selector: string) =>
+  all(selector)
+    .filter(button => !button.matches(':disabled, [aria-disabled=true]'))
+    .map(textOf);
+
+test('buttons and the menu of the selection can be used when they would do something', async () => {
+  const everything = ['数据预检', '定时启动', '启动'];
+  const cases: [name: string, facts: Partial<BoardFacts>, buttons: string[], menu: string[]][] = [
+    ['nothing selected', {}, [], []],
+    ['no store', { selectedRecordIds: ['r1'] }, [], ['修改任务状态', '取消勾选']],
+    ['ready', SELECTED, everything, ['修改任务状态', ...everything, '取消勾选']],
+    [
+      'a product that failed',
+      { ...SELECTED, taskRows: [task('r1', 's1', { 任务状态: '上架失败', completion_store_ids: ['s1'] })] },
+      everything,
+      ['修改任务状态', '移出失败商品', ...everything, '取消勾选'],
+    ],
+    ['running', { ...SELECTED, liveStatus: LIVE }, ['定时启动', '停止全部', '启动'], ['修改任务状态']],
+    [
+      'started from here',
+      { ...SELECTED, liveStatus: LIVE, startInFlight: true },
+      ['定时启动', '停止全部'],
+      ['修改任务状态'],
+    ],
+    ['syncing', { ...SELECTED, syncing: true }, [], ['修改任务状态']],
+    [
+      'being checked',
+      { ...SELECTED, prechecking: true },
+      ['定时启动', '启动'],
+      ['修改任务状态', '定时启动', '启动', '取消勾选'],
+    ],
+    [
+      'a later day',
+      { ...SELECTED, taskDate: '2099-01-01' },
+      ['数据预检', '定时启动'],
+      ['修改任务状态', '数据预检', '定时启动', '取消勾选'],
+    ],
+    [
+      'no tables yet',
+      { ...SELECTED, setupRequired: true },
+      ['数据预检'],
+      ['修改任务状态', '数据预检', '取消勾选'],
+    ],
+  ];
+  const before = board.state();
+  for (const [name, facts, buttons, menu] of cases) {
+    await change({ ...before, selectedRecordIds: [], targetStoreIds: [], ...facts });
+    assert.deepEqual(usable('.task-toolbar-actions button:not(.ant-btn-loading)'), buttons, name);
+    if (menu.length === 0) continue;
+    await press('批量操作', '.task-footer');
+    assert.deepEqual(usable('[role=menuitem]'), menu, name);
+  }
+});
+
+test('the day changes when a whole one was typed', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const field = document.querySelector('#task-date') as HTMLInputElement;
+  for (const [typed, day] of [
+    ['', TODAY],
+    ['0202-03-01', TODAY],
+    ['2027-03-01', TODAY],
+    ['2027-03-12', '2027-03-12'],
+  ] as const) {
+    await typeInto(field, typed);
+    await act(async () => t.mock.timers.tick(typed === '2027-03-01' ? 100 : 1000));
+    assert.equal(board.state().taskDate, day, typed);
+  }
+});
+
+test('the search waits for the word that an input method puts together', async () => {
+  const field = document.querySelector('.task-search input') as HTMLInputElement;
+  const compose = (text: string, event: Event) =>
+    act(async () => {
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
+      field.dispatchEvent(event);
+    });
+  await change(SELECTED);
+  await compose('r2 shou', new window.InputEvent('input', { bubbles: true, isComposing: true }));
+  assert.deepEqual([field.value, board.state().taskQuery], ['r2 shou', '']);
+  assert.deepEqual(board.state().selectedRecordIds, ['r1']);
+
+  await compose('r2 收', new window.CompositionEvent('compositionend', { bubbles: true }));
+  const { taskQuery, selectedRecordIds, visibleRows } = board.state();
+  assert.deepEqual([field.value, taskQuery, selectedRecordIds, visibleRows], ['r2 收', 'r2 收', [], ['r2']]);
+});
+
+test('an empty list says why it is empty, and what helps', async () => {
+  const done = [task('r1', 's1', { status: '已发布', completion_store_ids: ['s1'] })];
+  const cases: [facts: Partial<BoardFacts>, text: RegExp][] = [
+    [{ taskRows: [] }, /今天没有上架任务.*同步任务/],
+    [{ taskRows: [], taskDate: '2099-03-01' }, /3月1日没有上架任务.*看今天的任务/],
+    [{ taskRows: done }, /商品都已上架/],
+    [{ taskRows: done, taskQuery: 'r9' }, /没有符合条件的商品.*重置筛选/],
+    [{ taskRows: null, setupRequired: true }, /还没有连接飞书/],
+  ];
+  const before = board.state();
+  for (const [facts, text] of cases) {
+    await change({ ...before, ...facts });
+    assert.match(textOf(all('.task-list-card')[0] as HTMLElement), text);
+  }
+});
+
+test('a start is sent after the seller has read what it is about', async t => {
+  t.after(board.open());
+  await change(SELECTED);
+  await press('启动', '.task-toolbar');
+  assert.match(textOf(all('.start-dialog')[0] as HTMLElement), /2 家店铺上架 1 个商品，共 2 条任务/);
+  assert.equal(textOf(document.activeElement as HTMLElement), '关闭');
+
+  await press('启动', '.ant-modal-footer');
+  assert.deepEqual(usable('.ant-modal-footer button'), ['关闭']);
+  assert.equal(sent.filter(type => type === 'tasks.run').length, 1);
+  assert.match(textOf(all('.start-dialog')[0] as HTMLElement), /任务正在启动/);
+
+  await act(async () => answer.reject(new Error('店铺一没有登录\n店铺二没有登录')));
+  assert.match(textOf(all('.start-dialog [role=alert]')[0] as HTMLElement), /店铺一没有登录\n店铺二没有登录/);
+});
+
+test('everything stops only when the seller says so', async () => {
+  await change({ liveStatus: LIVE });
+  agreed = false;
+  await press('停止全部');
+  assert.deepEqual(sent, []);
+  agreed = true;
+  await press('停止全部');
+  await act(async () => answer.resolve(undefined));
+  assert.deepEqual(sent, ['tasks.stop', 'tasks.status']);
+});

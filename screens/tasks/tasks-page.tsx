@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react';
+import { ask } from '../kit/actions/index.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import type { Navigate } from '../kit/shell/use-navigation.ts';
+import { createTaskBoard } from './board/index.ts';
+import { TaskDetailsDrawer } from './details-drawer/index.ts';
+import { HandoffCard, HandoffNotice } from './handoff-card.tsx';
+import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
+import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
+import { StartDialog } from './start-dialog.tsx';
+import { TaskStatusDialog } from './status-dialog.tsx';
+import { TaskListCard } from './task-list-card.tsx';
+import { Toolbar } from './toolbar.tsx';
+import { BoardContext } from './use-board.ts';
+import './tasks.css';
+
+/** Where a seller checks the products of a day, starts them in their stores and follows them. */
+export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
+  const [board] = useState(() => createTaskBoard({ invoke: invokeCommand, ask, navigate }));
+  useEffect(() => board.open(), [board]);
+
+  return (
+    <BoardContext value={board}>
+      <div className="tasks">
+        <RegionErrorBoundary region="PublishTasks.Handoff">
+          <HandoffCard />
+          <HandoffNotice />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Start">
+          <StartDialog />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Toolbar">
+          <Toolbar />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.List">
+          <TaskListCard />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Status">
+          <TaskStatusDialog />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Skus">
+          <TaskSkuDetailsDrawer />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Details">
+          <TaskDetailsDrawer />
+        </RegionErrorBoundary>
+        <RegionErrorBoundary region="PublishTasks.Schedules">
+          <ScheduleCard />
+          <ScheduleDialog />
+        </RegionErrorBoundary>
+      </div>
+    </BoardContext>
+  );
+}

@@ -1,0 +1,104 @@
+import {
+  CalendarOutlined,
+  ClockCircleOutlined,
+  PlayCircleOutlined,
+  SafetyCertificateOutlined,
+  ShopOutlined,
+  StopOutlined,
+  SyncOutlined,
+} from '@ant-design/icons';
+import { message } from 'antd';
+import { ActionButton } from '../kit/actions/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { ANSWER_MS, within } from '../kit/within.ts';
+import { allowed } from './allowed.ts';
+import type { TaskBoard } from './board/index.ts';
+import { validateSelection } from './prechecks.ts';
+import { openScheduleDialog } from './schedules/index.ts';
+import { TargetStores } from './target-stores.tsx';
+import { TaskDate } from './task-date.tsx';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+/** Where and when the selected products are published, and what is done with them. */
+export function Toolbar() {
+  const board = useTaskBoard();
+  const taskListBusy = useBoard(state => state.taskListBusy);
+  const prechecking = useBoard(state => state.prechecking);
+  const anyExecutionLive = useBoard(state => state.anyExecutionLive);
+  const startBlockedReason = useBoard(state => state.startBlockedReason);
+  const mayPrecheck = useBoard(allowed.precheck);
+  const maySchedule = useBoard(allowed.schedule);
+  const mayStart = useBoard(allowed.start);
+  return (
+    <section className="panel task-toolbar" aria-label="上架操作">
+      <label htmlFor="task-stores">
+        <ShopOutlined aria-hidden /> 目标店铺
+      </label>
+      <TargetStores />
+      <label htmlFor="task-date">
+        <CalendarOutlined aria-hidden /> 发布日期
+      </label>
+      <TaskDate />
+      <ActionButton icon={<SyncOutlined />} loading={taskListBusy} onClick={() => void board.syncTaskList()}>
+        同步任务
+      </ActionButton>
+      <div className="task-toolbar-actions">
+        <ActionButton
+          icon={<SafetyCertificateOutlined />}
+          loading={prechecking}
+          disabled={!mayPrecheck}
+          disabledReason={prechecking ? '正在预检，请稍候' : startBlockedReason}
+          onClick={() => void validateSelection(board)}
+        >
+          数据预检
+        </ActionButton>
+        <ActionButton
+          icon={<ClockCircleOutlined />}
+          disabled={!maySchedule}
+          disabledReason={startBlockedReason}
+          onClick={() => openScheduleDialog(board)}
+        >
+          定时启动
+        </ActionButton>
+        <ActionButton
+          uiRole="delete"
+          icon={<StopOutlined />}
+          disabled={!anyExecutionLive}
+          disabledReason="没有正在进行的任务"
+          onClick={() => void stopTasks(board)}
+        >
+          停止全部
+        </ActionButton>
+        <ActionButton
+          uiRole="primary"
+          icon={<PlayCircleOutlined />}
+          loading={taskListBusy}
+          disabled={!mayStart}
+          disabledReason={startBlockedReason}
+          onClick={() => board.openStartDialog()}
+        >
+          启动
+        </ActionButton>
+      </div>
+    </section>
+  );
+}
+
+async function stopTasks(board: TaskBoard): Promise<void> {
+  const agreed = await board.ask({
+    title: '停止全部任务？',
+    content: '等待中和上架中的任务都会停下，记为“已取消”。已经提交给店铺的商品不会撤回。',
+    okText: '停止全部',
+    cancelText: '返回',
+    danger: true,
+  });
+  if (!agreed) return;
+  try {
+    await within(ANSWER_MS, board.invoke('tasks.stop', {}));
+    void message.success('已停止全部任务');
+  } catch (failure) {
+    void message.error(userErrorText(failure));
+  }
+  // Without an answer, too, the list has to say how the tasks stand. A read that fails comes again by itself.
+  await board.reloadLiveStatus().catch(() => {});
+}

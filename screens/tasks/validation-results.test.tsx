@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { PrecheckResult } from '../../contract/tasks.ts';
+import type { Product } from './board/index.ts';
+import { ValidationResultList } from './validation-results.tsx';
+
+const result = (store: number, error = '') =>
+  ({
+    task_key: `r:${store}`,
+    store_label: `STORE${store}`,
+    ok: error === '',
+    error,
+    warnings: [],
+    corrections: [],
+  }) as unknown as PrecheckResult;
+
+test('a product says in few lines how all its stores took the check, failures before the rest', async () => {
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  const lines = async (...precheckResults: PrecheckResult[]) => {
+    await act(async () =>
+      root.render(<ValidationResultList product={{ precheckResults } as unknown as Product} />),
+    );
+    return [...document.querySelectorAll('.validation-results > div')].map(line => line.textContent);
+  };
+  assert.deepEqual(await lines(result(1), result(2, '缺少主图')), ['ST1：通过', 'ST2：未通过 · 缺少主图']);
+  const passed = [1, 2, 3, 4, 5].map(store => result(store));
+  assert.deepEqual(await lines(...passed, result(6, '已停用')), ['5 家通过', 'ST6：未通过 · 已停用']);
+  assert.deepEqual(
+    await lines(...passed, ...['a', 'b', 'c', 'd'].map((error, index) => result(6 + index, error))),
+    ['ST6：未通过 · a', 'ST7：未通过 · b', 'ST8：未通过 · c', '另有 6 家'],
+  );
+  await act(async () => root.unmount());
+});
