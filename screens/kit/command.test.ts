@@ -45,7 +45,7 @@ test('a command gives its action the product it works on, and an answer of null 
   );
   const plan = getActionRecord('plan');
   assert.deepEqual(plan?.target, { page: 'sop', id: 'job-1' });
-  assert.equal(plan?.assistant, true);
+  assert.equal(plan?.shownByPage, true);
 
   assert.equal(await runTrackedAction('sample', '示例', () => invokeCommand('sop.sample', {})), null);
   assert.equal(getActionRecord('sample')?.status, 'cancelled');

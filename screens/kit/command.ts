@@ -6,7 +6,9 @@ import { fireWindowEvent } from './window-events.ts';
 const CHANGING =
   /[._](?:save|create|update|delete|remove|clear|rename|commit|import|upgrade|apply|restore|chat)(?:[._]|$)/;
 
-const ASSISTANT_WORK = /^(?:agent\.|commander\.|sop\.plan_start$|sop\.preparation_plan_)/;
+/** The pages that send these show by themselves how they end. */
+const SHOWN_BY_PAGE =
+  /^(?:agent\.|commander\.|runs\.|stores\.|tasks\.|sop\.plan_start$|sop\.preparation_plan_)/;
 
 /** These open a dialog of the host and answer null when the user closes it without choosing. */
 const CANCEL_ON_NULL_TYPES: readonly PageCommand[] = [
@@ -33,7 +35,7 @@ export function invokeCommand<T extends PageCommand>(
   if (action) {
     const id = (payload[0] as { id?: unknown } | undefined)?.id;
     if (type.startsWith('sop.') && id) action.target = { page: 'sop', id: String(id) };
-    if (ASSISTANT_WORK.test(type)) action.assistant = true;
+    if (SHOWN_BY_PAGE.test(type)) action.shownByPage = true;
     attachCommand(action, answer);
     if (CANCEL_ON_NULL_TYPES.includes(type))
       answer.then(

@@ -27,7 +27,7 @@ export function EmptyDay() {
         <ActionButton
           disabled={taskListBusy}
           // Reading the day's tasks is no work of the button whose end is worth a word.
-          onClick={() => queueMicrotask(() => board.changeTaskDate(today))}
+          onClick={() => board.changeTaskDate(today)}
         >
           看今天的任务
         </ActionButton>

@@ -15,8 +15,8 @@ export interface ActionRecord {
   open: number;
   /** Work was attached; only such an action has an outcome to show. */
   async: boolean;
-  /** The assistant's own screens show how this one goes. */
-  assistant: boolean;
+  /** Its page shows by itself how it goes. */
+  shownByPage: boolean;
   cancelled: boolean;
   result?: unknown;
   failure?: { error: unknown };
@@ -73,7 +73,7 @@ function startRecord(key: string, label: string): ActionRecord {
     running: true,
     open: 0,
     async: false,
-    assistant: false,
+    shownByPage: false,
     cancelled: false,
     text: '',
     rawError: '',
@@ -168,13 +168,14 @@ export function setActionPage(next: string): void {
 }
 
 export function recentFeedbackRecords(): ActionRecord[] {
-  return [...records].filter(record => record.async && !record.assistant).slice(-MOST_RECENT);
+  return [...records].filter(record => record.async && !record.shownByPage).slice(-MOST_RECENT);
 }
 
-/** The outcome that the current page has to show now. */
+/** The outcome that the current page has to show now. That something has merely ended is no news. */
 export function latestFeedbackRecord(now = Date.now()): ActionRecord | undefined {
   return recentFeedbackRecords().findLast(
-    record => !record.dismissed && record.page === page && record.expiresAt > now,
+    record =>
+      !record.dismissed && record.page === page && record.expiresAt > now && record.status !== 'neutral',
   );
 }
 

@@ -15,7 +15,8 @@ export function designTokens(colors: ColorSet): ThemeConfig {
     token: {
       colorPrimary: colors.primary,
       colorLink: colors.primary,
-      colorInfo: colors.primary,
+      // Plain news is no failure, even where the palette's main colour is red.
+      colorInfo: colors.statusRunFg,
       colorLinkHover: colors.primaryHover,
       colorBgLayout: colors.pageBg,
       colorBgBase: colors.pageBg,
@@ -70,9 +71,7 @@ export function designTokens(colors: ColorSet): ThemeConfig {
         dotBorderColor: FIELD.colorBorder,
         dotActiveBorderColor: colors.primary,
       },
-      // Plain news is no failure, even where the palette's main colour is red.
       Alert: {
-        colorInfo: colors.statusRunFg,
         colorInfoBg: colors.statusRunBg,
         colorInfoBorder: 'transparent',
       },

@@ -21,8 +21,7 @@ export function TaskActions({ task, execution }: Props) {
         icon={execution?.paused ? <PlayCircleOutlined /> : <PauseOutlined />}
         disabled={!goesOn}
         disabledReason="任务没有在执行"
-        // A pause only begins with the answer: the kit, which would call it finished, doesn't follow it.
-        onClick={() => queueMicrotask(() => toggleTaskPause(board, task.task_key))}
+        onClick={() => toggleTaskPause(board, task.task_key)}
       >
         {execution?.paused ? '继续' : '暂停'}
       </ActionButton>

@@ -4,8 +4,10 @@ import { userErrorText } from '../../kit/error-text.ts';
 import type { Product } from '../board/index.ts';
 import {
   MANUAL_MARK_PHASES,
+  standingMark,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
+  type TaskPhase,
   taskItemStatus,
   taskRowItems,
 } from '../phases.ts';
@@ -60,25 +62,43 @@ export function PhaseCell({ product: { row, phase, liveStatus } }: Props) {
   );
 }
 
+/** From so many stores on that stand alike, only their number is shown: the row stays low. */
+const MANY_ALIKE = 4;
+
 export function ProgressCell({ product }: Props) {
   const tasks = taskRowItems(product.row, product.liveStatus);
   if (tasks.length === 0) return <span className="task-secondary">尚未开始</span>;
+  const alike = Map.groupBy(tasks, task => taskItemStatus(task, product.liveStatus));
   return (
     <div className="task-store-phases">
-      {tasks.map(task => (
-        <StorePhase key={task.task_key} task={task} product={product} />
-      ))}
+      {[...alike].map(([phase, group]) =>
+        group.length < MANY_ALIKE ? (
+          group.map(task => <StorePhase key={task.task_key} phase={phase} task={task} product={product} />)
+        ) : (
+          <div
+            key={phase}
+            className={`task-store-phase stage-${phase}`}
+            style={{ color: TASK_PHASE_COLORS[phase] }}
+            title={group.map(storeShortLabel).join('、')}
+          >
+            {group.length} 家：{TASK_PHASE_LABELS[phase]}
+          </div>
+        ),
+      )}
     </div>
   );
 }
 
-function StorePhase({ task, product: { liveStatus } }: Props & { task: ListingTaskRow }) {
-  const execution = liveStatus[task.task_key];
-  const phase = taskItemStatus(task, liveStatus);
-  const mark = execution?.manual_state ?? task.manual_state;
+interface StorePhaseProps extends Props {
+  phase: TaskPhase;
+  task: ListingTaskRow;
+}
+
+function StorePhase({ phase, task, product: { liveStatus } }: StorePhaseProps) {
   // A run that goes on, or has ended since, counts for more than what a person said before.
-  const marked = mark && MANUAL_MARK_PHASES[mark.status] === phase;
-  const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(execution?.error ?? '');
+  const marked = MANUAL_MARK_PHASES[standingMark(task, liveStatus)?.status ?? ''] === phase;
+  const error = liveStatus[task.task_key]?.error ?? '';
+  const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
   const line = (
     <div
       className={`task-store-phase stage-${phase}`}
