@@ -24,11 +24,7 @@ export function EmptyDay() {
         同步任务
       </ActionButton>
       {taskDate !== today && (
-        <ActionButton
-          disabled={taskListBusy}
-          // Reading the day's tasks is no work of the button whose end is worth a word.
-          onClick={() => board.changeTaskDate(today)}
-        >
+        <ActionButton disabled={taskListBusy} onClick={() => board.changeTaskDate(today)}>
           看今天的任务
         </ActionButton>
       )}

@@ -58,7 +58,8 @@ const press = (label: string) => act(async () => button(label)?.click());
 async function toggle(label: string): Promise<string | undefined> {
   toasts = [];
   await press(label);
-  while (toasts.length === 0) await act(() => new Promise<void>(resolve => setTimeout(resolve, 1)));
+  while (toasts.length === 0 || document.querySelector('.ant-drawer .ant-btn-loading'))
+    await act(() => new Promise<void>(resolve => setTimeout(resolve, 1)));
   return toasts[0];
 }
 
