@@ -3,17 +3,24 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { localDay } from '../contract/days.ts';
 import type { Draft } from '../contract/drafts.ts';
+import { RUN_PUBLISHED } from '../contract/runs.ts';
+import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
 import { png, writeFiles } from '../sidecar/drafts/test-draft.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
+
+/** The stores answer fast, and slow enough to be seen. */
+const SWITCHES = { step_ms: 150 };
 
 let program: OpenProgram;
 let page: Page;
 
 before(async () => {
   program = await openProgram();
+  program.script(SWITCHES);
   page = await pageOf(program.window);
   page.setDefaultTimeout(20_000);
   await page.locator('.nav-menu button[data-page=builder]').click();
@@ -24,11 +31,15 @@ after(() => program.end());
 
 const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
 
-/** Clicks a button of the open dialog. What covers the page then takes a moment to go. */
-async function answer(label: string): Promise<void> {
-  await page
-    .locator(`::-p-xpath(//div[@role="dialog"]//button[not(@disabled) and contains(., "${label}")])`)
-    .click();
+/** Clicks a button of an open dialog. */
+async function press(label: string, dialog = ''): Promise<void> {
+  const within = `//div[@role="dialog" and contains(., "${dialog}")]`;
+  await page.locator(`::-p-xpath(${within}//button[not(@disabled) and contains(., "${label}")])`).click();
+}
+
+/** The same for the last dialog. What covers the page then takes a moment to go. */
+async function answer(label: string, dialog?: string): Promise<void> {
+  await press(label, dialog);
   await page.waitForSelector('.ant-modal-wrap:not([style*="display: none"])', { hidden: true });
 }
 
@@ -75,14 +86,15 @@ function says(text: string): Promise<unknown> {
   return page.waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
 }
 
-function tomorrow(): string {
-  const day = new Date(Date.now() + 24 * 3600_000);
-  return [day.getFullYear(), day.getMonth() + 1, day.getDate()]
-    .map(part => String(part).padStart(2, '0'))
-    .join('-');
+/** Ends the sidecar as soon as a store has got so far. */
+async function killSidecarAt(store: string, stage: string): Promise<void> {
+  const reached = (entry: TaskExecutionStatus) => entry.store === store && entry.stage === stage;
+  while (!(await program.router.invoke('tasks.status')).some(reached)) await pause(20);
+  program.script({ ...SWITCHES, rules: [{ type: 'system.ping', do: 'exit' }] });
+  await assert.rejects(program.router.invoke('system.ping'), /服务退出/);
 }
 
-test('photos and a pasted table become a listing that two stores take, and it is handed over', async () => {
+test('photos and a pasted table become a listing, which is published once in every store that takes it', async () => {
   const photos = writeFiles(join(program.root, '收纳箱'), {
     '主图/1.png': png('1'),
     '详情图/1.png': png('2'),
@@ -95,8 +107,8 @@ test('photos and a pasted table become a listing that two stores take, and it is
   await says('SKU图 2 张');
 
   await fill('#builder-title', '折叠收纳箱家用大容量');
-  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST03 · 云栖收纳专营店');
-  await fill('#builder-date', tomorrow());
+  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST03 · 云栖收纳专营店', 'ST04 · 毛球宠物用品店');
+  await fill('#builder-date', localDay(new Date()));
   await page.keyboard.press('Enter');
   await choose('一级类目', '家居日用');
   await choose('二级类目', '收纳整理');
@@ -140,15 +152,25 @@ test('photos and a pasted table become a listing that two stores take, and it is
   await button('创建并开始上架').click();
   await says('低于3元');
   await says('SNX');
-  await answer('确认预警并继续');
-  await page.waitForSelector('main[data-action-page=tasks]');
+  await press('确认预警并继续');
 
-  const stored = await page.evaluate(() => sessionStorage.getItem('publish.handoff'));
-  const handoff: TaskHandoff = JSON.parse(String(stored));
+  // The publish tasks check and start it by themselves, and ask about the same warnings once more.
+  await page.waitForSelector('main[data-action-page=tasks]');
+  await answer('确认预警并继续', 'SKU预警人工确认');
+  await killSidecarAt('云栖收纳', '上传图片');
+  await says('助手服务中途退出，商品没有提交上架');
+
+  // What the first store has is not started again.
+  await button('启动').click();
+  await says('共 2 条任务');
+  await answer('启动');
+  await says('请先登录店铺“毛球宠物”');
+  await page.waitForSelector('::-p-text(未全部完成，2/3 店铺已发布)');
+
+  const handoff: TaskHandoff = await page.evaluate(() =>
+    JSON.parse(String(sessionStorage.getItem('publish.handoff.last'))),
+  );
   const draft: Draft = await program.router.invoke('builder.get', { id: handoff.item_id });
-  assert.equal(draft.state, 'ready');
-  assert.equal(handoff.product_record_id, draft.steps?.product?.id);
-  assert.deepEqual(handoff.store_ids, ['recstore01', 'recstore03']);
   assert.deepEqual(
     draft.form.skus?.map(({ value1, price }) => [value1, price]),
     [
@@ -156,4 +178,14 @@ test('photos and a pasted table become a listing that two stores take, and it is
       ['黑色', 2.5],
     ],
   );
+  const runs = await program.router.invoke('runs.list', { limit: 20 });
+  const published = runs.filter(({ status }) => status === RUN_PUBLISHED);
+  const own = published.filter(({ product_code }) => product_code === draft.code);
+  assert.deepEqual(own.map(({ store }) => store).toSorted(), ['ST01', 'ST03']);
+
+  await button('查看运行记录').click();
+  const row = `//tr[contains(., "${draft.code}") and contains(., "${RUN_PUBLISHED}")]`;
+  await page.waitForSelector(`::-p-xpath(${row}/following::tr[contains(., "${draft.code}")])`);
+  await page.locator('.nav-menu button[data-page=home]').click();
+  await page.waitForSelector(`.run-counter-ok ::-p-text(${published.length})`);
 });
