@@ -18,6 +18,7 @@ import type { Kind, Records } from './records.ts';
 import { notFound, Refusal, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_PLAN } from './sample-operation-plan.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
+import { keepTimetable } from './timetable.ts';
 
 export const operationPlanCommands = {
   'commander.list': (_, { records }) => records.readAll(PLANS).toReversed(),
@@ -53,10 +54,6 @@ const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> =
   cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
 };
 
-const SCHEDULE_CHECK = 1000;
-/** Whoever opens the program or wakes the computer hours after a plan's time isn't surprised with it. */
-const LATEST_START = 10 * 60_000;
-
 /** Puts in order what the last run of the program left open, and watches over the plans that have a time. */
 export function beginOperationPlans(sidecar: Sidecar): void {
   const { records } = sidecar;
@@ -70,7 +67,14 @@ export function beginOperationPlans(sidecar: Sidecar): void {
       enter('uncertain', changeStep(plan, { state: 'uncertain' }), records);
     }
   });
-  setInterval(() => records.change(() => startDuePlans(sidecar)), SCHEDULE_CHECK).unref();
+  keepTimetable(
+    {
+      waiting: records => records.readAll(PLANS).filter(({ state }) => state === 'scheduled'),
+      start: run,
+      miss: (plan, { records }) => enter('missed', plan, records),
+    },
+    sidecar,
+  );
 }
 
 function confirmPlan(shown: OperationPlanVersion, sidecar: Sidecar): OperationPlan {
@@ -208,15 +212,6 @@ function faults(
 function start(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
   if (plan.run_at && new Date(plan.run_at) > now(sidecar)) return enter('scheduled', plan, sidecar.records);
   return run(plan, sidecar);
-}
-
-function startDuePlans(sidecar: Sidecar): void {
-  for (const plan of sidecar.records.readAll(PLANS)) {
-    const late = now(sidecar).getTime() - Date.parse(plan.run_at);
-    if (plan.state !== 'scheduled' || late < 0) continue;
-    if (late > LATEST_START) enter('missed', plan, sidecar.records);
-    else run(plan, sidecar);
-  }
 }
 
 /** Goes on with the first step that is not done. One that is under way already is only waited for. */

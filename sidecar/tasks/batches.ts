@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { RunReply, RunRequest } from '../../contract/tasks.ts';
+import { MARKED_CANCELLED, type RunReply, type RunRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { Refusal, requestConflict } from '../refusal.ts';
@@ -155,7 +155,7 @@ async function replyOf(id: string, records: Records): Promise<RunReply> {
 }
 
 export function isCancelled({ status, manual_state }: Task): boolean {
-  return status === '已取消' || manual_state?.status === '已取消';
+  return status === '已取消' || manual_state?.status === MARKED_CANCELLED;
 }
 
 function executionsOf({ task_keys }: Batch, records: Records): Execution[] {

@@ -1,4 +1,11 @@
-import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
+import {
+  RUN_CANCELLED,
+  RUN_FAILED,
+  RUN_PUBLISHED,
+  RUN_UNCONFIRMED,
+  RUN_UNDERWAY,
+  type RunRecord,
+} from '../../contract/runs.ts';
 import type { TaskResult, TaskState } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
@@ -51,7 +58,7 @@ export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: s
   已完成: { stage: '已发布', status: '已发布', run: RUN_PUBLISHED },
   失败: { stage: '发布失败', status: '发布失败', run: RUN_FAILED },
   待确认: { stage: '已提交上架', status: '发布待确认', run: RUN_UNCONFIRMED },
-  已取消: { stage: '已取消', status: '已取消', run: '已取消' },
+  已取消: { stage: '已取消', status: '已取消', run: RUN_CANCELLED },
 };
 
 export function findExecution(records: Records, taskKey: string): Execution | undefined {
@@ -110,7 +117,7 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
   const { store: target, product_code } = task;
   const run_id =
-    execution.run_id || openRun({ store: target.code, product_code, stage, status: '运行中' }, sidecar);
+    execution.run_id || openRun({ store: target.code, product_code, stage, status: RUN_UNDERWAY }, sidecar);
   updateRun(run_id, { stage, ...clicks(stage, records) }, sidecar);
   return keepExecution(records, { ...execution, run_id, state: '运行中', stage });
 }

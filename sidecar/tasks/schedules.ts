@@ -10,6 +10,7 @@ import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { notFound, Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { keepTimetable } from '../timetable.ts';
 import { findBatch, isCancelled, runTasks, stopBatch } from './batches.ts';
 import { findExecution } from './executions.ts';
 import { findTask, type Task } from './rows.ts';
@@ -32,14 +33,15 @@ const SCHEDULES: Kind<Schedule> = { name: 'task_schedules' };
 /** From here on a schedule can still be cancelled. */
 const OPEN: ScheduleState[] = ['已计划', '执行中', '重复待确认'];
 
-const SCHEDULE_CHECK = 1000;
-/** Whoever opens the program or wakes the computer hours after a schedule's time isn't surprised with it. */
-const LATEST_START = 10 * 60_000;
-
 export function beginSchedules(sidecar: Sidecar): void {
-  const check = () => sidecar.records.change(() => startDueSchedules(sidecar));
-  check();
-  setInterval(check, SCHEDULE_CHECK).unref();
+  keepTimetable(
+    {
+      waiting: plannedSchedules,
+      start: startPlanned,
+      miss: (schedule, { records }) => keepSchedule(records, { ...schedule, state: '已错过' }),
+    },
+    sidecar,
+  );
 }
 
 /** The tasks that wait for the time of a schedule, each with the time at which it was planned. */
@@ -114,21 +116,12 @@ function confirmSchedule(request: { schedule_id: string; token: string }, sideca
     throw new Refusal('商品的发布情况已变化，请刷新后重新确认', 'approval_outdated');
 }
 
-function startDueSchedules(sidecar: Sidecar): void {
-  const { records } = sidecar;
-  for (const schedule of plannedSchedules(records)) {
-    const late = now(sidecar).getTime() - Date.parse(schedule.run_at);
-    if (late < 0) continue;
-    if (late > LATEST_START) {
-      keepSchedule(records, { ...schedule, state: '已错过' });
-      continue;
-    }
-    try {
-      start(schedule, sidecar);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      keepSchedule(records, { ...schedule, state: '失败', error: error.message });
-    }
+function startPlanned(schedule: Schedule, sidecar: Sidecar): void {
+  try {
+    start(schedule, sidecar);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    keepSchedule(sidecar.records, { ...schedule, state: '失败', error: error.message });
   }
 }
 
