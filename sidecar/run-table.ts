@@ -1,10 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { localDay } from '../contract/days.ts';
 import { maskSecrets } from '../contract/mask.ts';
 import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
 import { replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
+import { Refusal } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** By it a spreadsheet knows that the texts are not in the system's own encoding. */
@@ -23,11 +24,10 @@ export async function writeRunTable(runs: RunRecord[], sidecar: Sidecar): Promis
   });
   const table = [titles, ...rows].map(cells => `${cells.map(quoted).join(',')}\r\n`).join('');
 
-  const folder = join(sidecar.root, 'runtime/exports');
-  await mkdir(folder, { recursive: true });
-  const path = await reserveFile(join(folder, `运行记录-${localDay(now(sidecar))}`));
-  await replaceFile(path, BYTE_ORDER_MARK + table);
-  return path;
+  const stem = join(sidecar.root, 'runtime/exports', `运行记录-${localDay(now(sidecar))}`);
+  return writeNewFile(stem, BYTE_ORDER_MARK + table).catch(() => {
+    throw new Refusal('磁盘已满或不能写入，记录没有导出', 'unwritable');
+  });
 }
 
 function localTime(iso: string): string {
@@ -44,6 +44,18 @@ function cellText(value: string | boolean): string {
 
 function quoted(text: string): string {
   return `"${text.replaceAll('"', '""')}"`;
+}
+
+async function writeNewFile(stem: string, content: string): Promise<string> {
+  await mkdir(dirname(stem), { recursive: true });
+  const path = await reserveFile(stem);
+  try {
+    await replaceFile(path, content);
+    return path;
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
 }
 
 /** Takes the first free name. An earlier file of the day stays as it is: the seller may have it open. */

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { localDay } from '../contract/days.ts';
 import type { RunRecord } from '../contract/runs.ts';
 import { openRecords } from './records.ts';
-import { startSidecar, testRoot, writeScript } from './test-process.ts';
+import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
 test('runs are listed newest first, filtered and in pages', async t => {
   const sidecar = startSidecar(t, testRoot());
@@ -72,4 +72,11 @@ test('an export opens in a spreadsheet as it was meant, and leaves the earlier o
   assert.equal(new Set([first.path, second.path, third.path]).size, 3);
   assert.equal(second.count, 2);
   assert.match(readFileSync(first.path, 'utf8'), /^\uFEFF"记录ID".*\r\n"r0001"/);
+});
+
+test('an export that can’t be written says so', async t => {
+  const root = testRoot();
+  writeIn(root, 'runtime/exports', 'a file in the place of the folder');
+  const { invoke } = startSidecar(t, root);
+  await assert.rejects(invoke('runs.export', {}), { message: '磁盘已满或不能写入，记录没有导出' });
 });

@@ -69,19 +69,19 @@ async function exportRuns(filter: RunFilter, sidecar: Sidecar): Promise<{ count:
 /** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
 function findRuns(filter: RunFilter, records: Records): RunRecord[] {
   const { store, product_code, status, date_from, date_to } = filter;
+  const day = (run: RunRecord) => localDay(new Date(run.updated_at));
   return records
     .readAll(RUNS)
-    .filter(run => {
-      const day = localDay(new Date(run.updated_at));
-      return (
+    .filter(
+      run =>
         (!store || comparable(run.store) === comparable(store)) &&
         (!product_code || run.product_code === product_code) &&
         (!status || run.status === status) &&
-        (!date_from || day >= date_from) &&
-        (!date_to || day <= date_to)
-      );
-    })
-    .toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at));
+        (!date_from || day(run) >= date_from) &&
+        (!date_to || day(run) <= date_to),
+    )
+    .toReversed()
+    .toSorted((a, b) => Number(a.updated_at < b.updated_at) - Number(a.updated_at > b.updated_at));
 }
 
 /** Sellers write the code of one store as STORE01, ST01 or st01. */
