@@ -68,6 +68,9 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
     case 'cancel':
       return underWay === -1 ? receipt(store, attempt) : enter('cancelled', attempt.id, store, sidecar);
     case 'bind': {
+      // The first answer may have got lost.
+      if (attempt.status === 'verified' && request.platform_id === store.platform_identity?.platform_id)
+        return receipt(store, attempt);
       const unchanged = request.platform_id === store.logged_in?.platform_id;
       if (attempt.status !== 'identity_unbound' || request.confirmed !== true || !unchanged)
         throw new Refusal('登录店铺已变化，请重新核验', 'identity_changed');

@@ -42,6 +42,7 @@ test('only the shop that was found can be bound, and the binding outlives a new 
   await assert.rejects(sidecar.invoke('stores.login_verify', { ...bind, attempt_id: 'a0' }));
   const bound = await sidecar.invoke('stores.login_verify', bind);
   assert.deepEqual([bound.status, bound.expected_id], ['verified', found.actual_id]);
+  assert.deepEqual(await sidecar.invoke('stores.login_verify', bind), bound);
 
   await sidecar.invoke('stores.group.set', { record_id: 'recstore03', group_name: ' 收纳 ' });
   const row = { record_id: 'recstore03', name: '新店名', fields: { 是否启用: '否' }, logged_in: shop };
@@ -52,6 +53,22 @@ test('only the shop that was found can be bound, and the binding outlives a new 
     [store?.name, store?.是否启用, store?.local_group, store?.login_status, store?.platform_identity],
     ['新店名', '否', '收纳', '已登录', shop],
   );
+});
+
+test('a damaged store table keeps no one from starting, and leaves the known stores as they are', async t => {
+  const TABLE = 'runtime/sidecar-fixtures/stores.json';
+  const root = testRoot();
+  writeIn(root, TABLE, '[{"record_id": ');
+  const { invoke } = startSidecar(t, root);
+  assert.deepEqual(await invoke('stores.list'), []);
+  writeIn(root, TABLE, [{ record_id: 'recstore01', name: '暖屿家居', fields: {} }]);
+  const stores = await invoke('stores.sync');
+  assert.equal(stores.length, 1);
+  for (const damaged of ['', '{}', '[{"name": "小满厨房"}]']) {
+    writeIn(root, TABLE, damaged);
+    await assert.rejects(invoke('stores.sync'), { message: '店铺表已损坏，无法读取' });
+  }
+  assert.deepEqual(await invoke('stores.list'), stores);
 });
 
 test('a cancelled login check stays cancelled', async t => {

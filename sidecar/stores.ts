@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { requiredText, text } from '../contract/payload.ts';
+import { isRecord, requiredText, text } from '../contract/payload.ts';
 import type { PlatformIdentity, StoreRecord } from '../contract/stores.ts';
 import { readJson } from '../platform/files.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './records.ts';
-import { notFound } from './refusal.ts';
+import { notFound, Refusal } from './refusal.ts';
 import { sampleStores } from './sample-stores.ts';
 import { requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -38,7 +38,13 @@ const STORES: Kind<Store> = { name: 'stores' };
 const LARGEST_TABLE = 64 * 1024 * 1024;
 
 export async function beginStores(sidecar: Sidecar): Promise<void> {
-  if (readStores(sidecar.records).length === 0) await readStoreTable(sidecar);
+  if (readStores(sidecar.records).length > 0) return;
+  try {
+    await readStoreTable(sidecar);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    console.error(`There are no stores yet: ${error.message}`);
+  }
 }
 
 export function readStores(records: Records): Store[] {
@@ -83,8 +89,10 @@ function groupStore(change: { record_id: string; group_name: string }, { records
 /** Takes over the rows of the store table. What was found out or set here about a store stays. */
 async function readStoreTable(sidecar: Sidecar): Promise<void> {
   const { root, records } = sidecar;
-  const table = await readJson(join(root, 'runtime/sidecar-fixtures/stores.json'), { limit: LARGEST_TABLE });
-  const rows = (table ?? sampleStores(now(sidecar))) as Store[];
+  const file = join(root, 'runtime/sidecar-fixtures/stores.json');
+  const table = await readJson(file, { limit: LARGEST_TABLE }).catch(damagedTable);
+  const rows = table ?? sampleStores(now(sidecar));
+  if (!isStoreTable(rows)) damagedTable();
   records.change(() => {
     for (const row of rows) {
       const { logged_in, local_group, login_status, last_checked, platform_identity } =
@@ -99,6 +107,17 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
       if (!listed.has(record_id)) records.remove(STORES, record_id);
     }
   });
+}
+
+function isStoreTable(table: unknown): table is Store[] {
+  return (
+    Array.isArray(table) &&
+    table.every(row => isRecord(row) && typeof row.record_id === 'string' && isRecord(row.fields))
+  );
+}
+
+function damagedTable(): never {
+  throw new Refusal('店铺表已损坏，无法读取', 'damaged_table');
 }
 
 function storeRecord({ logged_in: _, on_submission: __, ...store }: Store): StoreRecord {
