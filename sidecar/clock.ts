@@ -25,5 +25,7 @@ export function unixSeconds(time: Date): number {
  */
 export function stepsSince(lastStep: number, { script }: Sidecar): number {
   const { step_ms } = script();
-  return step_ms === 0 ? 1 : Math.max(0, Math.floor((Date.now() - lastStep) / step_ms));
+  const passed = Date.now() - lastStep;
+  // A clock that was set back would hold everything up until it has caught up.
+  return step_ms === 0 || passed < 0 ? 1 : Math.floor(passed / step_ms);
 }
