@@ -101,7 +101,10 @@ test('a schedule that could not be kept is refused', async t => {
     { change: { run_at: `${TODAY}T08:00` }, message: '请选择将来的时间' },
     { change: { run_at: '2026-03-03T09:00' }, message: '任务列表已变化，请重新加载后再选择' },
     { change: { task_keys: [] }, message: '请先选择任务' },
-    { change: { task_keys: [SECOND] }, message: '所选任务在这个时间已有定时计划' },
+    {
+      change: { task_keys: [SECOND], run_at: `${TODAY}T09:05` },
+      message: 'SP-0001在“小满厨房”已有定时计划，请先取消原计划',
+    },
   ];
   for (const { change, message } of cases)
     await assert.rejects(invoke('tasks.schedule.create', { ...REQUEST, ...change }), { message });

@@ -64,16 +64,18 @@ function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedul
   if (!(new Date(run_at) > now(sidecar))) throw new Refusal('请选择将来的时间', 'time_passed');
   const tasks = selectedTasks({ ...request, publish_date: dayOf(run_at) }, records);
   if (tasks.every(isCancelled)) throw allCancelled();
-  const task_keys = tasks.map(({ key }) => key);
-  // A seller whose first answer got lost plans the same once more.
-  const repeated = plannedSchedules(records)
-    .filter(schedule => schedule.run_at === run_at)
-    .some(schedule => schedule.task_keys.some(key => task_keys.includes(key)));
-  if (repeated) throw new Refusal('所选任务在这个时间已有定时计划', 'already_planned');
+  // One of two plans would find its product published, or still being published, and hold the others up.
+  const planned = new Set(plannedTasks(records).map(([{ key }]) => key));
+  const repeated = tasks.find(({ key }) => planned.has(key));
+  if (repeated)
+    throw new Refusal(
+      `${repeated.product_code}在“${repeated.store.name}”已有定时计划，请先取消原计划`,
+      'already_planned',
+    );
   return keepSchedule(records, {
     id: records.nextId('schedule'),
     run_at,
-    task_keys,
+    task_keys: tasks.map(({ key }) => key),
     product_codes: [...new Set(tasks.map(({ product_code }) => product_code))],
     stores: [...new Set(tasks.map(({ store }) => store.name))],
     count: tasks.length,
