@@ -40,10 +40,13 @@ ConfigProvider.config({
 const FOUND = { a: 'verified', b: 'mismatch', c: 'identity_unbound' } as const;
 const sent: [type: string, payload: Partial<LoginRequest> & { group_name?: string }][] = [];
 let list: () => Promise<StoreRecord[]>;
+/** The same once the store table was read anew. */
+let syncedList: () => Promise<StoreRecord[]>;
 
 async function invoke(type: string, payload = {} as LoginRequest) {
   sent.push([type, payload]);
   if (type === 'stores.list') return list();
+  if (type === 'stores.sync') return syncedList();
   if (type === 'stores.login_hint') return { hint: '扫码登录' };
   if (type === 'stores.group.set') return;
   const { record_id, attempt_id, action } = payload;
@@ -157,7 +160,10 @@ test('the list is read when the page comes on show, and a missing connection is 
   list = async () => Promise.reject(new Error('读取失败'));
   await show();
   assert.deepEqual([reads(), rows().length, toasts], [2, 3, ['读取失败']]);
-  list = async () => Promise.reject(new Error(SETUP_REQUIRED_PHRASE));
+  syncedList = async () => [...STORES, { record_id: 'd', name: '新店' }];
+  await click('刷新识别');
+  assert.equal(rows().length, 4);
+  syncedList = async () => Promise.reject(new Error(SETUP_REQUIRED_PHRASE));
   await click('刷新识别');
   assert.deepEqual([rows().length, toasts.length], [0, 1]);
   assert.ok(button('去设置'));

@@ -21,7 +21,7 @@ interface Props {
 
 /** The seller's stores: their groups, and whether each one's browser is logged in to the right shop. */
 export function StoresPage({ navigate, shown }: Props) {
-  const { stores, loginHint, setupRequired, reading, loadStores, changeStore } = useStoreList();
+  const { stores, loginHint, setupRequired, reading, loadStores, syncStores, changeStore } = useStoreList();
   const [check, { results, busy, binding, progress }] = useStoreLoginVerify();
   const [filter, setFilter] = useState<StoreFilter>({ search: '' });
   const [selectedIds, setSelectedIds] = useState<string[]>([]);
@@ -51,7 +51,7 @@ export function StoresPage({ navigate, shown }: Props) {
           loading={reading}
           disabled={busy}
           disabledReason={BUSY}
-          onClick={() => void loadStores()}
+          onClick={() => void syncStores()}
         >
           刷新识别
         </ActionButton>

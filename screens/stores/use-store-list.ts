@@ -18,7 +18,7 @@ export function useStoreList() {
   // Grows with every read and every change: what was asked for before is out of date.
   const newest = useRef(0);
 
-  const loadStores = useCallback(async () => {
+  const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
     newest.current += 1;
     const read = newest.current;
     const isNewest = () => read === newest.current;
@@ -30,7 +30,7 @@ export function useStoreList() {
       () => {},
     );
     try {
-      const answer = await within(ANSWER_MS, cachedInvoke('stores.list'));
+      const answer = await within(ANSWER_MS, ask());
       if (!isNewest()) return;
       setStores(answer);
       setSetupRequired(false);
@@ -43,6 +43,10 @@ export function useStoreList() {
     }
   }, []);
 
+  const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
+  /** Stores that the seller has just added to the store table come only with this. */
+  const syncStores = useCallback(() => readStores(() => invokeCommand('stores.sync')), [readStores]);
+
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
     newest.current += 1;
     setReading(false);
@@ -52,5 +56,5 @@ export function useStoreList() {
     );
   }, []);
 
-  return { stores, loginHint, setupRequired, reading, loadStores, changeStore };
+  return { stores, loginHint, setupRequired, reading, loadStores, syncStores, changeStore };
 }
