@@ -140,6 +140,20 @@ test('a refresh that a read of the seller has overtaken is dropped', async () =>
   assert.deepEqual(records.state().appliedFilter, { status: '待确认' });
 });
 
+test('runs that begin while the next page is read leave no gap', async () => {
+  const { records, next, show, ids } = openRecords();
+  await show(runs(200, 101));
+  void records.loadMore();
+  const more = next();
+  void records.refresh();
+  await next().answer(runs(205, 106));
+  await more.answer(runs(100, 51));
+  assert.deepEqual(
+    ids(),
+    runs(200, 51).map(({ id }) => id),
+  );
+});
+
 test('failures leave what is shown; those of a refresh stay quiet until the next success', async () => {
   const { records, next, show, failures, ids } = openRecords();
   await show(runs(2, 1));

@@ -120,7 +120,8 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     const began = loads;
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
-    if (loads !== began) return;
+    // The next page, too, is added to the rows as they were when it was asked for.
+    if (loads !== began || state.busy) return;
     // What new runs pushed off the list can be read again with the next page.
     const last = before?.at(-1)?.id;
     const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
