@@ -1,9 +1,11 @@
-import { mkdirSync, openSync, writeSync } from 'node:fs';
+import { mkdirSync, openSync, statSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
 import type { Request } from './requests.ts';
 
 const LONGEST_TEXT = 200;
+/** The pages' polls alone fill some megabytes a day. */
+const LARGEST_LOG = 64 * 1024 * 1024;
 
 export interface RequestLog {
   /** `ok` is what the request was answered, or null when it got no answer. */
@@ -12,9 +14,11 @@ export interface RequestLog {
   flush(): void;
 }
 
+/** Opens the log, or begins it anew when it has grown too large. */
 export function requestLog(file: string): RequestLog {
   mkdirSync(dirname(file), { recursive: true });
-  const log = openSync(file, 'a');
+  const { size = 0 } = statSync(file, { throwIfNoEntry: false }) ?? {};
+  const log = openSync(file, size > LARGEST_LOG ? 'w' : 'a');
   let settled: Parameters<RequestLog['add']>[] = [];
   return {
     add: (...entry) => void settled.push(entry),
