@@ -58,8 +58,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         aria-busy={shownPage !== page}
       >
         <PageHeader page={shownPage} />
-        {/* What stays mounted on every page stands here, in this order: the product plan dialog, the task
-            commander, the template panel, the stores page from its first visit on. */}
+        {/* What outlives a change of the page stands here, the stores page from its first visit on. */}
         <RegionErrorBoundary region="任务指令器">
           <CommanderUiBridge navigate={navigate} />
         </RegionErrorBoundary>
