@@ -154,6 +154,10 @@ test('a cancelled schedule never starts, and one that runs is stopped', async t 
     ],
     schedules: [{ id, state: '已取消' }],
   });
+  assert.deepEqual(
+    await sidecar.invoke('tasks.schedule.cancel', { schedule_ids: [id, 'schedule0009'] }),
+    cancelled,
+  );
   assert.deepEqual(await sidecar.planned(), []);
 
   await sidecar.invoke('tasks.schedule.create', REQUEST);

@@ -100,6 +100,8 @@ function cancelSchedule(id: string, sidecar: Sidecar): ScheduleCancelReply['resu
   if (!kept) return { ok: false, error: notFound().message };
   const schedule = asItStands(kept, records);
   const { state, run_at } = schedule;
+  // Asked a second time, by a double click or because the first answer got lost.
+  if (state === '已取消' || state === '已停止') return { ok: true, error: '' };
   if (!OPEN.includes(state))
     return { ok: false, error: `${run_at.replace('T', ' ')} 的计划已结束，不能取消` };
   if (state === '执行中') {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
-import { cancelSchedules, scheduleCancellable } from './schedules.ts';
+import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
 import './schedules.css';
 
 /** What is planned, and what came of it. */
@@ -21,7 +21,7 @@ export function ScheduleCard() {
   const cancel = async (ids: readonly string[]) => {
     if (!(await cancelSchedules(board, ids))) return;
     setSelectedIds([]);
-    await board.refreshSchedules();
+    await refreshPlans(board);
   };
   return (
     <section

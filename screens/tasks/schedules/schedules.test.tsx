@@ -180,7 +180,7 @@ test('only open plans are ticked and cancelled; a partly failed cancel tells wha
   assert.equal(button('取消所选 0 项')?.disabled, true);
 
   await click(button('取消', row('a')));
-  assert.deepEqual(sent.at(-2), ['tasks.schedule.cancel', { schedule_ids: ['a'] }]);
+  assert.deepEqual(sent.at(-3), ['tasks.schedule.cancel', { schedule_ids: ['a'] }]);
 });
 
 test('another page of plans begins with nothing ticked', async () => {
@@ -203,6 +203,7 @@ test('a product that is in the store already is published again only when the se
   await click(button('确认重复上架'));
   assert.deepEqual(sent, [
     ['tasks.schedule.confirm', { schedule_id: 'a', token: 'token-1' }],
+    ['tasks.status', undefined],
     ['tasks.schedule.list', undefined],
   ]);
   assert.equal(toasts.at(-1), '商品的发布情况已变化');

@@ -55,7 +55,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false });
   board.setSelectedRecordIds([]);
-  await board.refreshSchedules();
+  await refreshPlans(board);
 }
 
 /** False when it is unknown whether anything was cancelled. */
@@ -87,7 +87,12 @@ export async function confirmScheduleDuplicate(
     void message.error(userErrorText(failure));
   }
   // After a refusal, too: the seller was asked about something that has changed.
-  await board.refreshSchedules();
+  await refreshPlans(board);
+}
+
+/** Reads the schedules anew, and the tasks' states, which tell whether a task is planned. */
+export async function refreshPlans(board: TaskBoard): Promise<void> {
+  await Promise.allSettled([board.reloadLiveStatus(), board.refreshSchedules()]);
 }
 
 function runTimeFault(runAt: string, taskDate: string): string {
