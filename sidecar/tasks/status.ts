@@ -2,7 +2,7 @@ import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { type Batch, findBatch, noteRead } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
-import { findTask, type Task } from './rows.ts';
+import { readTasks, type Task } from './rows.ts';
 import { plannedTasks } from './schedules.ts';
 
 /** What the screens show for a state: a word for their rules, and one for the seller. */
@@ -41,11 +41,13 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
 
 function executionStatuses({ records }: Sidecar): TaskExecutionStatus[] {
   const batches = new Map<string, Batch>();
+  // One by one, thousands of them would hold up every poll.
+  const tasks = new Map(readTasks(records).map(task => [task.key, task]));
   return readExecutions(records).map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;
     const batch = batches.get(batch_id) ?? findBatch(records, batch_id);
     batches.set(batch_id, batch);
-    const { store, manual_state } = findTask(records, task_key);
+    const { store, manual_state } = tasks.get(task_key) as Task;
     const live = batch.finished_at === '';
     const status = state in ENDINGS ? ENDINGS[state as keyof typeof ENDINGS].status : '';
     const [display_state, display_status] = DISPLAY[state];
