@@ -90,8 +90,8 @@ function says(text: string): Promise<unknown> {
 async function killSidecarAt(store: string, stage: string): Promise<void> {
   const reached = (entry: TaskExecutionStatus) => entry.store === store && entry.stage === stage;
   while (!(await program.router.invoke('tasks.status')).some(reached)) await pause(20);
-  program.script({ ...SWITCHES, rules: [{ type: 'system.ping', do: 'exit' }] });
-  await assert.rejects(program.router.invoke('system.ping'), /服务退出/);
+  program.script({ ...SWITCHES, rules: [{ type: 'system.selfcheck', do: 'exit' }] });
+  await assert.rejects(program.router.invoke('system.selfcheck'), /服务退出/);
 }
 
 test('photos and a pasted table become a listing, which is published once in every store that takes it', async () => {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate } from 'node:timers/promises';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { createSidecar, type SidecarOptions } from './index.ts';
 
@@ -245,4 +245,19 @@ test('a child that does not end by itself is killed when that is asked for', asy
   t.mock.timers.tick(1);
   await Promise.all([gentle, forced]);
   assert.throws(() => process.kill(child, 0), { code: 'ESRCH' });
+});
+
+test('a child that ends by itself comes back without being asked, one that was told to end does not', async t => {
+  const { sidecar, root } = startSidecar(
+    t,
+    `import { appendFileSync } from 'node:fs';
+    appendFileSync('starts', '.');
+    onRequest(request => (request.type === 'die' ? process.exit(3) : answer(request)));`,
+  );
+  const starts = () => readFileSync(join(root, 'starts'), 'utf8').length;
+  await assert.rejects(sidecar.invoke('die'));
+  while (starts() < 2) await pause(100);
+  await sidecar.end();
+  await pause(2500);
+  assert.equal(starts(), 2);
 });

@@ -44,6 +44,9 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   /** With those that were told to end and are still at it. */
   const runs = new Set<Promise<Run>>();
   let openRequests = 0;
+  /** How often it has ended by itself in a row. */
+  let deaths = 0;
+  let revival: NodeJS.Timeout | undefined;
 
   async function start(): Promise<Run> {
     const machineId = await options.machineId();
@@ -54,17 +57,41 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   async function follow(run: Promise<Run>): Promise<void> {
     runs.add(run);
     const retire = () => {
-      if (current === run) current = undefined;
+      const unexpected = current === run;
+      if (unexpected) current = undefined;
+      return unexpected;
     };
     try {
       const { retired, over } = await run;
+      const began = Date.now();
       await retired;
-      retire();
+      if (retire()) revive(Date.now() - began);
       await over;
     } catch {
       retire();
     }
     runs.delete(run);
+  }
+
+  /** Plans wait in the sidecar for their time: it doesn't stay away until somebody asks for it. */
+  function revive(lifetime: number): void {
+    deaths = lifetime > LONGEST_PAUSE ? 1 : deaths + 1;
+    revival = setTimeout(() => void invoke('system.ping').catch(() => {}), pauseAfter(deaths)).unref();
+  }
+
+  async function invoke(type: string, payload: object = {}): Promise<unknown> {
+    openRequests += 1;
+    try {
+      if (!current) {
+        clearTimeout(revival);
+        current = start();
+        void follow(current);
+      }
+      const run = await current;
+      return await run.request(type, payload);
+    } finally {
+      openRequests -= 1;
+    }
   }
 
   function onEvent(event: SidecarEvent): void {
@@ -81,23 +108,12 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   return {
-    async invoke(type, payload = {}) {
-      openRequests += 1;
-      try {
-        if (!current) {
-          current = start();
-          void follow(current);
-        }
-        const run = await current;
-        return await run.request(type, payload);
-      } finally {
-        openRequests -= 1;
-      }
-    },
+    invoke,
     command,
     openRequests: () => openRequests,
     async end({ force } = { force: false }) {
       current = undefined;
+      clearTimeout(revival);
       const ended = [...runs].map(run =>
         run.then(
           ({ end }) => end({ force }),
@@ -108,6 +124,13 @@ export function createSidecar(options: SidecarOptions): Sidecar {
     },
   };
 }
+
+/** In milliseconds. One that ends again and again is given more and more time. */
+function pauseAfter(deaths: number): number {
+  return Math.min(1000 * 2 ** deaths, LONGEST_PAUSE);
+}
+
+const LONGEST_PAUSE = 60_000;
 
 function isKept(type: string | undefined): type is keyof typeof FAILED_ANSWER {
   return type !== undefined && Object.hasOwn(FAILED_ANSWER, type);

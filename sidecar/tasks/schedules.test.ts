@@ -2,7 +2,12 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Draft } from '../../contract/drafts.ts';
-import { MARKED_CANCELLED, type ScheduleState, type TaskSchedule } from '../../contract/tasks.ts';
+import {
+  MARKED_CANCELLED,
+  MARKED_DONE,
+  type ScheduleState,
+  type TaskSchedule,
+} from '../../contract/tasks.ts';
 import { attributeFields } from '../drafts/attributes.ts';
 import { keepDraft } from '../drafts/records.ts';
 import { FORM, STORES, TODAY } from '../drafts/test-draft.ts';
@@ -123,24 +128,36 @@ test('a schedule whose time passed while the program was closed runs up to ten m
   }
 });
 
-test('a product that was published meanwhile waits for an approval of exactly that', async t => {
+test('what was published by hand meanwhile is left out', async t => {
+  const sidecar = await planTasks(t);
+  await sidecar.invoke('tasks.run', BY_HAND);
+  assert.deepEqual(await sidecar.planned(), [SECOND]);
+  sidecar.at('09:00:00');
+  assert.match((await sidecar.becomes('已执行')).error, /1 个任务已取消或已发布/);
+  assert.deepEqual(await sidecar.published(), [1, 1]);
+
+  const other = await planTasks(t);
+  await other.invoke('tasks.run', { ...BY_HAND, task_keys: KEYS });
+  other.at('09:00:00');
+  assert.deepEqual([(await other.becomes('已执行')).started, await other.published()], [0, [1, 1]]);
+});
+
+test('a product that a store may have already waits for an approval of exactly that', async t => {
   const sidecar = await planTasks(t);
   const { invoke } = sidecar;
-  await invoke('tasks.run', BY_HAND);
+  await invoke('tasks.manual_status', { task_keys: [FIRST], status: MARKED_DONE, note: '' });
   sidecar.at('09:00:00');
   const { id: schedule_id, duplicate_token: token, error } = await sidecar.becomes('重复待确认');
-  assert.match(error, /SP-0001在“暖屿家居”已发布/);
-  assert.deepEqual(await sidecar.published(), [1, 0]);
+  assert.match(error, /SP-0001在“暖屿家居”可能已发布/);
+  assert.deepEqual(await sidecar.published(), [0, 0]);
 
-  await invoke('tasks.run', { ...BY_HAND, duplicate_approval: token });
-  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token }), {
+  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token: 'earlier' }), {
     message: '商品的发布情况已变化，请刷新后重新确认',
   });
-  const { duplicate_token } = await sidecar.latest();
-  await invoke('tasks.schedule.confirm', { schedule_id, token: duplicate_token });
+  await invoke('tasks.schedule.confirm', { schedule_id, token });
   await sidecar.becomes('已执行');
-  assert.deepEqual(await sidecar.published(), [3, 1]);
-  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token: duplicate_token }));
+  assert.deepEqual(await sidecar.published(), [1, 1]);
+  await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token }));
 });
 
 test('a cancelled schedule never starts, and one that runs is stopped', async t => {
@@ -172,7 +189,7 @@ test('a cancelled schedule never starts, and one that runs is stopped', async t 
 
 test('tasks that the seller cancels before their time are left out', async t => {
   const cases = [
-    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已取消/ },
+    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已取消或已发布/ },
     { left: [], state: '失败', published: [0, 0], error: /之前已取消/ },
   ] as const;
   for (const { left, state, published, error } of cases) {

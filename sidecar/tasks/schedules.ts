@@ -129,11 +129,14 @@ function startPlanned(schedule: Schedule, sidecar: Sidecar): void {
   }
 }
 
-/** Starts the tasks of a schedule, without those that were cancelled, unless a product would be published twice. */
+/** Starts the tasks of a schedule that are still to be done, unless a store may have the product already. */
 function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): Schedule {
   const { records } = sidecar;
   const tasks = tasksToStart(schedule, records);
-  if (tasks.length === 0) throw allCancelled();
+  if (tasks.length === 0) {
+    if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
+    return keepSchedule(records, { ...schedule, state: '已执行', error: '商品在计划时间前已经发布' });
+  }
   const reply = runTasks(
     {
       task_keys: tasks.map(({ key }) => key),
@@ -193,13 +196,19 @@ function outcome(
   };
 }
 
-/** Tells of the tasks that were cancelled before their time; empty when there are none. */
+/** Tells of the tasks that were settled before their time; empty when there are none. */
 function leftOut({ count }: Schedule, toStart: number): string {
-  return toStart < count ? `${count - toStart} 个任务已取消，不启动` : '';
+  return toStart < count ? `${count - toStart} 个任务已取消或已发布，不再启动` : '';
 }
 
-function tasksToStart({ task_keys }: Schedule, records: Records): Task[] {
-  return task_keys.map(key => findTask(records, key)).filter(task => !isCancelled(task));
+/** Without the tasks that the seller has cancelled or published by hand since they were planned. */
+function tasksToStart({ task_keys, created_at }: Schedule, records: Records): Task[] {
+  return task_keys
+    .map(key => findTask(records, key))
+    .filter(task => {
+      const { finished_at = '' } = findExecution(records, task.key) ?? {};
+      return !isCancelled(task) && !(task.status === '已发布' && finished_at >= created_at);
+    });
 }
 
 function allCancelled(): Refusal {
