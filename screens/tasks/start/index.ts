@@ -14,6 +14,7 @@ import {
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
+import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
 import { handoffNotice } from './notices.ts';
 import {
@@ -194,11 +195,9 @@ export function createStarts(board: StartBoard): Starts {
       const { startInFlight, taskListBusy, selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } =
         state();
       if (startInFlight || taskListBusy) return;
-      if (selectedRecordIds.length === 0 || targetStoreIds.length === 0)
-        return void message.warning('请先勾选任务并选择目标店铺');
+      const missing = missingTasks(state());
+      if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
-      if (startTaskKeys.length === 0)
-        return void message.warning('所选商品在目标店铺都已发布，没有要启动的任务');
       current = null;
       change({
         startError: '',
