@@ -61,15 +61,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   const { reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
   let polling: Polling | undefined;
   const shown = () => polling !== undefined;
-  const starts = createStarts({
-    ...services,
-    state,
-    change,
-    subscribe,
-    shown,
-    setSelectedRecordIds,
-    reloadLiveStatus,
-  });
+  const starts = createStarts({ ...services, state, change, subscribe, shown, reloadLiveStatus });
 
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
@@ -93,10 +85,6 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
     });
   }
 
-  function setSelectedRecordIds(selectedRecordIds: readonly string[]): void {
-    change({ selectedRecordIds });
-  }
-
   return {
     ...services,
     state,
@@ -113,7 +101,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], targetStoreIds: [] });
       polling?.restart();
     },
-    setSelectedRecordIds,
+    setSelectedRecordIds: selectedRecordIds => change({ selectedRecordIds }),
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
 
     syncTaskList: () => reads.syncTaskList(shown),
