@@ -50,8 +50,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
     return;
   }
   void message.success('定时上架计划已创建');
-  board.change({ scheduleDialogOpen: false });
-  board.setSelectedRecordIds([]);
+  board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
   await board.refreshSchedules();
 }
 
