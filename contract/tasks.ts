@@ -17,7 +17,8 @@ export interface ListingTaskRow {
   店铺编号: string;
   店铺后台名称: string;
   store_name: string;
-  completion_store_ids: string[];
+  /** The stores that the product is for, where that is known. */
+  completion_store_ids?: string[];
   manual_state: ManualState | null;
   execution_key: string;
   sku_error: string;

@@ -31,9 +31,9 @@ after(() => program.end());
 
 const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
 
-/** Clicks a button of an open dialog. */
+/** Clicks a button of an open dialog, once it has stopped moving. */
 async function press(label: string, dialog = ''): Promise<void> {
-  const within = `//div[@role="dialog" and contains(., "${dialog}")]`;
+  const within = `//div[@role="dialog" and not(contains(@class, "-zoom-")) and contains(., "${dialog}")]`;
   await page.locator(`::-p-xpath(${within}//button[not(@disabled) and contains(., "${label}")])`).click();
 }
 

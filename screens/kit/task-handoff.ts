@@ -55,7 +55,7 @@ export interface HandoffProgress {
   reason?: string;
 }
 
-export function isTaskHandoff(value: unknown): value is TaskHandoff {
+function isTaskHandoff(value: unknown): value is TaskHandoff {
   const { version, item_id, product_record_id, publish_date, store_ids, auto_start, created_at } = (value ??
     {}) as Record<string, unknown>;
   return (

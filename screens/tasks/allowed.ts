@@ -15,6 +15,16 @@ export const allowed = {
   clearSelection: (state: BoardState) => hasSelection(state) && isIdle(state),
 };
 
+/** Why the selection has no task that could be checked or started; empty when it has one. */
+export function missingTasks({
+  selectedRecordIds,
+  targetStoreIds,
+  startTaskKeys,
+}: Pick<BoardState, 'selectedRecordIds' | 'targetStoreIds' | 'startTaskKeys'>): string {
+  if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) return '请先勾选任务并选择目标店铺';
+  return startTaskKeys.length === 0 ? '所选商品在目标店铺没有待上架的任务' : '';
+}
+
 /** Filters and selection stay as they are while something works on them. */
 export function isIdle({ taskListBusy, anyExecutionLive }: BoardState): boolean {
   return !taskListBusy && !anyExecutionLive;

@@ -42,7 +42,7 @@ export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
 
 export const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, string>> = {
   waiting: 'var(--result-neutral)',
-  planned: 'var(--result-neutral)',
+  planned: 'var(--result-info)',
   running: 'var(--result-info)',
   paused: 'var(--result-warning)',
   success: 'var(--result-success)',
@@ -151,7 +151,8 @@ export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): Manu
   return overtaken ? null : mark;
 }
 
-function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
+/** Whether only a person can tell what came of an execution. */
+export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
   return state === RUN_UNCONFIRMED || SUBMITTED_UNCLEAR.includes(stage);
 }
 

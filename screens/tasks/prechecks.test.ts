@@ -105,7 +105,7 @@ test('nothing is approved when the seller declines or has gone on to another day
 test('a check is only sent for tasks, and says how it ended', async () => {
   const cases: [selected: string[], validate: Answer, toast: RegExp, checks: number][] = [
     [[], () => reply(), /^warning 请先勾选任务并选择目标店铺$/, 0],
-    [['r3'], () => reply(), /已发布/, 0],
+    [['r3'], () => reply(), /没有待上架的任务/, 0],
     [['r1'], () => reply(result('r1', { ok: false, error: '缺少主图' })), /^error .*未通过/, 1],
     [['r1'], () => Promise.reject(new Error('助手正忙')), /^error 助手正忙$/, 1],
   ];

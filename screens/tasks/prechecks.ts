@@ -2,23 +2,17 @@ import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
+import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 
 /** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
 export async function validateSelection(board: TaskBoard): Promise<void> {
-  const { selectedRecordIds, targetStoreIds, startTaskKeys, taskRows, taskDate } = board.state();
-  if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) {
-    void message.warning('请先勾选任务并选择目标店铺');
+  const missing = missingTasks(board.state());
+  if (missing) {
+    void message.warning(missing);
     return;
   }
-  if (startTaskKeys.length === 0) {
-    const prepared = taskRows?.some(
-      row => selectedRecordIds.includes(row.record_id) && targetStoreIds.includes(row.store_record_id),
-    );
-    void message.info(prepared ? '所选商品在目标店铺都已发布，无需预检' : '所选商品没有目标店铺的上架任务');
-    return;
-  }
-
+  const { targetStoreIds, startTaskKeys, taskDate } = board.state();
   const selection = { task_keys: [...startTaskKeys], store_ids: [...targetStoreIds], publish_date: taskDate };
   let reply = await check(board, selection, { approve_duplicates: false, approve_low_prices: false });
   while (reply) {

@@ -29,7 +29,7 @@ const ACTIONS: Readonly<Record<string, SelectionAction>> = {
   clear: {
     label: '取消勾选',
     allowed: allowed.clearSelection,
-    run: board => board.setSelectedRecordIds([]),
+    run: board => board.change({ selectedRecordIds: [] }),
   },
 };
 

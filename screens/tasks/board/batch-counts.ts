@@ -1,5 +1,6 @@
-import { RUN_CANCELLED, RUN_PUBLISHED, RUN_UNCONFIRMED } from '../../../contract/runs.ts';
+import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { isUnclear } from '../phases.ts';
 
 /** How many executions of a batch have ended in which way. Each counts once. */
 export interface BatchCounts {
@@ -18,9 +19,10 @@ export function batchCounts(executions: readonly TaskExecutionStatus[]): BatchCo
   return counts;
 }
 
-function endingOf({ state, stage, status }: TaskExecutionStatus): keyof BatchCounts | null {
+function endingOf(execution: TaskExecutionStatus): keyof BatchCounts | null {
+  const { state, stage, status } = execution;
   if (status === RUN_PUBLISHED || stage === RUN_PUBLISHED) return 'published';
   if (state === '失败') return 'failed';
-  if (state === RUN_UNCONFIRMED || stage === '已提交上架') return 'toConfirm';
+  if (isUnclear(execution)) return 'toConfirm';
   return state === RUN_CANCELLED ? 'cancelled' : null;
 }

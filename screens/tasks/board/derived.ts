@@ -7,6 +7,7 @@ import {
   type TaskExecutionStatus,
   taskKey,
 } from '../../../contract/tasks.ts';
+import { missingTasks } from '../allowed.ts';
 import { filterTaskRows, type LiveStatus, type ProductTaskRow, taskRowStatus } from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
@@ -102,8 +103,7 @@ function publishedTaskKeys(taskRows: readonly ListingTaskRow[], liveStatus: Live
 function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
   if (state.setupRequired) return '请先在设置中连接飞书';
   if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
-  if (state.selectedRecordIds.length === 0 || state.targetStoreIds.length === 0)
-    return '请先勾选任务并选择目标店铺';
-  if (state.taskDate > localDay(new Date())) return '发布日期还没到，现在不能启动，可以定时启动';
-  return '';
+  const missing = missingTasks(state);
+  if (missing) return missing;
+  return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
 }

@@ -243,7 +243,7 @@ test('after two quick changes of the date, the last one stands, whoever answers 
     if (publish_date === '2026-03-08') await slow.promise;
     return [task(publish_date, 's1')];
   };
-  board.setSelectedRecordIds(['r1']);
+  board.change({ selectedRecordIds: ['r1'] });
   board.changeTaskDate('2026-03-08');
   board.changeTaskDate('2026-03-09');
   await pass();
@@ -283,7 +283,7 @@ test('only existing tasks are started that are not published; stores that have e
 
 test('the selection stays while its tasks run, and then keeps what is still shown', async () => {
   const board = await open();
-  board.setSelectedRecordIds(['r1', 'r2']);
+  board.change({ selectedRecordIds: ['r1', 'r2'] });
   rows = [task('r2', 's1')];
   executions = [execution('r1:s1')];
   await board.reloadTasks();

@@ -36,7 +36,6 @@ export interface TaskBoard extends BoardServices {
   shown(): boolean;
 
   changeTaskDate(date: string): void;
-  setSelectedRecordIds(recordIds: readonly string[]): void;
   /** Begins at the first page, with nothing selected. */
   applyTaskFilter(filter: Partial<TaskFilters>): void;
 
@@ -57,19 +56,11 @@ export interface TaskBoard extends BoardServices {
 export function createTaskBoard(services: BoardServices): TaskBoard {
   const store = createFactStore(openingFacts());
   const { state, change, subscribe } = store;
-  const reads = createReads(store, services.invoke);
-  const { reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
   let polling: Polling | undefined;
   const shown = () => polling !== undefined;
-  const starts = createStarts({
-    ...services,
-    state,
-    change,
-    subscribe,
-    shown,
-    setSelectedRecordIds,
-    reloadLiveStatus,
-  });
+  const reads = createReads(store, services.invoke, shown);
+  const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
+  const starts = createStarts({ ...services, state, change, subscribe, shown, reloadLiveStatus });
 
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
@@ -93,10 +84,6 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
     });
   }
 
-  function setSelectedRecordIds(selectedRecordIds: readonly string[]): void {
-    change({ selectedRecordIds });
-  }
-
   return {
     ...services,
     state,
@@ -113,10 +100,9 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], targetStoreIds: [] });
       polling?.restart();
     },
-    setSelectedRecordIds,
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
 
-    syncTaskList: () => reads.syncTaskList(shown),
+    syncTaskList,
     reloadTasks,
     reloadLiveStatus,
     refreshSchedules,

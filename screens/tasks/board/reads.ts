@@ -8,7 +8,11 @@ import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
 /** Brings tasks, executions, checks and schedules from the sidecar onto the board. */
-export function createReads({ state, change }: FactStore, invoke: typeof invokeCommand) {
+export function createReads(
+  { state, change }: FactStore,
+  invoke: typeof invokeCommand,
+  shown: () => boolean,
+) {
   const tasks = inOrder(async () => {
     const [taskRows, precheckResults] = await Promise.all([
       invoke('tasks.list', { publish_date: state().taskDate }),
@@ -36,7 +40,7 @@ export function createReads({ state, change }: FactStore, invoke: typeof invokeC
     dropTaskReads: tasks.dropOpen,
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
 
-    async syncTaskList(shown: () => boolean): Promise<void> {
+    async syncTaskList(): Promise<void> {
       if (state().taskListBusy) return;
       change({ syncing: true });
       try {

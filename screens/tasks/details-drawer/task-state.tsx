@@ -3,14 +3,20 @@ import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ToneTag } from '../../kit/tones.tsx';
-import { type LiveStatus, statusWordColor, TASK_PHASE_LABELS, taskItemStatus } from '../phases.ts';
+import {
+  type LiveStatus,
+  standingMark,
+  statusWordColor,
+  TASK_PHASE_LABELS,
+  taskItemStatus,
+} from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';
 
 /** How a task stands, what a person said about it, and why it failed. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
   const { navigate } = useTaskBoard();
   const execution = liveStatus[task.task_key];
-  const marked = execution?.manual_state ?? task.manual_state;
+  const marked = standingMark(task, liveStatus);
   const text = execution?.display_status || TASK_PHASE_LABELS[taskItemStatus(task, liveStatus)];
   const error = execution?.error ?? '';
   return (

@@ -148,7 +148,7 @@ test('products without an open task are never planned', async () => {
   const published = TASKS.map(task => ({ ...task, status: '已发布' }));
   await act(async () => board.change({ taskRows: published }));
   await click(button('创建计划'));
-  assert.equal(toasts.at(-1), '所选商品在目标店铺没有待上架的任务');
+  assert.equal(toasts.at(-1), '请先勾选任务并选择目标店铺');
   assert.deepEqual(sent, []);
 });
 

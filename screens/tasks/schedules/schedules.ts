@@ -3,12 +3,11 @@ import { localDay } from '../../../contract/days.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
+import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
 import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
-
-const NOTHING_TO_START = '所选商品在目标店铺没有待上架的任务';
 
 const HALF_HOUR = 30 * 60_000;
 const SHORTEST_NOTICE = 10 * 60_000;
@@ -18,12 +17,10 @@ export function scheduleCancellable({ state }: TaskSchedule): boolean {
 }
 
 export function openScheduleDialog(board: TaskBoard): void {
-  const { selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } = board.state();
-  if (selectedRecordIds.length === 0 || targetStoreIds.length === 0) {
-    void message.warning('请先勾选任务并选择目标店铺');
-  } else if (startTaskKeys.length === 0) {
-    void message.info(NOTHING_TO_START);
-  } else if (taskDate < localDay(new Date())) {
+  const missing = missingTasks(board.state());
+  if (missing) {
+    void message.warning(missing);
+  } else if (board.state().taskDate < localDay(new Date())) {
     void message.warning('这一天已经过去，请用“启动”直接上架');
   } else {
     board.change({ scheduleDialogOpen: true });
@@ -40,7 +37,7 @@ export function presetRunAt(taskDate: string, now: Date): string {
 /** Plans the selected products for a local time of the loaded day. Without success the dialog stays as it is. */
 export async function createSchedule(board: TaskBoard, runAt: string): Promise<void> {
   const { startTaskKeys, targetStoreIds, taskDate } = board.state();
-  const fault = runTimeFault(runAt, taskDate) || (startTaskKeys.length === 0 ? NOTHING_TO_START : '');
+  const fault = runTimeFault(runAt, taskDate) || missingTasks(board.state());
   if (fault) {
     void message.warning(fault);
     return;
@@ -53,8 +50,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
     return;
   }
   void message.success('定时上架计划已创建');
-  board.change({ scheduleDialogOpen: false });
-  board.setSelectedRecordIds([]);
+  board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
   await refreshPlans(board);
 }
 

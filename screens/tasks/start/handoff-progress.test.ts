@@ -38,6 +38,7 @@ test('tells how far each store is, and what came of it all', () => {
       '待确认 · 发布待确认',
       '未全部完成，1/2 店铺已发布',
     ],
+    ['stopped', { state: '已取消', status: '已取消' }, {}, '已取消', '未全部完成，1/2 店铺已发布'],
     [
       'failed before it was handed over',
       { state: '失败', error: '类目需要资质', finished_at: '2026-12-30T00:59:00Z' },

@@ -9,7 +9,7 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import type { LiveStatus } from '../phases.ts';
+import { isUnclear, type LiveStatus } from '../phases.ts';
 
 /** How far a product that was handed over has come, line by line. */
 export interface HandoffLine {
@@ -30,8 +30,7 @@ const HALTED: Partial<Record<HandoffState, string>> = {
 };
 const IN_DOUBT: readonly HandoffState[] = ['unconfirmed', 'uncertain'];
 const DONE = '✓';
-const PROBLEM_STATES = ['失败', '已暂停', '待确认', '已取消'];
-const PROBLEM_STAGES = ['发布待确认', '已提交上架'];
+const HELD_STATES = ['失败', '已暂停', '已取消'];
 
 export function HandoffProgressList(
   handoff: TaskHandoff | null,
@@ -95,14 +94,12 @@ function storeProgress(
     return { text: RUN_PUBLISHED, tone: 'success' };
 
   const message = entry ? entry.error : precheck?.error || (precheck?.ok === false ? '数据预检未通过' : '');
-  const held =
-    entry && (entry.paused || PROBLEM_STATES.includes(entry.state) || PROBLEM_STAGES.includes(entry.stage));
+  const held = entry && (entry.paused || HELD_STATES.includes(entry.state) || isUnclear(entry));
   if (message || held) {
     const words = new Set([entry?.paused ? '已暂停' : entry?.state, entry?.status]);
-    const doubt = entry?.state === '待确认' || entry?.paused;
     return {
       text: userErrorText(message) || [...words].filter(Boolean).join(' · '),
-      tone: doubt ? 'warning' : 'error',
+      tone: entry && entry.state !== '失败' ? 'warning' : 'error',
     };
   }
   if (entry?.state === '运行中') return { text: `正在上架 · ${entry.stage}`, tone: 'info' };

@@ -58,6 +58,7 @@ function open(): [TaskBoard, () => void] {
 for (const kind of ['success', 'error', 'warning'] as const) mock.method(message, kind, () => {});
 
 beforeEach(() => {
+  localStorage.clear();
   sessionStorage.clear();
   sent = [];
   live = [];
@@ -121,6 +122,20 @@ test('a product that is handed over again while the first hand-off is under way 
   await pause(5);
   assert.equal(runs(), 1);
   closeNext();
+});
+
+test('a product for another day is selected, and left to the seller', async () => {
+  const publish_date = localDay(new Date(Date.now() + 2 * 24 * 3600_000));
+  writeTaskHandoff({ ...draft, form: { ...draft.form, publish_date } });
+  answers['builder.get'] = () => ({ ...draft, form: { ...draft.form, publish_date } });
+  const [board, close] = open();
+  await pause(5);
+  answers['builder.get'] = () => draft;
+  const { taskDate, startTaskKeys, handoffNotice, taskListBusy } = board.state();
+  assert.deepEqual([taskDate, startTaskKeys, taskListBusy], [publish_date, ['rec1:s1'], false]);
+  assert.match(handoffNotice, /请使用“定时启动”/);
+  assert.deepEqual([stateOf(), sent.includes('tasks.precheck')], ['selection_only', false]);
+  close();
 });
 
 test('the start dialog sends once, however often it is pressed, and keeps what went wrong', async () => {

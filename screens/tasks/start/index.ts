@@ -14,6 +14,7 @@ import {
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
+import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
 import { handoffNotice } from './notices.ts';
 import {
@@ -32,17 +33,9 @@ import {
 } from './protocol.ts';
 import { stoppedStart } from './questions.ts';
 
-export type StartBoard = Pick<
+type StartBoard = Pick<
   TaskBoard,
-  | 'state'
-  | 'change'
-  | 'subscribe'
-  | 'shown'
-  | 'invoke'
-  | 'ask'
-  | 'navigate'
-  | 'setSelectedRecordIds'
-  | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'invoke' | 'ask' | 'navigate' | 'reloadLiveStatus'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -129,18 +122,15 @@ export function createStarts(board: StartBoard): Starts {
     }
   }
 
-  /** Has the tasks of a hand-off's day read anew, and shows them with its product selected. */
+  /** Has the task table of a hand-off's day read anew first. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
-    const { publish_date, store_ids, product_record_id } = handoff;
+    const { publish_date } = handoff;
     const table = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
-    const day = await readDay(handoff);
-    if (shown()) {
-      change({ taskDate: publish_date, taskRows: day.rows, targetStoreIds: store_ids, setupRequired: false });
-      board.setSelectedRecordIds([product_record_id]);
-    }
-    return { ...day, storeIds: table.store_options.map(({ record_id }) => record_id) };
+    const storeIds = table.store_options.map(({ record_id }) => record_id);
+    return { ...(await readDay(handoff)), storeIds };
   }
 
+  /** The board has opened with the hand-off's day, product and stores, and keeps them until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
     const [rows, draft, live] = await within(
       ANSWER_MS,
@@ -150,7 +140,7 @@ export function createStarts(board: StartBoard): Starts {
         invoke('tasks.status'),
       ]),
     );
-    change({ liveStatus: byTask(live) });
+    change({ taskRows: rows, liveStatus: byTask(live) });
     return { today: localDay(new Date()), rows, draft, live };
   }
 
@@ -160,13 +150,13 @@ export function createStarts(board: StartBoard): Starts {
   }
 
   /** Tells the seller how a start has ended, and leads them to where they can do something about it. */
-  async function report({ state, handoff, acknowledged, progress, ended }: Start, last: Step): Promise<void> {
+  async function report({ state, handoff, progress, ended }: Start, last: Step): Promise<void> {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
-      if (!acknowledged || !ended) void message.error(reason);
-      else if (ended.failed > 0) void message.error(`已结束处理，${ended.failed} 条任务没有成功`);
-      else if (ended.published > 0) void message.success(`已发布 ${ended.published} 条任务`);
-      else void message.info('任务已停止');
+      if (reason) void message.error(reason);
+      else if (ended?.failed) void message.error(`已结束处理，${ended.failed} 条任务没有成功`);
+      else if (ended?.published) void message.success(`已发布 ${ended.published} 条任务`);
+      else if (ended) void message.info('任务已停止');
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const returns =
@@ -194,11 +184,9 @@ export function createStarts(board: StartBoard): Starts {
       const { startInFlight, taskListBusy, selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } =
         state();
       if (startInFlight || taskListBusy) return;
-      if (selectedRecordIds.length === 0 || targetStoreIds.length === 0)
-        return void message.warning('请先勾选任务并选择目标店铺');
+      const missing = missingTasks(state());
+      if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
-      if (startTaskKeys.length === 0)
-        return void message.warning('所选商品在目标店铺都已发布，没有要启动的任务');
       current = null;
       change({
         startError: '',

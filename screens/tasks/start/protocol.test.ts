@@ -301,7 +301,7 @@ test('a task that is seen running settles a start that nobody answered', () => {
   ];
   for (const other of others) assert.equal(seenStart(lost, [entry(other)]), lost);
   const seen = seenStart(lost, [entry({})]);
-  assert.equal(seen.state, 'started');
+  assert.deepEqual([seen.state, seen.progress.reason], ['started', '']);
   assert.equal(seenStart(seen, [entry({})]), seen);
 });
 

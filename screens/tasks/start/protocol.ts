@@ -149,7 +149,9 @@ export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): S
     ({ start_request_id, run_started, task_key }) =>
       start_request_id === start.id && run_started && taskKeys.includes(task_key),
   );
-  return running ? { ...start, acknowledged: true, state: 'started' } : start;
+  if (!running) return start;
+  // Whatever was in doubt is settled.
+  return { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
 }
 
 /** Everything is settled but the answer to the start itself, and what it may ask. */

@@ -12,7 +12,7 @@ const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
   mark: (board, { row }) => board.change({ statusRows: [row] }),
   dismiss: (board, { row }) => dismissTaskRows(board, [row.record_id]),
   details: (board, { row }) => board.change({ detailsRecordId: row.record_id }),
-  select: (board, { row }) => board.setSelectedRecordIds([row.record_id]),
+  select: (board, { row }) => board.change({ selectedRecordIds: [row.record_id] }),
   copy: copyAsNewTask,
 };
 

@@ -28,7 +28,7 @@ const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
 
 /** The products on the current page, with their stores and how far each has come. */
 export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) {
-  const { setSelectedRecordIds } = useTaskBoard();
+  const board = useTaskBoard();
   const pageRows = useBoard(state => state.pageRows);
   const selected = useBoard(state => state.selectedRecordIds);
   const idle = useBoard(isIdle);
@@ -46,7 +46,7 @@ export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onR
           // Those on the other pages.
           preserveSelectedRowKeys: true,
           getCheckboxProps: () => ({ disabled: !idle }),
-          onChange: recordIds => setSelectedRecordIds(recordIds as string[]),
+          onChange: recordIds => board.change({ selectedRecordIds: recordIds as string[] }),
         }}
         size="small"
         sticky
