@@ -6,9 +6,11 @@ import { fireWindowEvent } from './window-events.ts';
 const CHANGING =
   /[._](?:save|create|update|delete|remove|clear|rename|commit|import|upgrade|apply|restore|chat)(?:[._]|$)/;
 
-/** The pages that send these show by themselves how they end. */
-const SHOWN_BY_PAGE =
-  /^(?:agent\.|commander\.|runs\.|stores\.|tasks\.|sop\.plan_start$|sop\.preparation_plan_)/;
+/** The assistant's own screens show how these go. */
+const ASSISTANT_WORK = /^(?:agent\.|commander\.|sop\.plan_start$|sop\.preparation_plan_)/;
+
+/** The pages that send these show everything by themselves, and some are answered only after hours. */
+const FOLLOWED_BY_PAGE = /^(?:runs|stores|tasks)\./;
 
 /** These open a dialog of the host and answer null when the user closes it without choosing. */
 const CANCEL_ON_NULL_TYPES: readonly PageCommand[] = [
@@ -32,10 +34,11 @@ export function invokeCommand<T extends PageCommand>(
 ): Promise<ResultOf<T>> {
   const answer = invokeBridge(type, ...payload);
   const action = activeAction();
-  if (action) {
+  if (action && FOLLOWED_BY_PAGE.test(type)) action.shownByPage = true;
+  else if (action) {
     const id = (payload[0] as { id?: unknown } | undefined)?.id;
     if (type.startsWith('sop.') && id) action.target = { page: 'sop', id: String(id) };
-    if (SHOWN_BY_PAGE.test(type)) action.shownByPage = true;
+    if (ASSISTANT_WORK.test(type)) action.shownByPage = true;
     attachCommand(action, answer);
     if (CANCEL_ON_NULL_TYPES.includes(type))
       answer.then(

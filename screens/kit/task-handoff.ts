@@ -132,6 +132,8 @@ export function updateTaskHandoff(
   for (const key of [TASK_HANDOFF, SENT_HANDOFF]) {
     const stored = read(key, storage);
     if (!stored || stored.request_id !== request_id) continue;
+    // Its tasks were seen running. A page that was left before may not know that yet.
+    if (stored.state === 'started') return true;
     const auto_start = state === 'consumed';
     write(key, { ...stored, state, auto_start, progress: { ...stored.progress, ...progress } }, storage);
     return true;

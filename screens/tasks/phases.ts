@@ -66,7 +66,7 @@ export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
 export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', TASK_PHASE_LABELS.paused];
 
 /** The store was sent the product, and nobody knows whether it took it. */
-const SUBMITTED_UNCLEAR: readonly string[] = ['已提交上架', '发布待确认'];
+export const SUBMITTED_UNCLEAR: readonly string[] = ['已提交上架', '发布待确认'];
 
 /** The first of them that a task of a product is in is the product's own. */
 const DECISIVE_PHASES: readonly TaskPhase[] = [

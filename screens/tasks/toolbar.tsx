@@ -93,6 +93,7 @@ async function stopTasks(board: TaskBoard): Promise<void> {
     danger: true,
   });
   if (!agreed) return;
+  if (!board.state().anyExecutionLive) return void message.info('任务已经全部结束');
   try {
     await within(ANSWER_MS, board.invoke('tasks.stop', {}));
     void message.success('已停止全部任务');

@@ -352,5 +352,5 @@ test('keeps the result of a batch that ends, once, in place of one that cannot b
   dismissLastRun(board);
   await pass(5);
   assert.equal(board.state().lastRun, null);
-  assert.equal(localStorage.getItem(LAST_RUN), null);
+  assert.equal(createTaskBoard(services).state().lastRun, null);
 });

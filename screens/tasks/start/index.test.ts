@@ -22,6 +22,8 @@ let live: Partial<TaskExecutionStatus>[];
 /** Told of everything that is sent, before its answer comes. */
 let watch: (type: string) => unknown;
 let run: (id: string) => unknown;
+/** Of the latest start. */
+let lastId: string;
 
 const answers: Record<string, (payload: { start_request_id: string }) => unknown> = {
   'tasks.sync': () => ({ stores: [], store_options: [{ record_id: 's1' }] }),
@@ -35,7 +37,10 @@ const answers: Record<string, (payload: { start_request_id: string }) => unknown
     results: [{ task_key: 'rec1:s1', ok: true, warnings: [] }],
     warnings: [],
   }),
-  'tasks.run': ({ start_request_id }) => run(start_request_id),
+  'tasks.run': ({ start_request_id }) => {
+    lastId = start_request_id;
+    return run(start_request_id);
+  },
 };
 const services = {
   async invoke(type: string, payload: { start_request_id: string }) {
@@ -109,6 +114,52 @@ test('a start whose answer is lost is sent once, and believed as soon as its tas
   assert.equal(stateOf(), 'started');
   assert.equal(runs(), 1);
   closeSecond();
+});
+
+test('a start whose answer never comes ends when its tasks have ended, or when none of them was seen', async t => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  run = () => new Promise(() => {});
+  const [board, close] = open();
+  const startAgain = async () => {
+    board.change({ pendingStart: { taskKeys: ['rec1:s1'], storeIds: ['s1'], publishDate: today, tasks: 1 } });
+    void board.startTasks();
+    await pause(5);
+    assert.equal(board.state().startInFlight, true);
+  };
+  await startAgain();
+  live = [{ task_key: 'rec1:s1', start_request_id: lastId, run_started: true, status: '已发布' }];
+  await board.reloadLiveStatus();
+  assert.equal(board.state().startInFlight, false);
+  assert.equal(board.state().startError, '');
+
+  await startAgain();
+  t.mock.timers.tick(60_000);
+  await pause(5);
+  assert.equal(board.state().startInFlight, false);
+  assert.match(board.state().startError, /没有收到启动结果/);
+  close();
+});
+
+test('a page that was left does not bring back a doubt that is settled', async () => {
+  writeTaskHandoff(draft);
+  const answer = Promise.withResolvers<never>();
+  run = () => answer.promise;
+  const [, closeFirst] = open();
+  await pause(5);
+  closeFirst();
+  assert.equal(stateOf(), 'starting');
+
+  const [, closeSecond] = open();
+  await pause(5);
+  assert.equal(stateOf(), 'uncertain');
+  closeSecond();
+  live = [{ task_key: 'rec1:s1', start_request_id: lastId, run_started: true, execution_live: true }];
+  const [, closeThird] = open();
+  await pause(5);
+  answer.reject(new Error('助手服务退出(代码 3)'));
+  await pause(5);
+  assert.equal(stateOf(), 'started');
+  closeThird();
 });
 
 test('a product that is handed over again while the first hand-off is under way is started once', async () => {

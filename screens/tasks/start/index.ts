@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
-import type { ValidationReply } from '../../../contract/tasks.ts';
+import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
 import { writeStored } from '../../kit/storage.ts';
 import {
   archiveTaskHandoff,
@@ -18,7 +18,9 @@ import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
 import { handoffNotice } from './notices.ts';
 import {
+  executionsOf,
   failedStart,
+  forgottenStart,
   isStarting,
   type LoadedDay,
   leftStart,
@@ -49,15 +51,22 @@ export interface Starts {
 
 /** How long something may take that goes beyond this machine. */
 const STEP_MS = 120_000;
+/** After so long the executions tell whether a start has arrived. */
+const ARRIVAL_MS = 60_000;
+const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
 export function createStarts(board: StartBoard): Starts {
   const { state, change, shown, invoke, ask, navigate } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
+  /** Told when the executions have shown how a start has ended, whether or not its answer comes. */
+  let over = Promise.withResolvers<void>();
 
   const end = board.subscribe(() => {
     const seen = current && seenStart(current, Object.values(state().liveStatus));
-    if (seen && seen !== current) show(seen);
+    if (!seen || seen === current) return;
+    show(seen);
+    if (seen.ended) over.resolve();
   });
 
   /** Takes over how a start stands now. */
@@ -88,11 +97,13 @@ export function createStarts(board: StartBoard): Starts {
     while (current?.step) {
       if (!shown()) return show(leftStart(current));
       const { step, handoff } = current;
-      const came = await carryOutStep(step, handoff).then(
+      over = Promise.withResolvers();
+      const outcome = carryOutStep(step, handoff).then(
         answer => (now: Start) => nextStart(now, answer),
         failure => (now: Start) => failedStart(now, failure),
       );
-      show(came(current));
+      const next = await Promise.race([outcome, over.promise]);
+      if (next) show(next(current));
       if (!current.step) await report(current, step);
     }
   }
@@ -113,13 +124,24 @@ export function createStarts(board: StartBoard): Starts {
         // The answer comes when all tasks have ended.
         const reply = invoke('tasks.run', step.payload);
         if (handoff) archiveTaskHandoff(handoff);
-        return reply;
+        return onceArrived(reply);
       }
       case 'restart':
-        return invoke('tasks.restart', step.payload);
+        return onceArrived(invoke('tasks.restart', step.payload));
       case 'ask':
         return ask(step.question);
     }
+  }
+
+  /** The answer to a start, for which nobody waits in vain: one that was lost on its way shows in no execution. */
+  async function onceArrived(reply: Promise<RunReply>): Promise<RunReply> {
+    const lost = Promise.withResolvers<never>();
+    const timer = setInterval(async () => {
+      await board.reloadLiveStatus().catch(() => {});
+      const live = Object.values(state().liveStatus);
+      if (current && executionsOf(current, live).length === 0) lost.reject(new Error(NOT_ARRIVED));
+    }, ARRIVAL_MS);
+    return Promise.race([reply, lost.promise]).finally(() => clearInterval(timer));
   }
 
   /** Has the task table of a hand-off's day read anew first. */
@@ -154,9 +176,7 @@ export function createStarts(board: StartBoard): Starts {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
       if (reason) void message.error(reason);
-      else if (ended?.failed) void message.error(`已结束处理，${ended.failed} 条任务没有成功`);
-      else if (ended?.published) void message.success(`已发布 ${ended.published} 条任务`);
-      else if (ended) void message.info('任务已停止');
+      else if (ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const returns =
@@ -178,23 +198,27 @@ export function createStarts(board: StartBoard): Starts {
       // What an earlier visit left behind goes no further. Its tasks may still be seen running.
       if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
         show(leftStart(startOfHandoff(latest)));
-      else if (AWAITED.includes(latest.state)) current = sentHandoff(latest);
+      else if (AWAITED.includes(latest.state)) {
+        current = sentHandoff(latest);
+        await board.reloadLiveStatus().catch(() => {});
+        if (current?.id === latest.request_id) show(forgottenStart(current));
+      }
     },
     openStartDialog() {
-      const { startInFlight, taskListBusy, selectedRecordIds, targetStoreIds, startTaskKeys, taskDate } =
-        state();
+      const { startInFlight, taskListBusy, startTaskKeys, taskDate } = state();
       if (startInFlight || taskListBusy) return;
       const missing = missingTasks(state());
       if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
       current = null;
+      const tasks = state().taskRows?.filter(({ task_key }) => startTaskKeys.includes(task_key)) ?? [];
       change({
         startError: '',
         pendingStart: {
           taskKeys: startTaskKeys,
-          storeIds: targetStoreIds,
+          storeIds: [...new Set(tasks.map(task => task.store_record_id))],
           publishDate: taskDate,
-          tasks: selectedRecordIds.length,
+          tasks: new Set(tasks.map(task => task.record_id)).size,
         },
       });
     },
@@ -204,6 +228,14 @@ export function createStarts(board: StartBoard): Starts {
     },
     end,
   };
+}
+
+function reportEnding({ published, failed, unclear }: NonNullable<Start['ended']>): void {
+  const open = [failed && `${failed} 条失败`, unclear && `${unclear} 条待确认，请在店铺后台核对`];
+  const told = open.filter(Boolean).join('，');
+  if (told) void message.warning(`任务已结束：${told}`);
+  else if (published) void message.success(`已发布 ${published} 条任务`);
+  else void message.info('任务已停止');
 }
 
 /** Starts of which nobody knows yet whether they have arrived. */

@@ -65,6 +65,7 @@ function entry(changes: Partial<TaskExecutionStatus>): TaskExecutionStatus {
     state: '运行中',
     start_request_id: 'start-1',
     run_started: true,
+    execution_live: true,
     ...changes,
   } as TaskExecutionStatus;
 }
@@ -148,10 +149,15 @@ function* everyRoad(start: Start, most: number, road: Start[] = [start]): Genera
   if (!start.step || most === 0) return yield road;
   const left = leftStart(start);
   yield* everyRoad(left, 0, [...road, left]);
-  for (const outcome of OUTCOMES[start.step.do]) {
-    const next = outcome instanceof Error ? failedStart(start, outcome) : nextStart(start, outcome);
-    yield* everyRoad(next, most - 1, [...road, next]);
-  }
+  // What was sent may be seen running first, or even be seen to have ended.
+  const sent = start.step.do === 'run' || start.step.do === 'restart';
+  const ended = seenStart(start, sent ? [entry({ execution_live: false })] : []);
+  if (sent) yield* everyRoad(ended, 0, [...road, ended]);
+  for (const now of sent ? [start, seenStart(start, [entry({})])] : [start])
+    for (const outcome of OUTCOMES[start.step.do]) {
+      const next = outcome instanceof Error ? failedStart(now, outcome) : nextStart(now, outcome);
+      yield* everyRoad(next, most - 1, [...road, next]);
+    }
 }
 
 test('whatever happens, tasks are sent once, and once more only with the consent of the seller', () => {
@@ -305,10 +311,19 @@ test('a task that is seen running settles a start that nobody answered', () => {
   assert.equal(seenStart(seen, [entry({})]), seen);
 });
 
-test('a start that was seen running stays one when its answer is lost', () => {
-  const running = seenStart(
-    startOfSelection({ taskKeys: KEYS, storeIds: STORES, publishDate: TODAY, tasks: 1 }, 'start-1'),
-    [entry({})],
+test('a start that was seen running stays one when its answer is lost, and ends with its tasks', () => {
+  const sent = startOfSelection(
+    { taskKeys: KEYS, storeIds: STORES, publishDate: TODAY, tasks: 1 },
+    'start-1',
   );
-  assert.equal(failedStart(running, LOST).state, 'started');
+  assert.equal(failedStart(seenStart(sent, [entry({})]), LOST).state, 'started');
+
+  const over = { execution_live: false, status: '已发布' };
+  const other = { ...over, task_key: KEYS[1], status: '发布待确认' };
+  assert.deepEqual(seenStart(sent, [entry(over), entry(other)]).ended, {
+    published: 1,
+    failed: 0,
+    unclear: 1,
+  });
+  assert.equal(seenStart(sent, [entry(over), entry({ ...other, execution_live: true })]).ended, null);
 });

@@ -1,6 +1,6 @@
 import { localDay } from '../../../contract/days.ts';
 import type { Draft } from '../../../contract/drafts.ts';
-import { RUN_CANCELLED } from '../../../contract/runs.ts';
+import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
 import {
   type ListingTaskRow,
   type PrecheckResult,
@@ -15,6 +15,7 @@ import {
 import type { Question } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TakenHandoff } from '../../kit/task-handoff.ts';
+import { SUBMITTED_UNCLEAR } from '../phases.ts';
 import { handoffTasksActive, resolveHandoffTasks, validationAllowsStart } from './handoff-tasks.ts';
 import { approveDuplicates, approvePrecheck, restartCancelled } from './questions.ts';
 
@@ -47,7 +48,7 @@ export interface Start {
   /** Its tasks were seen running. */
   acknowledged: boolean;
   /** What came of its tasks, once all have ended. */
-  ended: { published: number; failed: number } | null;
+  ended: Record<'published' | 'failed' | 'unclear', number> | null;
 }
 
 export type Step =
@@ -131,6 +132,7 @@ export function nextStart(start: Start, answer: StepAnswer): Start {
 
 /** Ends a start whose step failed. What was sent may have arrived: it is never sent again. */
 export function failedStart(start: Start, failure: unknown): Start {
+  if (!start.step) return start;
   const reason = userErrorText(failure);
   if (!isStarting(start)) return blocked(start, reason);
   return end(start, start.acknowledged ? 'started' : 'uncertain', reason);
@@ -141,27 +143,38 @@ export function leftStart(start: Start): Start {
   return start.step === null ? start : end(start, 'cancelled', LEFT);
 }
 
+/** Ends a start that an earlier visit has sent, and whose answer nobody waits for any more. */
+export function forgottenStart(start: Start): Start {
+  return start.state === 'starting' ? end(start, 'uncertain', FORGOTTEN) : start;
+}
+
 /** Believes a start as soon as one of its tasks is seen running, whatever was or wasn't answered. */
 export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
-  if (start.acknowledged) return start;
-  const { taskKeys } = start.request;
-  const running = live.some(
-    ({ start_request_id, run_started, task_key }) =>
-      start_request_id === start.id && run_started && taskKeys.includes(task_key),
-  );
-  if (!running) return start;
+  const own = executionsOf(start, live);
+  if (!own.some(({ run_started }) => run_started)) return start;
   // Whatever was in doubt is settled.
-  return { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
+  const seen: Start = start.acknowledged
+    ? start
+    : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
+  const over = isSending(start.step) && own.every(({ execution_live }) => !execution_live);
+  return over ? { ...seen, step: null, ended: endingOf(own) } : seen;
+}
+
+export function executionsOf(start: Start, live: readonly TaskExecutionStatus[]): TaskExecutionStatus[] {
+  return live.filter(
+    ({ start_request_id, task_key }) =>
+      start_request_id === start.id && start.request.taskKeys.includes(task_key),
+  );
 }
 
 /** Everything is settled but the answer to the start itself, and what it may ask. */
 export function isStarting({ step }: Start): boolean {
-  const next = step?.do === 'ask' ? step.agreed : step;
-  return next?.do === 'run' || next?.do === 'restart';
+  return isSending(step?.do === 'ask' ? step.agreed : step);
 }
 
 const NOTHING_YET = { step: null, acknowledged: false, ended: null };
 
+const FORGOTTEN = '离开页面时还没有收到启动结果，请核对各店铺的进度';
 const LEFT = '离开页面时还没有启动，没有发送任何任务';
 const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
 const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
@@ -204,16 +217,9 @@ function afterPrecheck(start: Start, reply: ValidationReply, { handoff }: StepOf
     }),
     ...(duplicate_token && { duplicate_approval: duplicate_token }),
   };
-  return {
-    ...start,
-    state: 'needs_confirmation',
-    request: { ...start.request, duplicateApproval: duplicate_token },
-    step: {
-      do: 'ask',
-      question: approvePrecheck(approvable, reply),
-      agreed: { do: 'approve', handoff, payload },
-    },
-  };
+  const request = { ...start.request, duplicateApproval: duplicate_token };
+  const agreed = { do: 'approve', handoff, payload } as const;
+  return askFirst({ ...start, request }, approvePrecheck(approvable, reply), agreed);
 }
 
 function afterApproval(start: Start, reply: ValidationReply, { handoff }: StepOf<'approve'>): Start {
@@ -240,29 +246,29 @@ function afterRun(start: Start, reply: RunReply): Start {
   if (reply.duplicate_pending) {
     const duplicate_approval = reply.duplicate_token;
     const agreed = { do: 'run', payload: { ...runRequest(start), duplicate_approval } } as const;
-    return { ...start, step: { do: 'ask', question: approveDuplicates(reply.error), agreed } };
+    return askFirst(start, approveDuplicates(reply.error), agreed);
   }
   if (reply.confirmation_required && reply.confirmation_kind === 'restart') {
     const agreed = { do: 'restart', payload: { ...runRequest(start), restart_confirmed: true } } as const;
-    return { ...start, step: { do: 'ask', question: restartCancelled(reply.message), agreed } };
+    return askFirst(start, restartCancelled(reply.message), agreed);
   }
   const own = reply.start_request_id === start.id;
-  const results = own ? reply.results : [];
-  // What the seller has stopped didn't fail.
-  const failed = results.filter(({ ok, status }) => ok === false && status !== RUN_CANCELLED);
-  const ended: Start = {
-    ...start,
-    step: null,
-    ended: own ? { published: results.filter(({ ok }) => ok).length, failed: failed.length } : null,
-  };
+  const ended: Start = { ...start, step: null, ended: own ? endingOf(reply.results) : null };
   if (start.acknowledged || (own && reply.run_started))
     return { ...ended, acknowledged: true, state: 'started' };
+  const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
   const errors = failed.map(({ error, status }) => userErrorText(error || status)).join('\n');
   return end(ended, 'unconfirmed', errors || (own && userErrorText(reply.error)) || NOT_CONFIRMED);
 }
 
 function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>): Start {
-  return agrees ? { ...start, step: agreed } : end(start, 'cancelled');
+  if (!agrees) return end(start, 'cancelled');
+  return { ...start, step: agreed, state: isSending(agreed) ? 'starting' : start.state };
+}
+
+/** Whoever leaves the question open starts nothing. */
+function askFirst(start: Start, question: Question, agreed: Step): Start {
+  return { ...start, state: 'needs_confirmation', step: { do: 'ask', question, agreed } };
 }
 
 function send(start: Start): Start {
@@ -286,6 +292,18 @@ function runRequest(start: Start): RunRequest {
     restart_confirmed: false,
     ...(duplicateApproval && { duplicate_approval: duplicateApproval }),
   };
+}
+
+function isSending(step: Step | null): boolean {
+  return step?.do === 'run' || step?.do === 'restart';
+}
+
+/** What the seller has stopped didn't fail. */
+function endingOf(tasks: readonly { status: string }[]): Start['ended'] {
+  const words = Map.groupBy(tasks, ({ status }) => (SUBMITTED_UNCLEAR.includes(status) ? 'unclear' : status));
+  const count = (word: string) => words.get(word)?.length ?? 0;
+  const [published, unclear] = [count(RUN_PUBLISHED), count('unclear')];
+  return { published, unclear, failed: tasks.length - published - unclear - count(RUN_CANCELLED) };
 }
 
 function end(start: Start, state: HandoffState, reason?: string): Start {
