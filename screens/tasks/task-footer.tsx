@@ -11,6 +11,8 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 interface SelectionAction {
   label: string;
   allowed(state: BoardState): boolean;
+  /** It needs target stores, too, and is closed for the same reason as the buttons above the list. */
+  forStores?: true;
   /** Reports its own outcome. */
   run(board: TaskBoard): unknown;
 }
@@ -23,9 +25,24 @@ const ACTIONS: Readonly<Record<string, SelectionAction>> = {
     allowed: allowed.dismissSelection,
     run: board => dismissTaskRows(board, board.state().failedSelectedIds),
   },
-  precheck: { label: '数据预检', allowed: allowed.precheck, run: board => validateSelection(board) },
-  schedule: { label: '定时启动', allowed: allowed.scheduleSelection, run: openScheduleDialog },
-  start: { label: '启动', allowed: allowed.startSelection, run: board => board.openStartDialog() },
+  precheck: {
+    label: '数据预检',
+    allowed: allowed.precheck,
+    forStores: true,
+    run: board => validateSelection(board),
+  },
+  schedule: {
+    label: '定时启动',
+    allowed: allowed.scheduleSelection,
+    forStores: true,
+    run: openScheduleDialog,
+  },
+  start: {
+    label: '启动',
+    allowed: allowed.startSelection,
+    forStores: true,
+    run: board => board.openStartDialog(),
+  },
   clear: {
     label: '取消勾选',
     allowed: allowed.clearSelection,
@@ -59,11 +76,13 @@ export function TaskFooter() {
 function SelectionMenu() {
   const board = useTaskBoard();
   const selected = useBoard(state => state.selectedRecordIds.length);
-  const closed = useBoard(closedActions);
-  const items = Object.entries(ACTIONS).map(([key, { label }]) => ({
+  const closed = useBoard(closedActions).split(' ');
+  const reason = useBoard(state => state.startBlockedReason);
+  const items = Object.entries(ACTIONS).map(([key, { label, forStores }]) => ({
     key,
     label,
-    disabled: closed.split(' ').includes(key),
+    disabled: closed.includes(key),
+    title: forStores && closed.includes(key) ? reason : '',
   }));
   return (
     <>

@@ -103,6 +103,7 @@ function ScheduleActions({ schedule, cancel }: { schedule: TaskSchedule; cancel:
         </ActionButton>
       )}
       <ActionButton
+        type="text"
         size="small"
         uiRole="delete"
         icon={<CloseOutlined />}
