@@ -99,7 +99,9 @@ function storeProgress(
     entry && (entry.paused || PROBLEM_STATES.includes(entry.state) || PROBLEM_STAGES.includes(entry.stage));
   if (message || held) {
     const words = new Set([entry?.paused ? '已暂停' : entry?.state, entry?.status]);
-    const doubt = entry?.state === '待确认' || entry?.paused;
+    const doubt = entry
+      ? entry.state === '待确认' || entry.paused
+      : precheck?.requires_confirmation && !precheck.error;
     return {
       text: userErrorText(message) || [...words].filter(Boolean).join(' · '),
       tone: doubt ? 'warning' : 'error',
