@@ -3,7 +3,6 @@ import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_DRAFT, type TaskHandoff } from '../kit/task-handoff.ts';
-import { LoginLink } from './login-link.tsx';
 import { type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
@@ -49,7 +48,6 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults, stores);
   const firstStore = lines.findIndex(({ store }) => store);
   const result = firstStore + handoff.store_ids.length;
-  const storeLines = lines.slice(firstStore, result);
   // The notice tells the reason, too.
   const ending = lines.slice(result).filter(({ text }) => !notice.endsWith(text));
   return (
@@ -58,7 +56,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
         {lines.slice(0, firstStore).map(step)}
         <li className="handoff-stores">
           <ul>
-            {storeLines.map((line, index) => (
+            {lines.slice(firstStore, result).map((line, index) => (
               // Stores may have the same name.
               <HandoffStep key={handoff.store_ids[index]} {...line} />
             ))}
@@ -66,7 +64,6 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
         </li>
         {ending.map(step)}
       </ul>
-      <LoginLink error={storeLines.map(({ text }) => text).join()} />
       {notice && (
         <Alert
           className="handoff-notice"

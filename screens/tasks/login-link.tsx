@@ -2,10 +2,12 @@ import { ArrowRightOutlined } from '@ant-design/icons';
 import { ActionButton } from '../kit/actions/index.ts';
 import { useTaskBoard } from './use-board.ts';
 
-/** The way on from a failure that a login would have spared. */
-export function LoginLink({ error }: { error: string }) {
+export function asksForLogin(error: string): boolean {
+  return error.includes('登录');
+}
+
+export function LoginLink() {
   const { navigate } = useTaskBoard();
-  if (!error.includes('登录')) return null;
   return (
     <ActionButton
       className="task-login-link"

@@ -100,6 +100,6 @@ function outcomeOf(result: PrecheckResult): string {
   const { ok, error, warnings, requires_confirmation } = result;
   const parts = [ok ? '通过' : isDoubted(result) ? '待确认' : '未通过', redactSecrets(error)];
   if (requires_confirmation) parts.push(`${warnings.length} 条提醒`);
-  else if (ok && warnings.length > 0) parts.push('提醒已确认');
+  else if (ok && warnings.length > 0) parts.push('已确认');
   return parts.filter(Boolean).join(' · ');
 }

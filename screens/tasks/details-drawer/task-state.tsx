@@ -1,7 +1,7 @@
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ToneTag } from '../../kit/tones.tsx';
-import { LoginLink } from '../login-link.tsx';
+import { asksForLogin, LoginLink } from '../login-link.tsx';
 import { type LiveStatus, statusWordColor, TASK_PHASE_LABELS, taskItemStatus } from '../phases.ts';
 
 /** How a task stands, what a person said about it, and why it failed. */
@@ -18,7 +18,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
       </ToneTag>
       {marked && <div className="task-secondary">系统状态：{task.任务状态 || task.status}</div>}
       {error && <div className="task-fault">{userErrorText(error)}</div>}
-      <LoginLink error={error} />
+      {asksForLogin(error) && <LoginLink />}
     </>
   );
 }

@@ -103,14 +103,13 @@ function StorePhase({ phase, task, product: { liveStatus } }: StorePhaseProps) {
   const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
   const line = (
     <div
-      className={`task-store-phase stage-${phase} ${reason ? 'task-store-reason' : ''}`}
+      className={`task-store-phase stage-${phase}`}
       style={{ color: TASK_PHASE_COLORS[phase] }}
       title={reason ? undefined : task.店铺后台名称}
     >
       {storeShortLabel(task)}：{TASK_PHASE_LABELS[phase]}
       {marked && '（人工标记）'}
       {task.replacing && ' · 更换中'}
-      {reason && ` · ${reason}`}
     </div>
   );
   return reason ? <Tooltip title={`${task.店铺后台名称}：${reason}`}>{line}</Tooltip> : line;

@@ -23,7 +23,7 @@ const COLUMNS = [
   column('各店铺进度', ProgressCell),
   { ...column('操作', RowActions), fixed: 'end' as const },
 ];
-const WIDTHS = [120, 290, 130, 90, 170, 200, 140];
+const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
 const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
 
 /** The products on the current page, with their stores and how far each has come. */
