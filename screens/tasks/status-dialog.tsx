@@ -12,6 +12,7 @@ import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import type { TaskBoard } from './board/index.ts';
+import { useFocusAfter } from './focus-after.ts';
 import { type ProductTaskRow, TASK_PHASE_LABELS } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
@@ -35,6 +36,7 @@ export function TaskStatusDialog() {
 
 function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   const board = useTaskBoard();
+  useFocusAfter();
   // The choice stays what the seller saw, whatever the list does meanwhile.
   const [candidates] = useState(() => candidatesOf(rows, board.state().targetStoreIds));
   const allKeys = candidates.map(({ task_key }) => task_key);

@@ -1,9 +1,9 @@
 import { DownOutlined } from '@ant-design/icons';
 import { Pagination } from 'antd';
-import { ActionButton, ActionDropdown } from '../kit/actions/index.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { allowed } from './allowed.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
+import { MenuButton } from './menu-button.tsx';
 import { dismissTaskRows, validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -87,20 +87,15 @@ function SelectionMenu() {
   return (
     <>
       <span>已选 {selected} 项</span>
-      <ActionDropdown
-        trigger={['click']}
+      <MenuButton
+        icon={<DownOutlined />}
+        iconPlacement="end"
         disabled={selected === 0}
+        disabledReason="请先勾选商品"
         menu={{ items, onClick: ({ key }) => void ACTIONS[key]?.run(board) }}
       >
-        <ActionButton
-          icon={<DownOutlined />}
-          iconPlacement="end"
-          disabled={selected === 0}
-          disabledReason="请先勾选商品"
-        >
-          批量操作
-        </ActionButton>
-      </ActionDropdown>
+        批量操作
+      </MenuButton>
     </>
   );
 }
