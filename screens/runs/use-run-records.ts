@@ -1,6 +1,5 @@
 import { message } from 'antd';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { PageCommand, PayloadArguments, ResultOf } from '../../contract/commands/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
@@ -9,7 +8,7 @@ const REFRESH_MS = 1500;
 
 /** The page's records for as long as it is on show. They are kept up to date while the seller can see them. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {
-  const [records] = useState(() => createRunRecords({ invoke: invokeLater, report: showFailure }));
+  const [records] = useState(() => createRunRecords({ invoke: invokeCommand, report: showFailure }));
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
     void records.load({});
@@ -22,15 +21,6 @@ export function useRunRecords(): [RunRecords, RunRecordsState] {
     };
   }, [records]);
   return [records, state];
-}
-
-/** The page itself shows how its reads go. Sent after the click, they don't count as work of the button. */
-async function invokeLater<T extends PageCommand>(
-  type: T,
-  ...payload: PayloadArguments<T>
-): Promise<ResultOf<T>> {
-  await null;
-  return invokeCommand(type, ...payload);
 }
 
 function showFailure(failure: unknown): void {

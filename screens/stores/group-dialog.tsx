@@ -1,7 +1,7 @@
 import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
 import type { StoreRecord } from '../../contract/stores.ts';
-import { ActionModal } from '../kit/actions/index.ts';
+import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { storeLabel } from '../kit/labels.ts';
@@ -20,13 +20,12 @@ interface Props {
 /** Puts a store into a group, an old or a new one. */
 export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
   const id = useId();
+  useFocusAfter();
   const [name, setName] = useState(() => storeGroup(store));
   const [saving, setSaving] = useState(false);
 
   async function saveStoreGroup() {
     setSaving(true);
-    // The action under way would wait for every command that it sends at once.
-    await null;
     try {
       const { record_id } = store;
       await within(ANSWER_MS, invokeCommand('stores.group.set', { record_id, group_name: name }));

@@ -125,15 +125,6 @@ export function StoresPage({ navigate, shown }: Props) {
           </ActionButton>
         </div>
       </div>
-      {progress && (
-        <Alert
-          className="stores-progress"
-          type="info"
-          showIcon
-          title={progress}
-          description="店铺依次核验，切换到其他页面也不会中断。"
-        />
-      )}
       {setupRequired ? (
         <SetupRequiredAlert navigate={navigate} />
       ) : (
@@ -153,6 +144,15 @@ export function StoresPage({ navigate, shown }: Props) {
               void loadStores();
             })
           }
+        />
+      )}
+      {progress && (
+        <Alert
+          className="stores-progress"
+          type="info"
+          showIcon
+          title={progress}
+          description={busy && !binding && '店铺依次核验，切换到其他页面也不会中断。'}
         />
       )}
       {grouping && shown && (

@@ -23,8 +23,6 @@ export function useStoreList() {
     const read = newest.current;
     const isNewest = () => read === newest.current;
     setReading(true);
-    // The action under way would wait for every command that it sends at once.
-    await null;
     within(ANSWER_MS, invokeCommand('stores.login_hint')).then(
       ({ hint }) => setLoginHint(hint ?? ''),
       () => {},

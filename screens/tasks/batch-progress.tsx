@@ -3,6 +3,7 @@ import dayjs from 'dayjs';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
+import { asksForLogin, LoginLink } from './login-link.tsx';
 import { TASK_PHASE_COLORS } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -43,11 +44,22 @@ function LastRun() {
   return (
     <span className="task-batch">
       上次上架 {formatRunTime(lastRun.finished_at)} · {lastRun.result}
+      <RefusedLogin batchId={lastRun.batch_id} />
       <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
         关闭
       </ActionButton>
     </span>
   );
+}
+
+/** The way on when a store took no product because its browser is not logged in. */
+function RefusedLogin({ batchId }: { batchId: string }) {
+  const refused = useBoard(({ liveStatus }) =>
+    Object.values(liveStatus).some(
+      ({ batch_id, state, error }) => batch_id === batchId && state === '失败' && asksForLogin(error),
+    ),
+  );
+  return refused && <LoginLink />;
 }
 
 /** Such as 3月7日 09:05. */

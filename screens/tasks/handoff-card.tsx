@@ -20,7 +20,7 @@ export function HandoffCard() {
   return (
     <section className="panel handoff-card" aria-labelledby="handoff-title">
       <h2 id="handoff-title">上架进度</h2>
-      <HandoffSteps handoff={handoff} />
+      <HandoffProgress handoff={handoff} />
       <div className="handoff-actions">
         <ActionButton type="text" size="small" icon={<EditOutlined />} onClick={openDraft}>
           返回商品填写
@@ -38,22 +38,9 @@ export function HandoffCard() {
   );
 }
 
-export function HandoffNotice() {
+function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const board = useTaskBoard();
-  const notice = useBoard(state => state.handoffNotice);
-  if (!notice) return null;
-  return (
-    <Alert
-      className="handoff-notice"
-      type="info"
-      showIcon
-      closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
-      title={notice}
-    />
-  );
-}
-
-function HandoffSteps({ handoff }: { handoff: TaskHandoff }) {
+  const lastNotice = useBoard(state => state.handoffNotice);
   const taskRows = useBoard(state => state.taskRows);
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
@@ -61,19 +48,33 @@ function HandoffSteps({ handoff }: { handoff: TaskHandoff }) {
   const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults, stores);
   const firstStore = lines.findIndex(({ store }) => store);
   const result = firstStore + handoff.store_ids.length;
+  // Once every store has the product, there is nothing more to say. The notice tells the reason, too.
+  const notice = lines[result]?.tone === 'success' ? '' : lastNotice;
+  const ending = lines.slice(result).filter(({ text }) => !notice.endsWith(text));
   return (
-    <ul className="handoff-steps" aria-live="polite" aria-label="方案连续进度">
-      {lines.slice(0, firstStore).map(step)}
-      <li className="handoff-stores">
-        <ul>
-          {lines.slice(firstStore, result).map((line, index) => (
-            // Stores may have the same name.
-            <HandoffStep key={handoff.store_ids[index]} {...line} />
-          ))}
-        </ul>
-      </li>
-      {lines.slice(result).map(step)}
-    </ul>
+    <div className="handoff-progress">
+      <ul className="handoff-steps" aria-live="polite" aria-label="方案连续进度">
+        {lines.slice(0, firstStore).map(step)}
+        <li className="handoff-stores">
+          <ul>
+            {lines.slice(firstStore, result).map((line, index) => (
+              // Stores may have the same name.
+              <HandoffStep key={handoff.store_ids[index]} {...line} />
+            ))}
+          </ul>
+        </li>
+        {ending.map(step)}
+      </ul>
+      {notice && (
+        <Alert
+          className="handoff-notice"
+          type="info"
+          showIcon
+          closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
+          title={notice}
+        />
+      )}
+    </div>
   );
 }
 

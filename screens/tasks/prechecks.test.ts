@@ -88,6 +88,18 @@ test('warnings are approved for exactly the listings that were shown, and asked 
   assert.equal(board.state().prechecking, false);
 });
 
+test('a warning that many stores share is asked about once', async () => {
+  answers['tasks.validate'] = () =>
+    reply(LOW_PRICE, LOW_PRICE, LOW_PRICE, LOW_PRICE, { ...LOW_PRICE, warnings: ['编码重复'] });
+  agree = () => false;
+  await validateSelection(board);
+  assert.deepEqual(questions[0]?.content.split('\n').slice(0, 3), [
+    'r2 · 4 家店铺：价格偏低；编码重复',
+    'r2 · 小满厨房：编码重复',
+    '',
+  ]);
+});
+
 test('nothing is approved when the seller declines or has gone on to another day', async () => {
   answers['tasks.validate'] = () => reply(LOW_PRICE);
   agree = () => false;

@@ -5,6 +5,9 @@ import { ANSWER_MS, within } from '../kit/within.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 
+/** From so many stores on that warn of the same, only their number is asked about. */
+const MANY_ALIKE = 4;
+
 /** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
 export async function validateSelection(board: TaskBoard): Promise<void> {
   const missing = missingTasks(board.state());
@@ -71,9 +74,11 @@ async function check(
 }
 
 function warningsQuestion(warned: PrecheckResult[]) {
-  const lines = warned.map(
-    ({ product_label, 店铺后台名称, warnings }) =>
-      `${product_label} · ${店铺后台名称}：${warnings.join('；')}`,
+  const alike = Map.groupBy(warned, ({ product_label, warnings }) => [product_label, ...warnings].join('\n'));
+  const lines = [...alike.values()].flatMap(results =>
+    results.length < MANY_ALIKE
+      ? results.map(result => warningLine(result, result.店铺后台名称))
+      : warningLine(results[0] as PrecheckResult, `${results.length} 家店铺`),
   );
   return {
     title: '预检有提醒，确认无误吗？',
@@ -81,6 +86,10 @@ function warningsQuestion(warned: PrecheckResult[]) {
     okText: '确认无误',
     cancelText: '返回修改',
   };
+}
+
+function warningLine({ product_label, warnings }: PrecheckResult, stores: string): string {
+  return `${product_label} · ${stores}：${warnings.join('；')}`;
 }
 
 /** Approves the listings as they were shown. One that has changed since keeps its warnings. */

@@ -17,8 +17,8 @@ export function StartDialog() {
       mask={{ closable: !running }}
       okText="启动"
       cancelText="关闭"
-      confirmLoading={running}
-      okButtonProps={{ disabled: running }}
+      // The dialog can be closed meanwhile, which the kit's own busy state would prevent.
+      okButtonProps={{ loading: running, disabled: running }}
       // Whoever presses Enter at once has not read what they would start.
       cancelButtonProps={{ autoFocus: true }}
       onOk={() => void board.startTasks()}

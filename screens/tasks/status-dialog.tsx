@@ -7,7 +7,7 @@ import {
   MARKED_DONE,
   type ManualStatusRequest,
 } from '../../contract/tasks.ts';
-import { ActionButton, ActionModal } from '../kit/actions/index.ts';
+import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
@@ -35,6 +35,7 @@ export function TaskStatusDialog() {
 
 function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   const board = useTaskBoard();
+  useFocusAfter();
   // The choice stays what the seller saw, whatever the list does meanwhile.
   const [candidates] = useState(() => candidatesOf(rows, board.state().targetStoreIds));
   const allKeys = candidates.map(({ task_key }) => task_key);

@@ -1,6 +1,6 @@
 import { DownOutlined } from '@ant-design/icons';
 import { Pagination } from 'antd';
-import { ActionButton, ActionDropdown } from '../kit/actions/index.ts';
+import { MenuButton } from '../kit/actions/index.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { allowed } from './allowed.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
@@ -11,6 +11,8 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 interface SelectionAction {
   label: string;
   allowed(state: BoardState): boolean;
+  /** It needs target stores, too, and is closed for the same reason as the buttons above the list. */
+  forStores?: true;
   /** Reports its own outcome. */
   run(board: TaskBoard): unknown;
 }
@@ -23,9 +25,24 @@ const ACTIONS: Readonly<Record<string, SelectionAction>> = {
     allowed: allowed.dismissSelection,
     run: board => dismissTaskRows(board, board.state().failedSelectedIds),
   },
-  precheck: { label: '数据预检', allowed: allowed.precheck, run: board => validateSelection(board) },
-  schedule: { label: '定时启动', allowed: allowed.scheduleSelection, run: openScheduleDialog },
-  start: { label: '启动', allowed: allowed.startSelection, run: board => board.openStartDialog() },
+  precheck: {
+    label: '数据预检',
+    allowed: allowed.precheck,
+    forStores: true,
+    run: board => validateSelection(board),
+  },
+  schedule: {
+    label: '定时启动',
+    allowed: allowed.scheduleSelection,
+    forStores: true,
+    run: openScheduleDialog,
+  },
+  start: {
+    label: '启动',
+    allowed: allowed.startSelection,
+    forStores: true,
+    run: board => board.openStartDialog(),
+  },
   clear: {
     label: '取消勾选',
     allowed: allowed.clearSelection,
@@ -59,29 +76,26 @@ export function TaskFooter() {
 function SelectionMenu() {
   const board = useTaskBoard();
   const selected = useBoard(state => state.selectedRecordIds.length);
-  const closed = useBoard(closedActions);
-  const items = Object.entries(ACTIONS).map(([key, { label }]) => ({
+  const closed = useBoard(closedActions).split(' ');
+  const reason = useBoard(state => state.startBlockedReason);
+  const items = Object.entries(ACTIONS).map(([key, { label, forStores }]) => ({
     key,
     label,
-    disabled: closed.split(' ').includes(key),
+    disabled: closed.includes(key),
+    title: forStores && closed.includes(key) ? reason : '',
   }));
   return (
     <>
       <span>已选 {selected} 项</span>
-      <ActionDropdown
-        trigger={['click']}
+      <MenuButton
+        icon={<DownOutlined />}
+        iconPlacement="end"
         disabled={selected === 0}
+        disabledReason="请先勾选商品"
         menu={{ items, onClick: ({ key }) => void ACTIONS[key]?.run(board) }}
       >
-        <ActionButton
-          icon={<DownOutlined />}
-          iconPlacement="end"
-          disabled={selected === 0}
-          disabledReason="请先勾选商品"
-        >
-          批量操作
-        </ActionButton>
-      </ActionDropdown>
+        批量操作
+      </MenuButton>
     </>
   );
 }

@@ -5,7 +5,7 @@ import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { createTaskBoard } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
-import { HandoffCard, HandoffNotice } from './handoff-card.tsx';
+import { HandoffCard } from './handoff-card.tsx';
 import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
 import { StartDialog } from './start-dialog.tsx';
@@ -25,7 +25,6 @@ export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
       <div className="tasks">
         <RegionErrorBoundary region="PublishTasks.Handoff">
           <HandoffCard />
-          <HandoffNotice />
         </RegionErrorBoundary>
         <RegionErrorBoundary region="PublishTasks.Start">
           <StartDialog />

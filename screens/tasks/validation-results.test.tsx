@@ -25,6 +25,11 @@ test('a product says in few lines how all its stores took the check, failures be
     return [...document.querySelectorAll('.validation-results > div')].map(line => line.textContent);
   };
   assert.deepEqual(await lines(result(1), result(2, '缺少主图')), ['ST1：通过', 'ST2：未通过 · 缺少主图']);
+  const warned = { ...result(3), ok: false, warnings: ['价格偏低'], requires_confirmation: true };
+  assert.deepEqual(await lines(warned, { ...warned, task_key: 'r:4', error: '缺少主图' }), [
+    'ST3：待确认 · 1 条提醒',
+    'ST3：未通过 · 缺少主图 · 1 条提醒',
+  ]);
   const passed = [1, 2, 3, 4, 5].map(store => result(store));
   assert.deepEqual(await lines(...passed, result(6, '已停用')), ['5 家通过', 'ST6：未通过 · 已停用']);
   assert.deepEqual(

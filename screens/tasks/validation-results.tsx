@@ -13,6 +13,8 @@ const MOST_LINES = 4;
 interface Line {
   key: string;
   ok: boolean;
+  /** All that is missing is the seller's word. */
+  doubted: boolean;
   stores: number;
   text: string;
 }
@@ -28,8 +30,8 @@ export function ValidationResultList({ product: { precheckResults } }: { product
         title={fullLines(precheckResults).map(line => <div key={line}>{line}</div>)}
       >
         <div className="validation-results">
-          {shortLines(precheckResults).map(({ key, ok, text }) => (
-            <div key={key} className={ok ? 'validation-passed' : 'validation-failed'}>
+          {shortLines(precheckResults).map(({ key, ok, doubted, text }) => (
+            <div key={key} className={`validation-${ok ? 'passed' : doubted ? 'doubted' : 'failed'}`}>
               {text}
             </div>
           ))}
@@ -77,21 +79,27 @@ function shortLines(results: readonly PrecheckResult[]): Line[] {
   const rest = failedFirst.splice(MOST_LINES - 1);
   const stores = rest.reduce((sum, line) => sum + line.stores, 0);
   const ok = rest.every(line => line.ok);
-  return [...failedFirst, { key: 'rest', ok, stores, text: `另有 ${stores} 家${ok ? '通过' : ''}` }];
+  const doubted = rest.every(line => line.ok || line.doubted);
+  return [...failedFirst, { key: 'rest', ok, doubted, stores, text: `另有 ${stores} 家${ok ? '通过' : ''}` }];
 }
 
 function lineOf(results: PrecheckResult[], text: string): Line {
-  const [{ task_key: key, ok }] = results as [PrecheckResult];
-  return { key, ok, stores: results.length, text };
+  const [result] = results as [PrecheckResult];
+  return { key: result.task_key, ok: result.ok, doubted: isDoubted(result), stores: results.length, text };
 }
 
 function storeOf({ store_label }: PrecheckResult): string {
   return normalizeStoreCode(store_label) || '店铺';
 }
 
-function outcomeOf({ ok, error, warnings, requires_confirmation }: PrecheckResult): string {
-  const parts = [ok ? '通过' : '未通过', redactSecrets(error)];
-  if (requires_confirmation) parts.push(`${warnings.length} 条提醒待确认`);
-  else if (ok && warnings.length > 0) parts.push('提醒已确认');
+function isDoubted({ requires_confirmation, error }: PrecheckResult): boolean {
+  return requires_confirmation && !error;
+}
+
+function outcomeOf(result: PrecheckResult): string {
+  const { ok, error, warnings, requires_confirmation } = result;
+  const parts = [ok ? '通过' : isDoubted(result) ? '待确认' : '未通过', redactSecrets(error)];
+  if (requires_confirmation) parts.push(`${warnings.length} 条提醒`);
+  else if (ok && warnings.length > 0) parts.push('已确认');
   return parts.filter(Boolean).join(' · ');
 }

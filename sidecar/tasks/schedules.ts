@@ -51,11 +51,13 @@ export function plannedTasks(records: Records): [task: Task, created_at: string]
   );
 }
 
-/** The latest time first. */
+/** Those first that are still to be done, the next one at the top; then the others, the latest at the top. */
 function listSchedules(_: object, { records }: Sidecar): TaskSchedule[] {
-  return readSchedules(records)
-    .toReversed()
-    .toSorted((one, other) => other.run_at.localeCompare(one.run_at));
+  const byTime = readSchedules(records).toSorted((one, other) => one.run_at.localeCompare(other.run_at));
+  const { open = [], ended = [] } = Object.groupBy(byTime, ({ state }) =>
+    OPEN.includes(state) ? 'open' : 'ended',
+  );
+  return [...open, ...ended.toReversed()];
 }
 
 function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedule {

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 /**
  * A control that is disabled while its work runs loses the keyboard focus. It gets it back at the end, unless the user
@@ -12,4 +12,15 @@ export function useFocusReturn(busy: boolean) {
     focused.current = null;
   }, [busy]);
   return focused;
+}
+
+/** Gives the focus back to where it was before a dialog that is taken away as soon as it closes. */
+export function useFocusAfter(): void {
+  const [before] = useState(() => document.activeElement);
+  useEffect(
+    () => () => {
+      if (before instanceof HTMLElement) before.focus();
+    },
+    [before],
+  );
 }

@@ -1,8 +1,7 @@
-import { ArrowRightOutlined } from '@ant-design/icons';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ToneTag } from '../../kit/tones.tsx';
+import { asksForLogin, LoginLink } from '../login-link.tsx';
 import {
   type LiveStatus,
   standingMark,
@@ -10,11 +9,9 @@ import {
   TASK_PHASE_LABELS,
   taskItemStatus,
 } from '../phases.ts';
-import { useTaskBoard } from '../use-board.ts';
 
 /** How a task stands, what a person said about it, and why it failed. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
-  const { navigate } = useTaskBoard();
   const execution = liveStatus[task.task_key];
   const marked = standingMark(task, liveStatus);
   const text = execution?.display_status || TASK_PHASE_LABELS[taskItemStatus(task, liveStatus)];
@@ -27,17 +24,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
       </ToneTag>
       {marked && <div className="task-secondary">系统状态：{task.任务状态 || task.status}</div>}
       {error && <div className="task-fault">{userErrorText(error)}</div>}
-      {error.includes('登录') && (
-        <ActionButton
-          className="task-details-login"
-          type="link"
-          size="small"
-          icon={<ArrowRightOutlined />}
-          onClick={() => void navigate('stores')}
-        >
-          去核验登录
-        </ActionButton>
-      )}
+      {asksForLogin(error) && <LoginLink />}
     </>
   );
 }

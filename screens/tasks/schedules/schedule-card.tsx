@@ -53,7 +53,7 @@ export function ScheduleCard() {
               uiRole="delete"
               disabled={selectedIds.length === 0}
               disabledReason="请先勾选计划"
-              onClick={() => void cancel(selectedIds)}
+              onClick={() => cancel(selectedIds)}
             >
               取消所选 {selectedIds.length} 项
             </ActionButton>
@@ -67,7 +67,7 @@ export function ScheduleCard() {
             }}
             selectedIds={selectedIds}
             select={setSelectedIds}
-            cancel={id => void cancel([id])}
+            cancel={id => cancel([id])}
           />
         </>
       )}

@@ -1,6 +1,6 @@
 import { Alert, Input } from 'antd';
 import { useState } from 'react';
-import { ActionModal } from '../../kit/actions/index.ts';
+import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { createSchedule, presetRunAt } from './schedules.ts';
 import './schedules.css';
@@ -13,6 +13,7 @@ export function ScheduleDialog() {
 
 function OpenDialog() {
   const board = useTaskBoard();
+  useFocusAfter();
   const taskDate = useBoard(state => state.taskDate);
   const products = useBoard(state => state.selectedRecordIds.length);
   const stores = useBoard(state => state.targetStoreIds.length);
@@ -47,6 +48,7 @@ function OpenDialog() {
           disabled={creating}
           value={runAt}
           onChange={({ target }) => setRunAt(target.value)}
+          onPressEnter={() => void create()}
         />
         <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
       </div>

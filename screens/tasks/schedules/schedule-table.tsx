@@ -54,7 +54,8 @@ interface Props {
   turnTo(page: number): void;
   selectedIds: readonly string[];
   select(ids: string[]): void;
-  cancel(id: string): void;
+  /** The button stays busy until it settles. */
+  cancel(id: string): Promise<void>;
 }
 
 export function ScheduleTable({ schedules, page, turnTo, selectedIds, select, cancel }: Props) {
@@ -103,6 +104,7 @@ function ScheduleActions({ schedule, cancel }: { schedule: TaskSchedule; cancel:
         </ActionButton>
       )}
       <ActionButton
+        type="text"
         size="small"
         uiRole="delete"
         icon={<CloseOutlined />}

@@ -67,11 +67,12 @@ afterEach(async () => {
 const button = (label: string, within: ParentNode | null = document) =>
   [...(within?.querySelectorAll('button') ?? [])].find(each => each.textContent === label);
 const row = (id: string) => document.querySelector(`[data-row-key=${id}]`);
-const click = (element: HTMLElement | null | undefined) =>
-  act(async () => {
-    element?.click();
-    await new Promise(resolve => setTimeout(resolve, 5));
-  });
+const settle = () => act(() => new Promise<void>(resolve => setTimeout(resolve, 5)));
+async function click(element: HTMLElement | null | undefined): Promise<void> {
+  await act(async () => element?.click());
+  do await settle();
+  while (document.querySelector('.ant-btn-loading'));
+}
 const show = (...taskSchedules: TaskSchedule[]) => {
   replies['tasks.schedule.list'] = taskSchedules;
   return act(async () => board.change({ taskSchedules }));

@@ -63,7 +63,7 @@ export function HandoffProgressList(
     step('数据预检', progress.validated ? DONE : precheckText(handoff, halted)),
     ...lines,
     result(published, store_ids.length, stopped, state),
-    ...(progress.reason
+    ...(progress.reason && published < store_ids.length
       ? [{ label: '说明', text: progress.reason, store: false, tone: 'warning' as const }]
       : []),
   ];
@@ -97,9 +97,11 @@ function storeProgress(
   const held = entry && (entry.paused || HELD_STATES.includes(entry.state) || isUnclear(entry));
   if (message || held) {
     const words = new Set([entry?.paused ? '已暂停' : entry?.state, entry?.status]);
+    // What only waits for an approval is no fault.
+    const awaits = entry ? entry.state !== '失败' : precheck?.requires_confirmation && !precheck.error;
     return {
       text: userErrorText(message) || [...words].filter(Boolean).join(' · '),
-      tone: entry && entry.state !== '失败' ? 'warning' : 'error',
+      tone: awaits ? 'warning' : 'error',
     };
   }
   if (entry?.state === '运行中') return { text: `正在上架 · ${entry.stage}`, tone: 'info' };

@@ -31,7 +31,7 @@ export function TitleCell({ product: { row } }: Props) {
   return (
     <div className="task-product">
       <FirstImage row={row} />
-      <span className="task-title" title={row.商品标题}>
+      <span className="task-two-lines" title={row.商品标题}>
         {row.商品标题}
       </span>
     </div>
@@ -41,7 +41,9 @@ export function TitleCell({ product: { row } }: Props) {
 export function StoresCell({ product: { row } }: Props) {
   return (
     <>
-      <div title={row.items.map(task => task.店铺后台名称).join('、')}>{storeLabels(row) || '未选店铺'}</div>
+      <div className="task-two-lines" title={row.items.map(task => task.店铺后台名称).join('、')}>
+        {storeLabels(row) || '未选店铺'}
+      </div>
       {row.sku_error && <div className="task-fault">{userErrorText(row.sku_error)}</div>}
     </>
   );

@@ -1,6 +1,6 @@
 import { BarsOutlined, EllipsisOutlined, FileTextOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
-import { ActionButton, ActionDropdown } from '../../kit/actions/index.ts';
+import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 import { copyAsNewTask } from '../copy-task.ts';
@@ -41,12 +41,13 @@ export function RowActions({ product }: { product: Product }) {
       >
         详情
       </ActionButton>
-      <ActionDropdown
-        trigger={['click']}
+      <MenuButton
+        type="text"
+        size="small"
+        icon={<EllipsisOutlined />}
+        aria-label={`更多操作 ${name}`}
         menu={{ items, onClick: ({ key }) => void MENU[key]?.(board, product) }}
-      >
-        <ActionButton type="text" size="small" icon={<EllipsisOutlined />} aria-label={`更多操作 ${name}`} />
-      </ActionDropdown>
+      />
       <ActionButton
         type="text"
         size="small"

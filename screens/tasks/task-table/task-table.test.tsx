@@ -176,6 +176,28 @@ test('the menu of a row offers what the product allows at the moment', async () 
   }
 });
 
+test('the keyboard gets into the menu of a row and back to its button', async () => {
+  await change({ taskRows: [task('a', 1)] });
+  const button = document.querySelector<HTMLElement>('[aria-label="更多操作 RW-a"]');
+  await openMenu();
+  while (document.activeElement?.textContent !== '处理任务')
+    await act(() => new Promise<void>(resolve => setTimeout(resolve, 5)));
+  const enter = new window.KeyboardEvent('keydown', {
+    key: 'Enter',
+    keyCode: 13,
+    bubbles: true,
+    cancelable: true,
+  });
+  await act(async () => document.activeElement?.dispatchEvent(enter));
+  assert.deepEqual(
+    board.state().statusRows?.map(({ record_id }) => record_id),
+    ['a'],
+  );
+  assert.equal(document.activeElement, button);
+  // Or else it would press the button at once.
+  assert.ok(enter.defaultPrevented);
+});
+
 test('a copy opens in the builder, unless the seller has gone elsewhere', async () => {
   await change({ taskRows: [task('a', 1)] });
   await chooseCopy();
