@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_DRAFT, type TaskHandoff } from '../kit/task-handoff.ts';
-import { type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
+import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
@@ -40,7 +40,7 @@ export function HandoffCard() {
 
 function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const board = useTaskBoard();
-  const lastNotice = useBoard(state => state.handoffNotice);
+  const startNotice = useBoard(state => state.handoffNotice);
   const taskRows = useBoard(state => state.taskRows);
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
@@ -48,8 +48,8 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults, stores);
   const firstStore = lines.findIndex(({ store }) => store);
   const result = firstStore + handoff.store_ids.length;
-  // Once every store has the product, there is nothing more to say. The notice tells the reason, too.
-  const notice = lines[result]?.tone === 'success' ? '' : lastNotice;
+  const notice = storesHaveBegun(handoff, taskRows ?? [], liveStatus) ? '' : startNotice;
+  // The notice tells the reason, too.
   const ending = lines.slice(result).filter(({ text }) => !notice.endsWith(text));
   return (
     <div className="handoff-progress">

@@ -125,6 +125,12 @@ export function holdTask(taskKey: string, paused: boolean, sidecar: Sidecar): vo
   awaitStep(execution.batch_id, sidecar);
 }
 
+/** Lets a paused task go on to its end: a mark says that there is nothing more to wait for. */
+export function releaseTask(taskKey: string, sidecar: Sidecar): void {
+  if (isLive(sidecar.records, taskKey) && findExecution(sidecar.records, taskKey)?.paused)
+    holdTask(taskKey, false, sidecar);
+}
+
 export function stopTasks(_: object, sidecar: Sidecar): void {
   for (const id of running.keys()) stopBatch(id, sidecar);
 }

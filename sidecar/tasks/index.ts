@@ -5,7 +5,7 @@ import { timestamp } from '../clock.ts';
 import { readDrafts } from '../drafts/records.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { listStores } from '../stores.ts';
-import { holdTask, isLive, runTasks, stopTasks } from './batches.ts';
+import { holdTask, isLive, releaseTask, runTasks, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
 import { addTasks, findTask, keepTask, readTasks, taskRows } from './rows.ts';
@@ -64,6 +64,7 @@ function markTasks(mark: ManualStatusRequest, sidecar: Sidecar): { running: bool
   for (const key of task_keys) {
     const task = findTask(records, key);
     keepTask(records, { ...task, manual_state, in_doubt: task.in_doubt || status === MARKED_DONE });
+    releaseTask(key, sidecar);
   }
   return { running: task_keys.some(key => isLive(records, key)) };
 }

@@ -128,13 +128,19 @@ test('a schedule whose time passed while the program was closed runs up to ten m
   }
 });
 
-test('what was published by hand meanwhile is left out', async t => {
+test('what the seller has taken in hand meanwhile is left out', async t => {
   const sidecar = await planTasks(t);
   await sidecar.invoke('tasks.run', BY_HAND);
   assert.deepEqual(await sidecar.planned(), [SECOND]);
   sidecar.at('09:00:00');
-  assert.match((await sidecar.becomes('已执行')).error, /1 个任务已取消或已发布/);
+  assert.match((await sidecar.becomes('已执行')).error, /1 个任务已在计划时间前处理/);
   assert.deepEqual(await sidecar.published(), [1, 1]);
+
+  const marked = await planTasks(t);
+  await marked.invoke('tasks.manual_status', { task_keys: [FIRST], status: MARKED_DONE, note: '' });
+  marked.at('09:00:00');
+  await marked.becomes('已执行');
+  assert.deepEqual(await marked.published(), [0, 1]);
 
   const other = await planTasks(t);
   await other.invoke('tasks.run', { ...BY_HAND, task_keys: KEYS });
@@ -145,7 +151,10 @@ test('what was published by hand meanwhile is left out', async t => {
 test('a product that a store may have already waits for an approval of exactly that', async t => {
   const sidecar = await planTasks(t);
   const { invoke } = sidecar;
+  await invoke('tasks.schedule.cancel', { schedule_ids: [(await sidecar.latest()).id] });
   await invoke('tasks.manual_status', { task_keys: [FIRST], status: MARKED_DONE, note: '' });
+  sidecar.at('08:00:01');
+  await invoke('tasks.schedule.create', REQUEST);
   sidecar.at('09:00:00');
   const { id: schedule_id, duplicate_token: token, error } = await sidecar.becomes('重复待确认');
   assert.match(error, /SP-0001在“暖屿家居”可能已发布/);
@@ -189,7 +198,7 @@ test('a cancelled schedule never starts, and one that runs is stopped', async t 
 
 test('tasks that the seller cancels before their time are left out', async t => {
   const cases = [
-    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已取消或已发布/ },
+    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已在计划时间前处理/ },
     { left: [], state: '失败', published: [0, 0], error: /之前已取消/ },
   ] as const;
   for (const { left, state, published, error } of cases) {

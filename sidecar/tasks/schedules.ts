@@ -11,7 +11,7 @@ import type { Kind, Records } from '../records.ts';
 import { notFound, Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { keepTimetable } from '../timetable.ts';
-import { findBatch, isCancelled, runTasks, stopBatch } from './batches.ts';
+import { findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { findExecution } from './executions.ts';
 import { findTask, type Task } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
@@ -137,7 +137,7 @@ function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): S
   const tasks = tasksToStart(schedule, records);
   if (tasks.length === 0) {
     if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
-    return keepSchedule(records, { ...schedule, state: '已执行', error: '商品在计划时间前已经发布' });
+    return keepSchedule(records, { ...schedule, state: '已执行', error: '任务在计划时间前都已处理' });
   }
   const reply = runTasks(
     {
@@ -200,16 +200,18 @@ function outcome(
 
 /** Tells of the tasks that were settled before their time; empty when there are none. */
 function leftOut({ count }: Schedule, toStart: number): string {
-  return toStart < count ? `${count - toStart} 个任务已取消或已发布，不再启动` : '';
+  return toStart < count ? `${count - toStart} 个任务已在计划时间前处理，不再启动` : '';
 }
 
-/** Without the tasks that the seller has cancelled or published by hand since they were planned. */
+/** Without the tasks that the seller has taken in hand since they were planned. One that failed is tried again. */
 function tasksToStart({ task_keys, created_at }: Schedule, records: Records): Task[] {
   return task_keys
     .map(key => findTask(records, key))
     .filter(task => {
       const { finished_at = '' } = findExecution(records, task.key) ?? {};
-      return !isCancelled(task) && !(task.status === '已发布' && finished_at >= created_at);
+      const since = finished_at >= created_at || (task.manual_state?.at ?? '') >= created_at;
+      const settled = since && (task.in_doubt || task.status === '已发布');
+      return !isCancelled(task) && !isLive(records, task.key) && !settled;
     });
 }
 

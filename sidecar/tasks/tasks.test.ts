@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Draft } from '../../contract/drafts.ts';
-import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import { MARKED_CANCELLED, MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { attributeFields } from '../drafts/attributes.ts';
 import { keepDraft } from '../drafts/records.ts';
 import { openRecords } from '../records.ts';
@@ -212,6 +212,20 @@ test('a run pauses, goes on and is stopped; a cancelled task starts again only w
   assert.equal(asked.confirmation_kind, 'restart');
   const restarted = await invoke('tasks.restart', { ...start, restart_confirmed: true });
   assert.equal(restarted.results[0]?.status, '已发布');
+});
+
+test('a paused task that is marked as settled lets the others go on', async t => {
+  const sidecar = await withTasks(t, 0);
+  const [first] = KEYS as [string];
+  const run = sidecar.invoke('tasks.run', SELECTION);
+  await readUntil(sidecar, ([status]) => status?.stage === '填写资料');
+  await sidecar.invoke('tasks.pause', { task_key: first });
+  await readUntil(sidecar, ([status]) => status?.state === '已暂停');
+  await sidecar.invoke('tasks.manual_status', { task_keys: [first], status: MARKED_CANCELLED, note: '' });
+  assert.deepEqual(
+    (await run).results.map(result => result.status),
+    ['已取消', '已发布'],
+  );
 });
 
 test('a run that the end of the program cut off is never taken up again by itself', async t => {

@@ -46,6 +46,13 @@ test('tells how far each store is, and what came of it all', () => {
       '等待执行',
       '进行中，1/2 店铺已发布',
     ],
+    [
+      'refused at first, then started by hand',
+      { state: '运行中', stage: '上传图片' },
+      { state: 'blocked', progress: { reason: '预检没有通过' } },
+      '正在上架 · 上传图片',
+      '进行中，1/2 店铺已发布',
+    ],
     ['never started', {}, { state: 'blocked' }, '未启动', '未全部完成，1/2 店铺已发布'],
     ['no answer', {}, { state: 'uncertain' }, '待核对', '待核对，1/2 店铺已发布'],
   ];

@@ -7,7 +7,7 @@ import {
   taskKey,
 } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import type { HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
+import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { isUnclear, type LiveStatus } from '../phases.ts';
 
@@ -40,7 +40,11 @@ export function HandoffProgressList(
   stores: readonly StoreRecord[] = [],
 ): HandoffLine[] {
   if (!handoff) return [];
-  const { state, progress = {}, product_record_id, store_ids } = handoff;
+  const { product_record_id, store_ids } = handoff;
+  // From then on the stores themselves tell how it goes, whatever became of the automatic start.
+  const begun = storesHaveBegun(handoff, rows, liveStatus);
+  const state = begun ? 'started' : handoff.state;
+  const progress = begun ? { synced: true, validated: true } : (handoff.progress ?? {});
   const halted = HALTED[state];
   const waiting = IN_DOUBT.includes(state) ? '待核对' : halted ? '未启动' : '等待执行';
 
@@ -60,19 +64,33 @@ export function HandoffProgressList(
     step('创建商品', DONE),
     step('上架授权', DONE),
     step('同步上架任务', progress.synced ? DONE : (halted ?? '进行中…')),
-    step('数据预检', progress.validated ? DONE : precheckText(handoff, halted)),
+    step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
     ...lines,
     result(published, store_ids.length, stopped, state),
-    ...(progress.reason && published < store_ids.length
+    ...(progress.reason
       ? [{ label: '说明', text: progress.reason, store: false, tone: 'warning' as const }]
       : []),
   ];
 }
 
-function precheckText({ state, progress }: TaskHandoff, halted: string | undefined): string {
+/** Whether every store has taken the product up since it was handed over, however it was started. */
+export function storesHaveBegun(
+  { product_record_id, store_ids, created_at }: TaskHandoff,
+  rows: readonly ListingTaskRow[],
+  liveStatus: LiveStatus,
+): boolean {
+  return store_ids.every(store => {
+    const key = taskKey(product_record_id, store);
+    const entry = entrySince(created_at, liveStatus[key]);
+    const published = rows.some(row => row.task_key === key && row.status === RUN_PUBLISHED);
+    return published || (entry !== undefined && entry.state !== '已计划');
+  });
+}
+
+function precheckText(state: HandoffState, progress: HandoffProgress, halted: string | undefined): string {
   if (state === 'already_published') return '已完成店铺，无需执行';
   if (state === 'selection_only') return '已预选，启动前再检查';
-  return halted ?? (progress?.synced ? '进行中…' : '等待同步');
+  return halted ?? (progress.synced ? '进行中…' : '等待同步');
 }
 
 /** What the store did before the product was handed over says nothing about it. */

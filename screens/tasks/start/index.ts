@@ -73,9 +73,9 @@ export function createStarts(board: StartBoard): Starts {
   function show(start: Start): void {
     const before = current;
     current = start;
-    const { handoff, step, acknowledged, progress } = start;
+    const { handoff, step, acknowledged, ended, progress } = start;
     if (handoff) updateTaskHandoff(handoff, start.state, progress);
-    if (acknowledged && !before?.acknowledged && state().anyExecutionLive)
+    if (acknowledged && !before?.acknowledged && !ended && state().anyExecutionLive)
       void message.success('任务已开始运行，可在任务列表和运行记录查看进度');
     const answered = handoff !== null || acknowledged || start.state === 'cancelled';
     change({
@@ -95,7 +95,10 @@ export function createStarts(board: StartBoard): Starts {
   async function carryOut(start: Start): Promise<void> {
     show(start);
     while (current?.step) {
-      if (!shown()) return show(leftStart(current));
+      if (!shown()) {
+        show(leftStart(current));
+        return void message.warning(current.progress.reason);
+      }
       const { step, handoff } = current;
       over = Promise.withResolvers();
       const outcome = carryOutStep(step, handoff).then(
@@ -137,6 +140,8 @@ export function createStarts(board: StartBoard): Starts {
   async function onceArrived(reply: Promise<RunReply>): Promise<RunReply> {
     const lost = Promise.withResolvers<never>();
     const timer = setInterval(async () => {
+      // The page that is on show by then has its own eye on the tasks.
+      if (!shown()) return clearInterval(timer);
       await board.reloadLiveStatus().catch(() => {});
       const live = Object.values(state().liveStatus);
       if (current && executionsOf(current, live).length === 0) lost.reject(new Error(NOT_ARRIVED));

@@ -14,9 +14,7 @@ const NOTICES: Record<Exclude<HandoffState, 'consumed' | 'selection_only'>, stri
 };
 
 /** What the page says of a product that was handed over. */
-export function handoffNotice({ state, progress, request, ended }: Start, today: string): string {
-  // Its card tells what came of it.
-  if (state === 'started' && ended) return '';
+export function handoffNotice({ state, progress, request }: Start, today: string): string {
   if (state === 'consumed') return consumedNotice(progress);
   if (state === 'needs_confirmation' && progress.validated) return '等待确认，确认后继续启动。';
   if (state === 'selection_only') return selectionNotice(request.publishDate, today);

@@ -117,6 +117,10 @@ const CANCELLED = ran({
   confirmation_required: true,
   confirmation_kind: 'restart',
 });
+const STOPPED = ran({
+  run_started: false,
+  results: [{ ok: false, status: '已取消' }] as RunReply['results'],
+});
 const LOST = new Error('助手服务退出(代码 3)');
 
 /** Everything that can come of a step, the good answer first. */
@@ -255,6 +259,7 @@ test('a hand-off ends where what was found leaves it', () => {
       1,
       /未确认/,
     ],
+    ['stopped before the first step', { run: [STOPPED] }, 'cancelled', 1],
     ['no answer', { run: [LOST] }, 'uncertain', 1, /未知/],
   ];
   for (const [what, outcomes, state, sends, reason, handoff] of cases) {

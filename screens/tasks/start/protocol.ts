@@ -151,13 +151,13 @@ export function forgottenStart(start: Start): Start {
 /** Believes a start as soon as one of its tasks is seen running, whatever was or wasn't answered. */
 export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
   const own = executionsOf(start, live);
-  if (!own.some(({ run_started }) => run_started)) return start;
+  const ended = own.length > 0 && own.every(({ execution_live }) => !execution_live);
+  if (!ended && !own.some(({ run_started }) => run_started)) return start;
   // Whatever was in doubt is settled.
   const seen: Start = start.acknowledged
     ? start
     : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
-  const over = isSending(start.step) && own.every(({ execution_live }) => !execution_live);
-  return over ? { ...seen, step: null, ended: endingOf(own) } : seen;
+  return ended && isSending(start.step) ? { ...seen, step: null, ended: endingOf(own) } : seen;
 }
 
 export function executionsOf(start: Start, live: readonly TaskExecutionStatus[]): TaskExecutionStatus[] {
@@ -175,7 +175,7 @@ export function isStarting({ step }: Start): boolean {
 const NOTHING_YET = { step: null, acknowledged: false, ended: null };
 
 const FORGOTTEN = '离开页面时还没有收到启动结果，请核对各店铺的进度';
-const LEFT = '离开页面时还没有启动，没有发送任何任务';
+const LEFT = '离开上架任务时启动还没有完成，没有任务开始运行';
 const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
 const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
 const DAY_OVER = '已经到了新的一天，请核对后手动启动';
@@ -256,6 +256,9 @@ function afterRun(start: Start, reply: RunReply): Start {
   const ended: Start = { ...start, step: null, ended: own ? endingOf(reply.results) : null };
   if (start.acknowledged || (own && reply.run_started))
     return { ...ended, acknowledged: true, state: 'started' };
+  // The seller has stopped them before the first step.
+  if (own && reply.results.length > 0 && reply.results.every(({ status }) => status === RUN_CANCELLED))
+    return end(ended, 'cancelled');
   const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
   const errors = failed.map(({ error, status }) => userErrorText(error || status)).join('\n');
   return end(ended, 'unconfirmed', errors || (own && userErrorText(reply.error)) || NOT_CONFIRMED);
