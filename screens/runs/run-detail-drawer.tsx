@@ -1,8 +1,8 @@
 import { Alert, Descriptions, Drawer } from 'antd';
 import { useState } from 'react';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
+import { normalizeStoreCode } from '../../contract/stores.ts';
 import { redactSecrets } from '../kit/error-text.ts';
-import { normalizeStoreCode } from '../kit/labels.ts';
 import { StatusTag, statusTone, type Tone } from '../kit/tones.tsx';
 import { wholeTime } from './run-time.tsx';
 

@@ -1,10 +1,9 @@
 import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
-import type { StoreRecord } from '../../contract/stores.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import { storeLabel } from '../kit/labels.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { storeGroup } from './store-filter.ts';
 

@@ -1,7 +1,12 @@
-import type { LoginReceipt, LoginRequest, LoginState, StoreRecord } from '../../contract/stores.ts';
+import {
+  type LoginReceipt,
+  type LoginRequest,
+  type LoginState,
+  type StoreRecord,
+  storeName,
+} from '../../contract/stores.ts';
 import { invokeBridge } from '../kit/bridge.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import { storeName } from '../kit/labels.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 
 /** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */

@@ -1,6 +1,5 @@
 import { Select } from 'antd';
-import { type StoreRecord, storeField } from '../../contract/stores.ts';
-import { storeLabel } from '../kit/labels.ts';
+import { type StoreRecord, storeField, storeLabel } from '../../contract/stores.ts';
 import { allowed } from './allowed.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 

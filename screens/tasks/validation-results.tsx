@@ -1,8 +1,8 @@
 import { Tooltip } from 'antd';
 import dayjs from 'dayjs';
+import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { PrecheckResult } from '../../contract/tasks.ts';
 import { redactSecrets } from '../kit/error-text.ts';
-import { normalizeStoreCode } from '../kit/labels.ts';
 import type { Product } from './board/index.ts';
 import './validation-results.css';
 

@@ -1,8 +1,8 @@
 import { Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { useState } from 'react';
+import { storeLabel } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { storeLabel } from '../../kit/labels.ts';
 import type { Product } from '../board/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { TaskActions } from './task-actions.tsx';

@@ -1,10 +1,10 @@
 import { CloseOutlined, CopyOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { RUN_FAILED, RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
-import { normalizeStoreCode } from '../../kit/labels.ts';
 import { ToneTag } from '../../kit/tones.tsx';
 import { statusWordColor } from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';

@@ -1,5 +1,5 @@
+import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
-import { normalizeStoreCode } from '../../kit/labels.ts';
 import type { ProductTaskRow } from '../phases.ts';
 
 /** A task's store in as few letters as tell it from the others. */
