@@ -1,8 +1,8 @@
 import { Tooltip } from 'antd';
-import dayjs from 'dayjs';
 import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { PrecheckResult } from '../../contract/tasks.ts';
 import { redactSecrets } from '../kit/error-text.ts';
+import { shortTime } from '../kit/short-time.ts';
 import type { Product } from './board/index.ts';
 import './validation-results.css';
 
@@ -59,10 +59,7 @@ function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
 
 /** One line for all stores that say the same. */
 function fullLines(results: readonly PrecheckResult[]): string[] {
-  const alike = Map.groupBy(
-    results,
-    result => `${outcomeOf(result)}（${dayjs(result.checked_at).format('MM-DD HH:mm')}）`,
-  );
+  const alike = Map.groupBy(results, result => `${outcomeOf(result)}（${shortTime(result.checked_at)}）`);
   return [...alike].map(([outcome, group]) => `${group.map(storeOf).join('、')}：${outcome}`);
 }
 
