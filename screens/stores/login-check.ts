@@ -57,7 +57,7 @@ const CANCELLED: StoreVerifyResult = {
   note: '本次核验已取消；浏览器保持打开',
 };
 
-export function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
+function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
   return invokeBridge('stores.login_verify', request);
 }
 
