@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
-import { userErrorText } from '../kit/error-text.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
@@ -40,7 +40,7 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
   try {
     await within(ANSWER_MS, board.invoke('tasks.dismiss', { record_ids: [...recordIds] }));
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return;
   }
   const { taskRows, selectedRecordIds } = board.state();
@@ -64,7 +64,7 @@ async function check(
     board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return null;
   } finally {
     board.change({ prechecking: false });
