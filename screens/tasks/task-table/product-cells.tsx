@@ -1,10 +1,12 @@
 import { Tooltip } from 'antd';
+import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { Product } from '../board/index.ts';
 import {
   type LiveStatus,
   MANUAL_MARK_PHASES,
+  type ProductTaskRow,
   standingMark,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
@@ -14,7 +16,6 @@ import {
 } from '../phases.ts';
 import { storeLines } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
-import { storeLabels, storeShortLabel } from './stores.ts';
 
 interface Props {
   product: Product;
@@ -110,4 +111,15 @@ function StorePhase({ phase, task, liveStatus }: StorePhaseProps) {
 
 function lookOf(phase: TaskPhase) {
   return { className: `task-store-phase stage-${phase}`, style: { color: TASK_PHASE_COLORS[phase] } };
+}
+
+/** A task's store in as few letters as tell it from the others. */
+function storeShortLabel(task: ListingTaskRow): string {
+  return normalizeStoreCode(task.店铺编号 || task.店铺后台名称 || task.store_record_id);
+}
+
+/** The stores that the product is for, each once. */
+function storeLabels({ items, completion_store_ids: chosen = [] }: ProductTaskRow): string {
+  const tasks = chosen.length > 0 ? items.filter(task => chosen.includes(task.store_record_id)) : items;
+  return [...new Set(tasks.map(storeShortLabel))].join('、');
 }

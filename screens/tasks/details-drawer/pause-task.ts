@@ -1,7 +1,7 @@
 import { message } from 'antd';
-import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
-import type { TaskBoard } from './board/index.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { TaskBoard } from '../board/index.ts';
 
 /** Pauses the execution of a task, or lets a paused one go on, and says how that went. */
 export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promise<void> {
