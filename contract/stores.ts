@@ -57,3 +57,23 @@ export function storeField(store: StoreRecord, key: string): unknown {
 export function storeEnabled(store: StoreRecord): boolean {
   return ENABLED_VALUES.includes(String(storeField(store, '是否启用') ?? '').trim());
 }
+
+/** Store codes are short on screen: STORE12 is ST12. */
+export function normalizeStoreCode(code: unknown): string {
+  return String(code ?? '').replace(/\bSTORE(\d+)\b/gi, 'ST$1');
+}
+
+/** A store's short code. */
+export function storeCode(store: StoreRecord): string {
+  return normalizeStoreCode(storeField(store, '店铺编号') || store.code);
+}
+
+/** What a store is called on the marketplace, else by its seller. */
+export function storeName(store: StoreRecord): string {
+  return String(storeField(store, '店铺后台名称') || store.name || '');
+}
+
+/** A store's code and name, as far as it has them. */
+export function storeLabel(store: StoreRecord | null | undefined): string {
+  return store ? [storeCode(store), storeName(store)].filter(Boolean).join(' · ') : '';
+}

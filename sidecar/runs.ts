@@ -1,6 +1,7 @@
 import { localDay } from '../contract/days.ts';
 import { count, requiredText } from '../contract/payload.ts';
 import type { RunFilter, RunRecord } from '../contract/runs.ts';
+import { normalizeStoreCode } from '../contract/stores.ts';
 import { now, timestamp } from './clock.ts';
 import type { Kind, Records } from './records.ts';
 import { notFound } from './refusal.ts';
@@ -86,5 +87,5 @@ function findRuns(filter: RunFilter, records: Records): RunRecord[] {
 
 /** Sellers write the code of one store as STORE01, ST01 or st01. */
 function comparable(storeCode: string): string {
-  return storeCode.toUpperCase().replace(/^STORE(?=\d)/, 'ST');
+  return normalizeStoreCode(storeCode).toUpperCase();
 }

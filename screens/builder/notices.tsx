@@ -44,7 +44,7 @@ export function Introduction({
         />
       )}
       <Alert
-        className="builder-notice builder-introduction"
+        className="builder-notice alert-line"
         type="info"
         showIcon
         title="在软件里填写商品，自动生成飞书关联记录"

@@ -1,7 +1,6 @@
 import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
-import { storeLabel } from '../kit/labels.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { CheckStatusTag } from './check-status.tsx';
 import './plan-overview.css';
 

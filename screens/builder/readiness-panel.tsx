@@ -10,8 +10,7 @@ import {
   ListingCheckSections,
   type ListingReadiness,
 } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
-import { storeLabel } from '../kit/labels.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { StatusTag, type Tone } from '../kit/tones.tsx';
 import { CheckStatusTag } from './check-status.tsx';
 import './readiness-panel.css';

@@ -2,9 +2,8 @@ import { CopyOutlined, DeleteOutlined, PlusOutlined, SyncOutlined } from '@ant-d
 import { message, Select } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
-import { storeEnabled } from '../../contract/stores.ts';
+import { storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { storeLabel } from '../kit/labels.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { PublishDate } from './publish-date.tsx';

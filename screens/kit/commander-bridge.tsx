@@ -1,5 +1,5 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
-import { Alert, message } from 'antd';
+import { Alert } from 'antd';
 import { useEffect, useRef, useState } from 'react';
 import type { Palette } from '../../contract/appearance.ts';
 import type { CommanderUiRequest } from '../../contract/events.ts';
@@ -7,8 +7,8 @@ import type { PageKey } from '../../contract/pages.ts';
 import { ActionButton } from './actions/index.ts';
 import { type Appearance, useAppearance } from './appearance/theme-provider.tsx';
 import { invokeCommand } from './command.ts';
-import { userErrorText } from './error-text.ts';
 import type { Navigate } from './shell/use-navigation.ts';
+import { tellFailure } from './tell-failure.ts';
 import { failureText } from './ui-report.ts';
 
 type Arguments = CommanderUiRequest['args'];
@@ -120,7 +120,7 @@ function useRequests(navigate: Navigate) {
       await resolve(request, { verified: true, kind: request.action });
       drop(request);
     } catch (failure) {
-      if (newest.current === request) void message.error(userErrorText(failure));
+      if (newest.current === request) tellFailure(failure);
     }
     setChecked(current => (current === request ? null : current));
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { fieldLabel, normalizeStoreCode, stateLabel, storeLabel } from './labels.ts';
+import { fieldLabel, stateLabel } from './labels.ts';
 
 test('a key or state without a label of its own still gets Chinese words', () => {
   assert.deepEqual(
@@ -13,20 +13,4 @@ test('a key or state without a label of its own still gets Chinese words', () =>
     '写入中',
     '状态待核对',
   ]);
-});
-
-test('a store is called by its short code and its name, as far as it has them', () => {
-  const codes = {
-    store12: 'ST12',
-    'A STORE7 b': 'A ST7 b',
-    STORE7X: 'STORE7X',
-    STORES: 'STORES',
-    MYSTORE7: 'MYSTORE7',
-  };
-  for (const [code, shown] of Object.entries(codes)) assert.equal(normalizeStoreCode(code), shown);
-  assert.equal(
-    storeLabel({ record_id: 'r', fields: { 店铺编号: 'STORE3', 店铺后台名称: '旗舰店' } }),
-    'ST3 · 旗舰店',
-  );
-  assert.equal(storeLabel({ record_id: 'r', name: '小店' }), '小店');
 });

@@ -1,5 +1,3 @@
-import { type StoreRecord, storeField } from '../../contract/stores.ts';
-
 /** What the keys of the listing records are called on screen. */
 const FIELD_LABELS = new Map(
   Object.entries({
@@ -207,24 +205,4 @@ export function stateLabel(state: unknown): string {
   const text = String(state ?? '');
   if (text === '' || isChinese(text)) return text;
   return STATE_LABELS.get(text) ?? '状态待核对';
-}
-
-/** Store codes are short on screen: STORE12 is ST12. */
-export function normalizeStoreCode(code: unknown): string {
-  return String(code ?? '').replace(/\bSTORE(\d+)\b/gi, 'ST$1');
-}
-
-/** A store's short code. */
-export function storeCode(store: StoreRecord): string {
-  return normalizeStoreCode(storeField(store, '店铺编号') || store.code);
-}
-
-/** What a store is called on the marketplace, else by its seller. */
-export function storeName(store: StoreRecord): string {
-  return String(storeField(store, '店铺后台名称') || store.name || '');
-}
-
-/** A store's code and name, as far as it has them. */
-export function storeLabel(store: StoreRecord | null | undefined): string {
-  return store ? [storeCode(store), storeName(store)].filter(Boolean).join(' · ') : '';
 }

@@ -12,6 +12,15 @@ export function readStored(key: string): string | null {
   }
 }
 
+/** What a stored text says as JSON; null when there is none or it is damaged. */
+export function parseStored(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
 /** Stores a text on this machine, or removes it with null. A storage that fails is ignored. */
 export function writeStored(key: string, value: string | null): void {
   try {

@@ -1,4 +1,5 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { parseStored } from './storage.ts';
 
 /** Where the listing builder leaves what the publish tasks open with. */
 export const SELECTED_DRAFT = 'builder.selected';
@@ -150,12 +151,8 @@ export function archiveTaskHandoff({ request_id }: TakenHandoff, storage: Storag
 }
 
 function read(key: string, storage: Storage): TaskHandoff | null {
-  try {
-    const value: unknown = JSON.parse(storage.getItem(key) ?? 'null');
-    return isTaskHandoff(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseStored(storage.getItem(key));
+  return isTaskHandoff(value) ? value : null;
 }
 
 function write(key: string, handoff: TaskHandoff, storage: Storage): void {

@@ -1,8 +1,8 @@
 import { Alert, Descriptions, Drawer } from 'antd';
-import { useState } from 'react';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
+import { normalizeStoreCode } from '../../contract/stores.ts';
 import { redactSecrets } from '../kit/error-text.ts';
-import { normalizeStoreCode } from '../kit/labels.ts';
+import { useLastOpened } from '../kit/last-opened.ts';
 import { StatusTag, statusTone, type Tone } from '../kit/tones.tsx';
 import { wholeTime } from './run-time.tsx';
 
@@ -17,9 +17,7 @@ const WORDINGS: Partial<Record<Field, (value: string) => string>> = {
 };
 
 export function RunDetailDrawer({ run: open, close }: { run: RunRecord | null; close(): void }) {
-  /** Stays in the drawer while that closes. */
-  const [run, setRun] = useState(open);
-  if (open && open !== run) setRun(open);
+  const run = useLastOpened(open);
   return (
     <Drawer title="运行详情" size={520} open={open !== null} onClose={close}>
       {run?.status === RUN_UNCONFIRMED && (

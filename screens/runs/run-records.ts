@@ -1,6 +1,7 @@
 import type { RunFilter, RunRecord } from '../../contract/runs.ts';
 import type { invokeCommand } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
+import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 
@@ -23,10 +24,7 @@ export interface RunRecordsState {
 }
 
 /** The run records that a page shows. Whatever fails at the seller's request is reported, and leaves them as they were. */
-export interface RunRecords {
-  state(): RunRecordsState;
-  /** Hears of every change. Returns the function that stops listening. */
-  subscribe(listener: () => void): () => void;
+export interface RunRecords extends Followed<RunRecordsState> {
   load(filter: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
   /** Brings rows and detail up to date, unless the last refresh is still under way. */
@@ -46,7 +44,7 @@ interface Services {
 const PAGE_SIZE = 100;
 
 export function createRunRecords({ invoke, report }: Services): RunRecords {
-  let state: RunRecordsState = {
+  const shown = followedState<RunRecordsState>({
     rows: null,
     appliedFilter: {},
     busy: false,
@@ -54,8 +52,8 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     detail: null,
     exported: null,
     refreshError: '',
-  };
-  const listeners = new Set<() => void>();
+  });
+  const { state, subscribe } = shown;
   let ended = false;
   let refreshing = false;
   /** How many reads of the seller have changed the rows. */
@@ -64,14 +62,11 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   let askedFor = '';
 
   function change(part: Partial<RunRecordsState>): void {
-    const keys = Object.keys(part) as (keyof RunRecordsState)[];
-    if (ended || keys.every(key => part[key] === state[key])) return;
-    state = { ...state, ...part };
-    for (const listener of listeners) listener();
+    if (!ended) shown.change(part);
   }
 
   async function work(task: () => Promise<void>): Promise<void> {
-    if (state.busy) return;
+    if (state().busy) return;
     change({ busy: true });
     await task().catch(reportFailure);
     change({ busy: false });
@@ -94,18 +89,17 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   function load(appliedFilter: RunRecordFilter): Promise<void> {
     return work(async () => {
       const rows = await readRows(appliedFilter, PAGE_SIZE, 0);
-      showRows({ rows: keepRows(state.rows, rows), hasMore: rows.length === PAGE_SIZE, appliedFilter });
+      showRows({ rows: keepRows(state().rows, rows), hasMore: rows.length === PAGE_SIZE, appliedFilter });
     });
   }
 
   function loadMore(): Promise<void> {
     return work(async () => {
-      const offset = state.rows?.length ?? 0;
-      const next = await readRows(state.appliedFilter, PAGE_SIZE, offset);
-      const shown = state.rows ?? [];
+      const before = state().rows ?? [];
+      const next = await readRows(state().appliedFilter, PAGE_SIZE, before.length);
       // New runs push earlier ones onto the next page, where they come a second time.
-      const ids = new Set(shown.map(({ id }) => id));
-      const rows = [...shown, ...next.filter(({ id }) => !ids.has(id))];
+      const ids = new Set(before.map(({ id }) => id));
+      const rows = [...before, ...next.filter(({ id }) => !ids.has(id))];
       showRows({ rows, hasMore: next.length === PAGE_SIZE });
     });
   }
@@ -116,31 +110,28 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   }
 
   async function refreshRows(): Promise<void> {
-    const { rows: before, appliedFilter } = state;
+    const { rows: before, appliedFilter } = state();
     const began = loads;
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
     // The next page, too, is added to the rows as they were when it was asked for.
-    if (loads !== began || state.busy) return;
+    if (loads !== began || state().busy) return;
     // What new runs pushed off the list can be read again with the next page.
     const last = before?.at(-1)?.id;
     const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
-    change({ rows: keepRows(before, rows), hasMore: state.hasMore || pushedOff });
+    change({ rows: keepRows(before, rows), hasMore: state().hasMore || pushedOff });
   }
 
   async function refreshDetail(): Promise<void> {
-    const id = state.detail?.id;
+    const id = state().detail?.id;
     if (!id) return;
     const run = await readDetail(id);
-    if (state.detail?.id === id) change({ detail: keepEqual(state.detail, run) });
+    if (state().detail?.id === id) change({ detail: keepEqual(state().detail, run) });
   }
 
   return {
-    state: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    state,
+    subscribe,
     load,
     loadMore,
     async refresh() {
@@ -172,7 +163,7 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     },
     exportTable: () =>
       work(async () => {
-        change({ exported: await within(ANSWER_MS, invoke('runs.export', state.appliedFilter)) });
+        change({ exported: await within(ANSWER_MS, invoke('runs.export', state().appliedFilter)) });
       }),
     end() {
       ended = true;

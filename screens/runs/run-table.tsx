@@ -1,8 +1,8 @@
 import { Empty, Table, type TableColumnType } from 'antd';
 import type { RunRecord } from '../../contract/runs.ts';
+import { normalizeStoreCode } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { redactSecrets } from '../kit/error-text.ts';
-import { normalizeStoreCode } from '../kit/labels.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { RunRecords, RunRecordsState } from './run-records.ts';
 import { RunTime } from './run-time.tsx';

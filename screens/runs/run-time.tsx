@@ -1,4 +1,5 @@
 import dayjs from 'dayjs';
+import { shortTime } from '../kit/short-time.ts';
 
 export function wholeTime(time: string): string {
   return dayjs(time).format('YYYY年M月D日 HH:mm:ss');
@@ -8,7 +9,7 @@ export function wholeTime(time: string): string {
 export function RunTime({ time }: { time: string }) {
   return (
     <time dateTime={time} title={wholeTime(time)}>
-      {dayjs(time).format('M月D日 HH:mm')}
+      {shortTime(time)}
     </time>
   );
 }

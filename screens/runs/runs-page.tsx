@@ -32,7 +32,7 @@ export function RunRecordsPage() {
         <RunFilters busy={busy} load={filter => void records.load(filter)} />
         {exported && (
           <Alert
-            className="run-export"
+            className="run-export alert-line"
             type="success"
             showIcon
             title={`已导出 ${exported.count} 条记录`}

@@ -1,19 +1,19 @@
-import { message } from 'antd';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { invokeCommand } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
+import { isWatched } from '../kit/watched.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
 
 const REFRESH_MS = 1500;
 
 /** The page's records for as long as it is on show. They are kept up to date while the seller can see them. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {
-  const [records] = useState(() => createRunRecords({ invoke: invokeCommand, report: showFailure }));
+  const [records] = useState(() => createRunRecords({ invoke: invokeCommand, report: tellFailure }));
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
     void records.load({});
     const timer = setInterval(() => {
-      if (document.visibilityState === 'visible' && document.hasFocus()) void records.refresh();
+      if (isWatched()) void records.refresh();
     }, REFRESH_MS);
     return () => {
       clearInterval(timer);
@@ -21,8 +21,4 @@ export function useRunRecords(): [RunRecords, RunRecordsState] {
     };
   }, [records]);
   return [records, state];
-}
-
-function showFailure(failure: unknown): void {
-  void message.error(userErrorText(failure));
 }

@@ -1,6 +1,5 @@
-import type { StoreRecord } from '../../contract/stores.ts';
+import { type StoreRecord, storeCode, storeName } from '../../contract/stores.ts';
 import { ActionModal } from '../kit/actions/index.ts';
-import { storeCode, storeName } from '../kit/labels.ts';
 import type { StoreVerifyResult } from './login-check.ts';
 
 /** Has the seller look at the shop that a check found before it is saved as the store's own. */

@@ -1,10 +1,9 @@
 import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
-import type { StoreRecord } from '../../contract/stores.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
-import { storeLabel } from '../kit/labels.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { storeGroup } from './store-filter.ts';
 
@@ -32,7 +31,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
       void message.success('店铺分组已保存');
       onSaved(name.trim());
     } catch (failure) {
-      void message.error(userErrorText(failure));
+      tellFailure(failure);
       setSaving(false);
     }
   }

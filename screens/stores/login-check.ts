@@ -1,7 +1,13 @@
-import type { LoginReceipt, LoginRequest, LoginState, StoreRecord } from '../../contract/stores.ts';
+import {
+  type LoginReceipt,
+  type LoginRequest,
+  type LoginState,
+  type StoreRecord,
+  storeName,
+} from '../../contract/stores.ts';
 import { invokeBridge } from '../kit/bridge.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import { storeName } from '../kit/labels.ts';
+import { type Followed, followedState } from '../kit/followed-state.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 
 /** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
@@ -20,10 +26,7 @@ export interface LoginCheckState {
 }
 
 /** Checks the logins of stores, one after the other. */
-export interface LoginCheck {
-  state(): LoginCheckState;
-  /** Returns the function that stops listening. */
-  subscribe(listener: () => void): () => void;
+export interface LoginCheck extends Followed<LoginCheckState> {
   /** Does nothing while another check goes on. Never fails: what went wrong stands in the store's result. */
   run(stores: readonly StoreRecord[]): Promise<void>;
   cancel(): void;
@@ -54,27 +57,26 @@ const CANCELLED: StoreVerifyResult = {
   note: '本次核验已取消；浏览器保持打开',
 };
 
-export function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
+function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
   return invokeBridge('stores.login_verify', request);
 }
 
 export function createLoginCheck(send = sendLoginVerify): LoginCheck {
-  let state: LoginCheckState = { results: {}, busy: false, binding: false, progress: '' };
+  const { state, subscribe, change } = followedState<LoginCheckState>({
+    results: {},
+    busy: false,
+    binding: false,
+    progress: '',
+  });
   let current: Run | null = null;
-  const listeners = new Set<() => void>();
-
-  function change(changes: Partial<LoginCheckState>): void {
-    state = { ...state, ...changes };
-    for (const listener of listeners) listener();
-  }
 
   function changeResults(ids: string[], result: StoreVerifyResult): void {
     const changed = Object.fromEntries(ids.map(id => [id, result]));
-    change({ results: { ...state.results, ...changed } });
+    change({ results: { ...state().results, ...changed } });
   }
 
   async function run(stores: readonly StoreRecord[]): Promise<void> {
-    if (state.busy || stores.length === 0) return;
+    if (state().busy || stores.length === 0) return;
     const ids = stores.map(store => store.record_id);
     const run: Run = { ids, cancelled: false, end: Promise.withResolvers() };
     current = run;
@@ -119,14 +121,14 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     current.cancelled = true;
     current.end.reject();
     if (attempt) send({ ...attempt, action: 'cancel' }).catch(() => {});
-    const open = ids.filter(id => ['queued', ...UNDER_WAY].includes(state.results[id]?.status ?? 'queued'));
+    const open = ids.filter(id => ['queued', ...UNDER_WAY].includes(state().results[id]?.status ?? 'queued'));
     changeResults(open, CANCELLED);
     change({ progress: '正在取消核验' });
   }
 
   async function bind({ record_id }: StoreRecord): Promise<void> {
-    const result = state.results[record_id];
-    if (state.busy || !result?.actual_id || !result.attempt_id) return;
+    const result = state().results[record_id];
+    if (state().busy || !result?.actual_id || !result.attempt_id) return;
     const attempt = { record_id, attempt_id: result.attempt_id };
     const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
     change({ busy: true, binding: true });
@@ -144,16 +146,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     }
   }
 
-  return {
-    state: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    run,
-    cancel,
-    bind,
-  };
+  return { state, subscribe, run, cancel, bind };
 }
 
 function isAnswerTo(attempt: Attempt, receipt: LoginReceipt): boolean {

@@ -1,5 +1,4 @@
-import { type StoreRecord, storeField } from '../../contract/stores.ts';
-import { storeCode, storeName } from '../kit/labels.ts';
+import { type StoreRecord, storeCode, storeField, storeName } from '../../contract/stores.ts';
 
 export interface StoreFilter {
   search: string;

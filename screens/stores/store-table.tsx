@@ -1,7 +1,6 @@
 import { Table, type TableColumnType, Tooltip } from 'antd';
-import { type StoreRecord, storeEnabled } from '../../contract/stores.ts';
+import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { storeCode, storeName } from '../kit/labels.ts';
 import { ToneTag } from '../kit/tones.tsx';
 import type { LoginCheckState, StoreVerifyResult } from './login-check.ts';
 import { LoginStatusCell } from './login-status-cell.tsx';

@@ -148,7 +148,7 @@ export function StoresPage({ navigate, shown }: Props) {
       )}
       {progress && (
         <Alert
-          className="stores-progress"
+          className="stores-progress alert-line"
           type="info"
           showIcon
           title={progress}

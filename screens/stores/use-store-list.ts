@@ -1,10 +1,9 @@
-import { message } from 'antd';
 import { useCallback, useRef, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeCommand } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 
@@ -35,7 +34,7 @@ export function useStoreList() {
     } catch (failure) {
       if (!isNewest()) return;
       if (failureText(failure).includes(SETUP_REQUIRED_PHRASE)) setSetupRequired(true);
-      else void message.error(userErrorText(failure));
+      else tellFailure(failure);
     } finally {
       if (isNewest()) setReading(false);
     }

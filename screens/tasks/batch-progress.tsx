@@ -1,7 +1,7 @@
 import { CloseOutlined } from '@ant-design/icons';
-import dayjs from 'dayjs';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { shortTime } from '../kit/short-time.ts';
 import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
 import { asksForLogin, LoginLink } from './login-link.tsx';
 import { TASK_PHASE_COLORS } from './phases.ts';
@@ -43,7 +43,7 @@ function LastRun() {
   if (!lastRun) return null;
   return (
     <span className="task-batch">
-      上次上架 {formatRunTime(lastRun.finished_at)} · {lastRun.result}
+      上次上架 {shortTime(lastRun.finished_at)} · {lastRun.result}
       <RefusedLogin batchId={lastRun.batch_id} />
       <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
         关闭
@@ -60,10 +60,4 @@ function RefusedLogin({ batchId }: { batchId: string }) {
     ),
   );
   return refused && <LoginLink />;
-}
-
-/** Such as 3月7日 09:05. */
-function formatRunTime(text: string): string {
-  const time = dayjs(text);
-  return time.isValid() ? time.format('M月D日 HH:mm') : '时间未知';
 }

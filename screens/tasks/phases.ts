@@ -1,4 +1,4 @@
-import { RUN_PUBLISHED, RUN_UNCONFIRMED } from '../../contract/runs.ts';
+import { RUN_CANCELLED, RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
   type LinkOfTask,
   type ListingTaskRow,
@@ -63,7 +63,7 @@ export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
 };
 
 /** The states of an execution that goes on, as long as its batch does. */
-export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', TASK_PHASE_LABELS.paused];
+export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', '已暂停'];
 
 /** The store was sent the product, and nobody knows whether it took it. */
 export const SUBMITTED_UNCLEAR: readonly string[] = ['已提交上架', '发布待确认'];
@@ -87,7 +87,7 @@ export function statusWordColor(word: string): string {
 
 export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
   const live = liveStatus[item.task_key];
-  if (live?.execution_live && live.state === TASK_PHASE_LABELS.paused) return 'paused';
+  if (live?.execution_live && live.state === '已暂停') return 'paused';
   if (live?.execution_live && RUNNING_STATES.includes(live.state)) return 'running';
   const marked = MANUAL_MARK_PHASES[standingMark(item, liveStatus)?.status ?? ''];
   if (marked) return marked;
@@ -153,7 +153,7 @@ export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): Manu
 
 /** Whether only a person can tell what came of an execution. */
 export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
-  return state === RUN_UNCONFIRMED || SUBMITTED_UNCLEAR.includes(stage);
+  return state === '待确认' || SUBMITTED_UNCLEAR.includes(stage);
 }
 
 function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): TaskPhase {
@@ -162,7 +162,7 @@ function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): Task
     return 'uncertain';
   if (links.some(link => link.status.includes('失败'))) return 'failed';
   if (links.length === 0) return 'waiting';
-  if (links.every(link => link.display_status === TASK_PHASE_LABELS.cancelled)) return 'cancelled';
+  if (links.every(link => link.display_status === RUN_CANCELLED)) return 'cancelled';
   const published = links.every(link => link.display_status === RUN_PUBLISHED && link.product_id);
   return published ? 'success' : 'waiting';
 }

@@ -1,12 +1,10 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
-import { userErrorText } from '../kit/error-text.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
-
-/** From so many stores on that warn of the same, only their number is asked about. */
-const MANY_ALIKE = 4;
+import { storeLines } from './store-lines.ts';
 
 /** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
 export async function validateSelection(board: TaskBoard): Promise<void> {
@@ -42,7 +40,7 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
   try {
     await within(ANSWER_MS, board.invoke('tasks.dismiss', { record_ids: [...recordIds] }));
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return;
   }
   const { taskRows, selectedRecordIds } = board.state();
@@ -66,7 +64,7 @@ async function check(
     board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return null;
   } finally {
     board.change({ prechecking: false });
@@ -74,21 +72,18 @@ async function check(
 }
 
 function warningsQuestion(warned: PrecheckResult[]) {
-  const alike = Map.groupBy(warned, ({ product_label, warnings }) => [product_label, ...warnings].join('\n'));
-  const lines = [...alike.values()].flatMap(results =>
-    results.length < MANY_ALIKE
-      ? results.map(result => warningLine(result, result.店铺后台名称))
-      : warningLine(results[0] as PrecheckResult, `${results.length} 家店铺`),
-  );
+  const lines = storeLines(warned, ({ product_label, warnings }) => [product_label, ...warnings].join('\n'));
   return {
     title: '预检有提醒，确认无误吗？',
-    content: [...lines, '', '确认只针对以上任务的当前资料，不会启动上架。'].join('\n'),
+    content: [...lines.map(warningLine), '', '确认只针对以上任务的当前资料，不会启动上架。'].join('\n'),
     okText: '确认无误',
     cancelText: '返回修改',
   };
 }
 
-function warningLine({ product_label, warnings }: PrecheckResult, stores: string): string {
+function warningLine(alike: PrecheckResult[]): string {
+  const [{ product_label, 店铺后台名称, warnings }] = alike as [PrecheckResult];
+  const stores = alike.length === 1 ? 店铺后台名称 : `${alike.length} 家店铺`;
   return `${product_label} · ${stores}：${warnings.join('；')}`;
 }
 

@@ -2,6 +2,7 @@ import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { useEffect, useState } from 'react';
 import type { TaskSku, TaskSkuDetails } from '../../contract/tasks.ts';
 import { userErrorText } from '../kit/error-text.ts';
+import { useLastOpened } from '../kit/last-opened.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -18,9 +19,7 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
 export function TaskSkuDetailsDrawer() {
   const board = useTaskBoard();
   const opened = useBoard(({ skuRecordId }) => skuRecordId);
-  // The drawer keeps its content while it slides out.
-  const [recordId, setRecordId] = useState(opened);
-  if (opened && opened !== recordId) setRecordId(opened);
+  const recordId = useLastOpened(opened);
   return (
     <Drawer
       open={opened !== ''}

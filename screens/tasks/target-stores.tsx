@@ -1,6 +1,5 @@
 import { Select } from 'antd';
-import { type StoreRecord, storeField } from '../../contract/stores.ts';
-import { storeLabel } from '../kit/labels.ts';
+import { type StoreRecord, storeField, storeLabel } from '../../contract/stores.ts';
 import { allowed } from './allowed.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -8,7 +7,7 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 export function TargetStores() {
   const board = useTaskBoard();
   const mayChoose = useBoard(allowed.chooseStores);
-  const hasSelection = useBoard(allowed.markSelection);
+  const hasSelection = useBoard(state => state.selectedRecordIds.length > 0);
   const stores = useBoard(state => state.storeOptions);
   const published = useBoard(state => state.publishedStoreIds);
   const targets = useBoard(state => state.targetStoreIds);

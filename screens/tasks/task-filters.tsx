@@ -1,8 +1,8 @@
 import { FilterOutlined, SearchOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useState } from 'react';
+import { storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { storeLabel } from '../kit/labels.ts';
 import { isIdle } from './allowed.ts';
 import type { BoardState } from './board/index.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from './phases.ts';

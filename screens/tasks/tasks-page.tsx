@@ -15,6 +15,19 @@ import { Toolbar } from './toolbar.tsx';
 import { BoardContext } from './use-board.ts';
 import './tasks.css';
 
+/** One that fails leaves the others as they are. */
+const REGIONS = {
+  Handoff: HandoffCard,
+  Toolbar,
+  List: TaskListCard,
+  Schedules: ScheduleCard,
+  Start: StartDialog,
+  ScheduleDialog,
+  Status: TaskStatusDialog,
+  Details: TaskDetailsDrawer,
+  Skus: TaskSkuDetailsDrawer,
+};
+
 /** Where a seller checks the products of a day, starts them in their stores and follows them. */
 export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
   const [board] = useState(() => createTaskBoard({ invoke: invokeCommand, ask, navigate }));
@@ -23,31 +36,11 @@ export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
   return (
     <BoardContext value={board}>
       <div className="tasks">
-        <RegionErrorBoundary region="PublishTasks.Handoff">
-          <HandoffCard />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Start">
-          <StartDialog />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Toolbar">
-          <Toolbar />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.List">
-          <TaskListCard />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Status">
-          <TaskStatusDialog />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Skus">
-          <TaskSkuDetailsDrawer />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Details">
-          <TaskDetailsDrawer />
-        </RegionErrorBoundary>
-        <RegionErrorBoundary region="PublishTasks.Schedules">
-          <ScheduleCard />
-          <ScheduleDialog />
-        </RegionErrorBoundary>
+        {Object.entries(REGIONS).map(([name, Region]) => (
+          <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
+            <Region />
+          </RegionErrorBoundary>
+        ))}
       </div>
     </BoardContext>
   );

@@ -9,7 +9,7 @@ import {
 } from '@ant-design/icons';
 import { message } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import { userErrorText } from '../kit/error-text.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { allowed } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
@@ -98,7 +98,7 @@ async function stopTasks(board: TaskBoard): Promise<void> {
     await within(ANSWER_MS, board.invoke('tasks.stop', {}));
     void message.success('已停止全部任务');
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
   }
   // Without an answer, too, the list has to say how the tasks stand. A read that fails comes again by itself.
   await board.reloadLiveStatus().catch(() => {});

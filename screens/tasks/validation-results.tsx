@@ -1,20 +1,23 @@
 import { Tooltip } from 'antd';
-import dayjs from 'dayjs';
+import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { PrecheckResult } from '../../contract/tasks.ts';
 import { redactSecrets } from '../kit/error-text.ts';
-import { normalizeStoreCode } from '../kit/labels.ts';
+import { shortTime } from '../kit/short-time.ts';
 import type { Product } from './board/index.ts';
+import { storeLines } from './store-lines.ts';
 import './validation-results.css';
 
-/** From so many stores on that say the same, only their number is shown. */
-const MANY_ALIKE = 4;
+/** The worst first. Where a check is in doubt, all that is missing is the seller's word. */
+const VERDICTS = ['failed', 'doubted', 'passed'] as const;
+type Verdict = (typeof VERDICTS)[number];
+
+const WORDS: Record<Verdict, string> = { failed: '未通过', doubted: '待确认', passed: '通过' };
+
 const MOST_LINES = 4;
 
 interface Line {
   key: string;
-  ok: boolean;
-  /** All that is missing is the seller's word. */
-  doubted: boolean;
+  verdict: Verdict;
   stores: number;
   text: string;
 }
@@ -30,8 +33,8 @@ export function ValidationResultList({ product: { precheckResults } }: { product
         title={fullLines(precheckResults).map(line => <div key={line}>{line}</div>)}
       >
         <div className="validation-results">
-          {shortLines(precheckResults).map(({ key, ok, doubted, text }) => (
-            <div key={key} className={`validation-${ok ? 'passed' : doubted ? 'doubted' : 'failed'}`}>
+          {shortLines(precheckResults).map(({ key, verdict, text }) => (
+            <div key={key} className={`validation-${verdict}`}>
               {text}
             </div>
           ))}
@@ -59,46 +62,42 @@ function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
 
 /** One line for all stores that say the same. */
 function fullLines(results: readonly PrecheckResult[]): string[] {
-  const alike = Map.groupBy(
-    results,
-    result => `${outcomeOf(result)}（${dayjs(result.checked_at).format('MM-DD HH:mm')}）`,
-  );
+  const alike = Map.groupBy(results, result => `${outcomeOf(result)}（${shortTime(result.checked_at)}）`);
   return [...alike].map(([outcome, group]) => `${group.map(storeOf).join('、')}：${outcome}`);
 }
 
 function shortLines(results: readonly PrecheckResult[]): Line[] {
-  const alike = [...Map.groupBy(results, outcomeOf)];
-  const lines = alike.flatMap(([outcome, group]): Line[] => {
-    if (group.length < MANY_ALIKE)
-      return group.map(result => lineOf([result], `${storeOf(result)}：${outcome}`));
-    return [lineOf(group, `${group.length} 家${outcome}`)];
-  });
+  const lines = storeLines(results, outcomeOf).map(lineOf);
   if (lines.length <= MOST_LINES) return lines;
 
-  const failedFirst = lines.toSorted((a, b) => Number(a.ok) - Number(b.ok));
-  const rest = failedFirst.splice(MOST_LINES - 1);
+  const worstFirst = lines.toSorted((a, b) => VERDICTS.indexOf(a.verdict) - VERDICTS.indexOf(b.verdict));
+  const rest = worstFirst.splice(MOST_LINES - 1);
+  const { verdict } = rest[0] as Line;
   const stores = rest.reduce((sum, line) => sum + line.stores, 0);
-  const ok = rest.every(line => line.ok);
-  const doubted = rest.every(line => line.ok || line.doubted);
-  return [...failedFirst, { key: 'rest', ok, doubted, stores, text: `另有 ${stores} 家${ok ? '通过' : ''}` }];
+  const text = `另有 ${stores} 家${verdict === 'passed' ? WORDS.passed : ''}`;
+  return [...worstFirst, { key: 'rest', verdict, stores, text }];
 }
 
-function lineOf(results: PrecheckResult[], text: string): Line {
+/** For one store, or for many with the same outcome. */
+function lineOf(results: PrecheckResult[]): Line {
   const [result] = results as [PrecheckResult];
-  return { key: result.task_key, ok: result.ok, doubted: isDoubted(result), stores: results.length, text };
+  const stores = results.length;
+  const who = stores === 1 ? `${storeOf(result)}：` : `${stores} 家`;
+  return { key: result.task_key, verdict: verdictOf(result), stores, text: who + outcomeOf(result) };
 }
 
 function storeOf({ store_label }: PrecheckResult): string {
   return normalizeStoreCode(store_label) || '店铺';
 }
 
-function isDoubted({ requires_confirmation, error }: PrecheckResult): boolean {
-  return requires_confirmation && !error;
+function verdictOf({ ok, error, requires_confirmation }: PrecheckResult): Verdict {
+  if (ok) return 'passed';
+  return requires_confirmation && !error ? 'doubted' : 'failed';
 }
 
 function outcomeOf(result: PrecheckResult): string {
   const { ok, error, warnings, requires_confirmation } = result;
-  const parts = [ok ? '通过' : isDoubted(result) ? '待确认' : '未通过', redactSecrets(error)];
+  const parts = [WORDS[verdictOf(result)], redactSecrets(error)];
   if (requires_confirmation) parts.push(`${warnings.length} 条提醒`);
   else if (ok && warnings.length > 0) parts.push('已确认');
   return parts.filter(Boolean).join(' · ');

@@ -13,7 +13,7 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { keepTimetable } from '../timetable.ts';
 import { findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { findExecution } from './executions.ts';
-import { findTask, type Task } from './rows.ts';
+import { findTask, type Task, type TaskStatus } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
 
 export const scheduleCommands = {
@@ -188,7 +188,7 @@ function outcome(
   schedule: Schedule,
   { results, started, message }: RunReply,
 ): Pick<Schedule, 'state' | 'started' | 'error'> {
-  const ended = (status: string) => results.filter(result => result.status === status).length;
+  const ended = (status: TaskStatus) => results.filter(result => result.status === status).length;
   const reasons = new Set(results.map(({ error }) => error));
   const remarks = [message, leftOut(schedule, results.length), ...reasons].filter(Boolean);
   return {

@@ -4,6 +4,7 @@ import type { AttributeState } from '../../../contract/readiness/index.ts';
 import type { Ask } from '../../kit/actions/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
 import type { invokeCommand } from '../../kit/command.ts';
+import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
@@ -53,11 +54,7 @@ export interface EditorServices {
 }
 
 /** Keeps one listing draft while the seller fills it: saves it, runs its actions, and guards it when they leave. */
-export interface DraftEditor {
-  state(): EditorState;
-  /** Returns the function that stops listening. */
-  subscribe(listener: () => void): () => void;
-
+export interface DraftEditor extends Followed<EditorState> {
   /** Reads the records, the stores and the draft that was open last. */
   start(): Promise<void>;
   /** Saves what is left and lets go of the page. */

@@ -1,6 +1,6 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import { readStored, writeStored } from '../../kit/storage.ts';
+import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 
 /** Edits that the sidecar never got. They wait on this machine until their draft is opened again. */
 export interface LostEdits {
@@ -49,7 +49,7 @@ export function same(one: unknown, other: unknown): boolean {
 }
 
 function read(key: string): LostEdits | null {
-  return JSON.parse(readStored(key) ?? 'null');
+  return parseStored(readStored(key)) as LostEdits | null;
 }
 
 function write(key: string, edits: LostEdits): void {

@@ -1,6 +1,7 @@
 import type { Draft, DraftCheck, DraftForm, DraftSku, DraftSummary } from '../../../contract/drafts.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
+import { followedState } from '../../kit/followed-state.ts';
 import type { LostEdits } from './lost-edits.ts';
 
 /** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
@@ -86,10 +87,9 @@ export type FactStore = ReturnType<typeof createFactStore>;
 
 /** Holds the facts. `change` is the only way to change one. */
 export function createFactStore() {
-  const listeners = new Set<() => void>();
   let facts = NOTHING_YET;
   let signed = { facts, signature: '' };
-  let state = stateOf(facts, signature);
+  const shown = followedState(stateOf(facts, signature));
 
   /** Reckoned only when it is asked for, and once for the same draft, stores and rules. */
   function signature(): string {
@@ -103,16 +103,11 @@ export function createFactStore() {
 
   return {
     facts: () => facts,
-    state: () => state,
+    ...shown,
     signature,
     change(changes: Partial<Facts>): void {
       facts = { ...facts, ...changes };
-      state = stateOf(facts, signature);
-      for (const listener of listeners) listener();
-    },
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+      shown.change(stateOf(facts, signature));
     },
   };
 }

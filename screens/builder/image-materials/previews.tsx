@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import { userErrorText } from '../../kit/error-text.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
@@ -106,7 +106,7 @@ function useFailureToasts(change: ChangeImages): ChangeImages {
         try {
           return await task(draft);
         } catch (failure) {
-          void message.error(userErrorText(failure));
+          tellFailure(failure);
           return null;
         }
       });

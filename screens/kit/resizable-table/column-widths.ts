@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react';
-import { readStored, writeStored } from '../storage.ts';
+import { parseStored, readStored, writeStored } from '../storage.ts';
 
 const WIDEST = 4000;
 
@@ -20,7 +20,7 @@ export function useColumnWidths(
   minimums: readonly number[],
   available: number,
 ): ColumnWidths {
-  const [own, setOwn] = useState(() => storedWidths(storageKey));
+  const [own, setOwn] = useState(() => parseStored(readStored(storageKey)));
   // What the pointer has reached so far, also before the table has been drawn with it.
   const latest = useRef(own);
   const widths = fits(own, minimums) ? own : scaleColumnWidths(defaults, minimums, available);
@@ -61,14 +61,6 @@ export function scaleColumnWidths(
 
 export function sum(widths: readonly number[]): number {
   return widths.reduce((total, width) => total + width, 0);
-}
-
-function storedWidths(storageKey: string): unknown {
-  try {
-    return JSON.parse(readStored(storageKey) ?? 'null');
-  } catch {
-    return null;
-  }
 }
 
 function fits(widths: unknown, minimums: readonly number[]): widths is readonly number[] {

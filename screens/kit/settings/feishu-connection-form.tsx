@@ -5,8 +5,8 @@ import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../cache.ts';
 import { invokeCommand } from '../command.ts';
-import { userErrorText } from '../error-text.ts';
 import { readPageState, writePageState } from '../page-state.ts';
+import { tellFailure } from '../tell-failure.ts';
 import { fireWindowEvent } from '../window-events.ts';
 import { ANSWER_MS, within } from '../within.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
@@ -32,7 +32,7 @@ export function FeishuConnectionForm() {
         }
       },
       error => {
-        if (shown) void message.error(userErrorText(error));
+        if (shown) tellFailure(error);
       },
     );
     return () => {
@@ -50,7 +50,7 @@ export function FeishuConnectionForm() {
     try {
       await storeConnection({ feishu_app_id, feishu_base_url, feishu_app_secret });
     } catch (error) {
-      void message.error(userErrorText(error));
+      tellFailure(error);
       throw error;
     }
     writePageState(UNSAVED);

@@ -1,8 +1,7 @@
-import { message } from 'antd';
 import { type RefObject, useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../../contract/pages.ts';
-import { userErrorText } from '../error-text.ts';
 import { LAST_PLAN_PAGE, readStored, writeStored } from '../storage.ts';
+import { tellFailure } from '../tell-failure.ts';
 import { isPlanPage } from './navigation.tsx';
 
 /** An adopted product plan on its way to the listing builder. */
@@ -73,7 +72,7 @@ async function letsGo(guard: LeaveGuard): Promise<boolean> {
   try {
     return (await guard()) !== false;
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return false;
   }
 }

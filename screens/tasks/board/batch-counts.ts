@@ -1,4 +1,4 @@
-import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { isUnclear } from '../phases.ts';
 
@@ -24,5 +24,5 @@ function endingOf(execution: TaskExecutionStatus): keyof BatchCounts | null {
   if (status === RUN_PUBLISHED || stage === RUN_PUBLISHED) return 'published';
   if (state === '失败') return 'failed';
   if (isUnclear(execution)) return 'toConfirm';
-  return state === RUN_CANCELLED ? 'cancelled' : null;
+  return state === '已取消' ? 'cancelled' : null;
 }

@@ -1,3 +1,4 @@
+import { followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { boardState } from './derived.ts';
 import type { BoardFacts, BoardState } from './state.ts';
@@ -6,12 +7,11 @@ export type FactStore = ReturnType<typeof createFactStore>;
 
 /** Holds the facts and what follows from them. `change` is the only way to change one. */
 export function createFactStore(opening: BoardFacts) {
-  const listeners = new Set<() => void>();
+  const shown = followedState(boardState(opening));
   let facts = opening;
-  let state = boardState(facts);
 
   return {
-    state: () => state,
+    ...shown,
     change(changes: Partial<BoardFacts>): void {
       facts = keepEqual(facts, { ...facts, ...changes });
       let next = boardState(facts);
@@ -20,14 +20,7 @@ export function createFactStore(opening: BoardFacts) {
         facts = { ...facts, ...fitting };
         next = boardState(facts);
       }
-      next = keepEqual(state, next);
-      if (next === state) return;
-      state = next;
-      for (const listener of listeners) listener();
-    },
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+      shown.change(keepEqual(shown.state(), next));
     },
   };
 }

@@ -37,57 +37,29 @@ const services: BoardServices = {
   navigate: async () => true,
 };
 
-function task(record_id: string, store: string, changes: Partial<ListingTaskRow> = {}): ListingTaskRow {
+function task(record_id: string, store: string, changes: Partial<ListingTaskRow> = {}) {
   return {
     record_id,
     store_record_id: store,
     task_key: `${record_id}:${store}`,
     status: '待上架',
-    任务状态: '待上架',
-    任务编号: '1',
     商品编码: record_id,
-    商品标题: '马克杯',
-    product_code: record_id,
-    product_name: '马克杯',
-    product_id: '',
-    店铺编号: store,
     店铺后台名称: `店铺${store}`,
-    store_name: store,
     completion_store_ids: ['s1', 's2'],
-    manual_state: null,
-    execution_key: `${record_id}:${store}`,
-    sku_error: '',
-    replacing: false,
     ...changes,
-  };
+  } as ListingTaskRow;
 }
 
-function execution(task_key: string, changes: Partial<TaskExecutionStatus> = {}): TaskExecutionStatus {
+function execution(task_key: string, changes: Partial<TaskExecutionStatus> = {}) {
   return {
     task_key,
     state: '运行中',
-    stage: '填写资料',
-    status: '',
     execution_live: true,
-    is_live: true,
-    queued: false,
-    paused: false,
-    store: '',
-    manual_state: null,
-    start_request_id: '',
-    run_started: true,
     publish_date: TODAY,
     batch_id: 'b1',
     batch_label: '批次',
-    batch: null,
-    batch_finished_at: '',
-    finished_at: '',
-    last_run: null,
-    display_state: '',
-    display_status: '',
-    error: '',
     ...changes,
-  };
+  } as TaskExecutionStatus;
 }
 
 const ENDED = { execution_live: false, batch_finished_at: `${TODAY}T09:05:00Z` };

@@ -1,5 +1,6 @@
 import type { Ask } from '../../kit/actions/index.ts';
 import type { invokeCommand } from '../../kit/command.ts';
+import type { Followed } from '../../kit/followed-state.ts';
 import type { Navigate } from '../../kit/shell/use-navigation.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
@@ -23,10 +24,7 @@ export interface BoardServices {
 }
 
 /** Keeps the publish tasks of a day while their page is on show: reads them, follows their runs, starts them. */
-export interface TaskBoard extends BoardServices {
-  state(): BoardState;
-  /** Returns the function that stops listening. */
-  subscribe(listener: () => void): () => void;
+export interface TaskBoard extends BoardServices, Followed<BoardState> {
   /** Takes over new facts. Parts of them that equal the old ones stay the same objects; nobody hears of no change. */
   change(changes: Partial<BoardFacts>): void;
 

@@ -1,5 +1,5 @@
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
-import { readStored, writeStored } from '../../kit/storage.ts';
+import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 import { batchCounts } from './batch-counts.ts';
 import { isOfBatch } from './derived.ts';
 import type { FactStore } from './facts.ts';
@@ -50,12 +50,8 @@ function resultText(executions: readonly TaskExecutionStatus[]): string {
 }
 
 function storedRun(taskDate: string): LastRunRecord | null {
-  try {
-    const record: unknown = JSON.parse(readStored(storageKey(taskDate)) ?? 'null');
-    return isLastRun(record) ? record : null;
-  } catch {
-    return null;
-  }
+  const record = parseStored(readStored(storageKey(taskDate)));
+  return isLastRun(record) ? record : null;
 }
 
 function storageKey(taskDate: string): string {

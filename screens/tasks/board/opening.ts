@@ -1,5 +1,5 @@
 import { localDay } from '../../../contract/days.ts';
-import { readStored } from '../../kit/storage.ts';
+import { parseStored, readStored } from '../../kit/storage.ts';
 import {
   isHandedOver,
   readLatestTaskHandoff,
@@ -65,12 +65,8 @@ function savedSelection(): string[] {
 }
 
 function textList(json: string | null): string[] {
-  try {
-    const list: unknown = JSON.parse(json ?? '[]');
-    return Array.isArray(list) ? list.map(String) : [];
-  } catch {
-    return [];
-  }
+  const list = parseStored(json);
+  return Array.isArray(list) ? list.map(String) : [];
 }
 
 /** What was left for one visit only. */

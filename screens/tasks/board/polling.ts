@@ -1,5 +1,6 @@
 import { message } from 'antd';
 import { userErrorText } from '../../kit/error-text.ts';
+import { isWatched } from '../../kit/watched.ts';
 import type { BoardState } from './state.ts';
 
 /** Every so many seconds, counted from when the page became active. */
@@ -73,7 +74,7 @@ export function startPolling({ state, ...reads }: Polled): Polling {
   }
 
   function followWindow(): void {
-    const active = taskPageActive();
+    const active = isWatched();
     if (active === (timer !== undefined)) return;
     clearInterval(timer);
     timer = undefined;
@@ -111,9 +112,4 @@ export function startPolling({ state, ...reads }: Polled): Polling {
 
 function isUnderway({ startInFlight, liveStatus }: BoardState): boolean {
   return startInFlight || Object.values(liveStatus).some(entry => entry.execution_live && !entry.paused);
-}
-
-/** The seller looks at the window: it has the focus and is not hidden. */
-function taskPageActive(): boolean {
-  return !document.hidden && document.hasFocus();
 }

@@ -1,8 +1,8 @@
 import { Drawer, Table, type TableColumnType, Typography } from 'antd';
-import { useState } from 'react';
+import { storeLabel } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { storeLabel } from '../../kit/labels.ts';
+import { useLastOpened } from '../../kit/last-opened.ts';
 import type { Product } from '../board/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { TaskActions } from './task-actions.tsx';
@@ -14,9 +14,7 @@ import './details-drawer.css';
 export function TaskDetailsDrawer() {
   const board = useTaskBoard();
   const opened = useBoard(({ detailsRecordId }) => detailsRecordId);
-  // The drawer keeps its content while it slides out.
-  const [recordId, setRecordId] = useState(opened);
-  if (opened && opened !== recordId) setRecordId(opened);
+  const recordId = useLastOpened(opened);
   const product = useBoard(({ products }) => products[recordId]);
   return (
     <Drawer

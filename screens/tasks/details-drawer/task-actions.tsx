@@ -1,9 +1,9 @@
 import { EditOutlined, PauseOutlined, PlayCircleOutlined } from '@ant-design/icons';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { toggleTaskPause } from '../pause-task.ts';
 import { RUNNING_STATES } from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';
+import { toggleTaskPause } from './pause-task.ts';
 
 interface Props {
   task: ListingTaskRow;

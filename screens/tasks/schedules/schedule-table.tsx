@@ -1,12 +1,10 @@
 import { CloseOutlined, CopyOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
-import { RUN_FAILED, RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
-import { normalizeStoreCode } from '../../kit/labels.ts';
 import { ToneTag } from '../../kit/tones.tsx';
-import { statusWordColor } from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';
 import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
 
@@ -14,9 +12,9 @@ export const SCHEDULES_A_PAGE = 10;
 
 /** Any other state has the colour that its words call for. */
 const STATE_COLORS: Partial<Record<ScheduleState, string>> = {
-  已执行: statusWordColor(RUN_PUBLISHED),
-  失败: statusWordColor(RUN_FAILED),
-  已错过: statusWordColor(RUN_FAILED),
+  已执行: 'green',
+  失败: 'red',
+  已错过: 'red',
   已取消: 'purple',
 };
 

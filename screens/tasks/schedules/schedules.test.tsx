@@ -4,6 +4,7 @@ import { message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { ListingTaskRow, ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
+import { typeInto } from '../../kit/test-typing.ts';
 import { createTaskBoard, type TaskBoard } from '../board/index.ts';
 import { BoardContext } from '../use-board.ts';
 import { openScheduleDialog, ScheduleCard, ScheduleDialog } from './index.ts';
@@ -78,12 +79,7 @@ const show = (...taskSchedules: TaskSchedule[]) => {
   return act(async () => board.change({ taskSchedules }));
 };
 const field = () => document.querySelector<HTMLInputElement>('#schedule-run-at');
-const enter = (time: string) =>
-  act(async () => {
-    const input = field() as HTMLInputElement;
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, time);
-    input.dispatchEvent(new window.Event('input', { bubbles: true }));
-  });
+const enter = (time: string) => typeInto(field() as HTMLInputElement, time);
 const select = () =>
   act(async () =>
     board.change({

@@ -2,6 +2,7 @@ import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
@@ -46,7 +47,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   try {
     await within(ANSWER_MS, board.invoke('tasks.schedule.create', plan));
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return;
   }
   void message.success('定时上架计划已创建');
@@ -66,7 +67,7 @@ export async function cancelSchedules(board: TaskBoard, ids: readonly string[]):
     else void message.success('计划已取消');
     return true;
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
     return false;
   }
 }
@@ -80,7 +81,7 @@ export async function confirmScheduleDuplicate(
     const approval = { schedule_id: id, token: duplicate_token };
     await within(ANSWER_MS, board.invoke('tasks.schedule.confirm', approval));
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
   }
   // After a refusal, too: the seller was asked about something that has changed.
   await refreshPlans(board);

@@ -1,9 +1,12 @@
 import { Tooltip } from 'antd';
+import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { Product } from '../board/index.ts';
 import {
+  type LiveStatus,
   MANUAL_MARK_PHASES,
+  type ProductTaskRow,
   standingMark,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
@@ -11,8 +14,8 @@ import {
   taskItemStatus,
   taskRowItems,
 } from '../phases.ts';
+import { storeLines } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
-import { storeLabels, storeShortLabel } from './stores.ts';
 
 interface Props {
   product: Product;
@@ -64,53 +67,59 @@ export function PhaseCell({ product: { row, phase, liveStatus } }: Props) {
   );
 }
 
-/** From so many stores on that stand alike, only their number is shown: the row stays low. */
-const MANY_ALIKE = 4;
-
 export function ProgressCell({ product }: Props) {
-  const tasks = taskRowItems(product.row, product.liveStatus);
+  const { row, liveStatus } = product;
+  const tasks = taskRowItems(row, liveStatus);
   if (tasks.length === 0) return <span className="task-secondary">尚未开始</span>;
-  const alike = Map.groupBy(tasks, task => taskItemStatus(task, product.liveStatus));
   return (
     <div className="task-store-phases">
-      {[...alike].map(([phase, group]) =>
-        group.length < MANY_ALIKE ? (
-          group.map(task => <StorePhase key={task.task_key} phase={phase} task={task} product={product} />)
+      {storeLines(tasks, task => taskItemStatus(task, liveStatus)).map(alike => {
+        const [task] = alike as [ListingTaskRow];
+        const phase = taskItemStatus(task, liveStatus);
+        return alike.length === 1 ? (
+          <StorePhase key={task.task_key} phase={phase} task={task} liveStatus={liveStatus} />
         ) : (
-          <div
-            key={phase}
-            className={`task-store-phase stage-${phase}`}
-            style={{ color: TASK_PHASE_COLORS[phase] }}
-            title={group.map(storeShortLabel).join('、')}
-          >
-            {group.length} 家：{TASK_PHASE_LABELS[phase]}
+          <div key={phase} {...lookOf(phase)} title={alike.map(storeShortLabel).join('、')}>
+            {alike.length} 家：{TASK_PHASE_LABELS[phase]}
           </div>
-        ),
-      )}
+        );
+      })}
     </div>
   );
 }
 
-interface StorePhaseProps extends Props {
+interface StorePhaseProps {
   phase: TaskPhase;
   task: ListingTaskRow;
+  liveStatus: LiveStatus;
 }
 
-function StorePhase({ phase, task, product: { liveStatus } }: StorePhaseProps) {
+function StorePhase({ phase, task, liveStatus }: StorePhaseProps) {
   // A run that goes on, or has ended since, counts for more than what a person said before.
   const marked = MANUAL_MARK_PHASES[standingMark(task, liveStatus)?.status ?? ''] === phase;
   const error = liveStatus[task.task_key]?.error ?? '';
   const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
   const line = (
-    <div
-      className={`task-store-phase stage-${phase}`}
-      style={{ color: TASK_PHASE_COLORS[phase] }}
-      title={reason ? undefined : task.店铺后台名称}
-    >
+    <div {...lookOf(phase)} title={reason ? undefined : task.店铺后台名称}>
       {storeShortLabel(task)}：{TASK_PHASE_LABELS[phase]}
       {marked && '（人工标记）'}
       {task.replacing && ' · 更换中'}
     </div>
   );
   return reason ? <Tooltip title={`${task.店铺后台名称}：${reason}`}>{line}</Tooltip> : line;
+}
+
+function lookOf(phase: TaskPhase) {
+  return { className: `task-store-phase stage-${phase}`, style: { color: TASK_PHASE_COLORS[phase] } };
+}
+
+/** A task's store in as few letters as tell it from the others. */
+function storeShortLabel(task: ListingTaskRow): string {
+  return normalizeStoreCode(task.店铺编号 || task.店铺后台名称 || task.store_record_id);
+}
+
+/** The stores that the product is for, each once. */
+function storeLabels({ items, completion_store_ids: chosen = [] }: ProductTaskRow): string {
+  const tasks = chosen.length > 0 ? items.filter(task => chosen.includes(task.store_record_id)) : items;
+  return [...new Set(tasks.map(storeShortLabel))].join('、');
 }

@@ -3,9 +3,9 @@ import type { MenuProps } from 'antd';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
-import { copyAsNewTask } from '../copy-task.ts';
 import { dismissTaskRows } from '../prechecks.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
+import { copyAsNewTask } from './copy-task.ts';
 
 /** What a row's menu does. Each reports its own outcome. */
 const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {

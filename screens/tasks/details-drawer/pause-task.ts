@@ -1,7 +1,7 @@
 import { message } from 'antd';
-import { userErrorText } from '../kit/error-text.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
-import type { TaskBoard } from './board/index.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { TaskBoard } from '../board/index.ts';
 
 /** Pauses the execution of a task, or lets a paused one go on, and says how that went. */
 export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promise<void> {
@@ -12,6 +12,6 @@ export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promis
     void message.info(note || (paused ? '已继续执行' : '当前步骤完成后暂停'));
     await board.reloadLiveStatus();
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
   }
 }

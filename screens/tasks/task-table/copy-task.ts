@@ -1,9 +1,9 @@
 import { message } from 'antd';
-import { userErrorText } from '../kit/error-text.ts';
-import { writeStored } from '../kit/storage.ts';
-import { SELECTED_DRAFT } from '../kit/task-handoff.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
-import type { Product, TaskBoard } from './board/index.ts';
+import { writeStored } from '../../kit/storage.ts';
+import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { ANSWER_MS, within } from '../../kit/within.ts';
+import type { Product, TaskBoard } from '../board/index.ts';
 
 /** Makes a new draft of a product's listing and opens it, once the seller has agreed. */
 export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise<void> {
@@ -25,7 +25,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
     writeStored(SELECTED_DRAFT, id);
     await board.navigate('builder');
   } catch (failure) {
-    void message.error(userErrorText(failure));
+    tellFailure(failure);
   } finally {
     board.change({ copyingRecordId: '' });
   }

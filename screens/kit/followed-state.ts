@@ -1,0 +1,27 @@
+/** Has a state that components follow, as `useSyncExternalStore(subscribe, state)`. */
+export interface Followed<State> {
+  state(): State;
+  /** Hears of every change. Returns the function that stops listening. */
+  subscribe(listener: () => void): () => void;
+}
+
+/** A state that only its owner changes. What is the same as before is no change. */
+export function followedState<State extends object>(
+  opening: State,
+): Followed<State> & { change(part: Partial<State>): void } {
+  const listeners = new Set<() => void>();
+  let state = opening;
+  return {
+    state: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    change(part) {
+      const keys = Object.keys(part) as (keyof State)[];
+      if (keys.every(key => part[key] === state[key])) return;
+      state = { ...state, ...part };
+      for (const listener of listeners) listener();
+    },
+  };
+}
