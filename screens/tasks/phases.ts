@@ -20,6 +20,10 @@ export interface ProductTaskRow extends ListingTaskRow {
   items: readonly ListingTaskRow[];
 }
 
+export function byTask<T extends { task_key: string }>(entries: readonly T[]): Record<string, T> {
+  return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
+}
+
 /** What the list is narrowed down to. An empty filter lets everything pass. */
 export interface RowFilters {
   query?: string;

@@ -4,6 +4,7 @@ import { CommandErrorDialog } from '../../kit/shell/command-error-dialog.tsx';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
+import { byTask } from '../phases.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
@@ -22,7 +23,7 @@ export function createReads(
   });
   const executions = inOrder(async () => {
     const entries = await invoke('tasks.status');
-    return { liveStatus: Object.fromEntries(entries.map(entry => [entry.task_key, entry])) };
+    return { liveStatus: byTask(entries) };
   });
   const schedules = inOrder(async () => ({ taskSchedules: await invoke('tasks.schedule.list') }));
 

@@ -33,13 +33,12 @@ const DONE = '✓';
 const HELD_STATES = ['失败', '已暂停', '已取消'];
 
 export function HandoffProgressList(
-  handoff: TaskHandoff | null,
+  handoff: TaskHandoff,
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
   prechecks: Readonly<Record<string, PrecheckResult>>,
-  stores: readonly StoreRecord[] = [],
+  stores: readonly StoreRecord[],
 ): HandoffLine[] {
-  if (!handoff) return [];
   const { product_record_id, store_ids } = handoff;
   // From then on the stores themselves tell how it goes, whatever became of the automatic start.
   const begun = storesHaveBegun(handoff, rows, liveStatus);

@@ -16,6 +16,7 @@ import {
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
+import { byTask } from '../phases.ts';
 import { handoffNotice } from './notices.ts';
 import {
   executionsOf,
@@ -251,8 +252,4 @@ function claim(handoff: TakenHandoff): boolean {
   const stored = readTaskHandoff();
   const own = stored?.request_id === handoff.request_id && stored.state === 'consumed';
   return own && updateTaskHandoff(handoff, 'starting');
-}
-
-function byTask<T extends { task_key: string }>(entries: readonly T[]): Record<string, T> {
-  return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
 }
