@@ -10,7 +10,8 @@ import './kit/styles/top-bar.css';
 import './kit/styles/navigation.css';
 import './kit/styles/page.css';
 
-message.config({ duration: 6, maxCount: 4 });
+// Below the menu, which the user may need meanwhile.
+message.config({ duration: 6, maxCount: 4, top: 84 });
 
 createRoot(document.getElementById('root') as HTMLElement).render(
   <ThemeProvider>

@@ -76,7 +76,7 @@ function findRuns(filter: RunFilter, records: Records): RunRecord[] {
     .filter(
       run =>
         (!store || comparable(run.store) === comparable(store)) &&
-        (!product_code || run.product_code === product_code) &&
+        (!product_code || run.product_code.toUpperCase() === product_code.toUpperCase()) &&
         (!status || run.status === status) &&
         (!date_from || day(run) >= date_from) &&
         (!date_to || day(run) <= date_to),

@@ -1,4 +1,4 @@
-import { AutoComplete, DatePicker, Input } from 'antd';
+import { DatePicker, Input, Select } from 'antd';
 import dayjs from 'dayjs';
 import { type FormEvent, useState } from 'react';
 import {
@@ -28,7 +28,7 @@ export function RunFilters({ busy, load }: Props) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    load({ ...filter, store: store.trim(), product_code: product_code.trim(), status: status.trim() });
+    load({ ...filter, store: store.trim(), product_code: product_code.trim() });
   };
   const reset = () => {
     setFilter({});
@@ -51,11 +51,10 @@ export function RunFilters({ busy, load }: Props) {
         value={product_code}
         onChange={event => edit({ product_code: event.target.value })}
       />
-      <AutoComplete
+      <Select
         aria-label="筛选状态"
         placeholder="状态"
         allowClear
-        defaultActiveFirstOption={false}
         options={STATUSES}
         value={status || undefined}
         onChange={(text = '') => edit({ status: text })}

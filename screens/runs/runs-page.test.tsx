@@ -82,7 +82,7 @@ test('the seller filters, exports what is on show, and starts over', async () =>
   rows = [];
   await press('查询');
   const [, payload] = requests.at(-1) ?? [];
-  assert.deepEqual(payload, { store: 'st05', product_code: '', status: '', limit: 100, offset: 0 });
+  assert.deepEqual(payload, { store: 'st05', product_code: '', limit: 100, offset: 0 });
   assert.match(text(), /没有符合筛选条件的记录/);
   assert.doesNotMatch(text(), /已导出/);
 

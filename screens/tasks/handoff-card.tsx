@@ -11,6 +11,7 @@ import './handoff-card.css';
 export function HandoffCard() {
   const { navigate } = useTaskBoard();
   const handoff = useBoard(state => state.latestHandoff);
+  const product = useBoard(state => state.products[handoff?.product_record_id ?? '']?.row);
   if (!handoff) return null;
 
   const openDraft = () => {
@@ -19,7 +20,9 @@ export function HandoffCard() {
   };
   return (
     <section className="panel handoff-card" aria-labelledby="handoff-title">
-      <h2 id="handoff-title">上架进度</h2>
+      <h2 id="handoff-title" title={product?.商品标题}>
+        {product?.商品编码} 上架进度
+      </h2>
       <HandoffProgress handoff={handoff} />
       <div className="handoff-actions">
         <ActionButton type="text" size="small" icon={<EditOutlined />} onClick={openDraft}>

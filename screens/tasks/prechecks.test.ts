@@ -62,7 +62,7 @@ beforeEach(() => {
     taskDate: DAY,
     taskRows: [task('r1'), task('r2'), task('r3', '已发布'), task('r4')],
     selectedRecordIds: ['r1', 'r2'],
-    targetStoreIds: ['s1'],
+    chosenStoreIds: ['s1'],
   });
 });
 

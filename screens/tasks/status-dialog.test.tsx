@@ -98,7 +98,7 @@ test('the one task of a product is marked at once; a failure keeps the dialog an
 });
 
 test('all listed tasks are marked in one go; a list that fails to reload does not ask for the mark again', async () => {
-  await act(async () => board.change({ targetStoreIds: ['s1', 's2'] }));
+  await act(async () => board.change({ chosenStoreIds: ['s1', 's2'] }));
   await mark(product('r1', 's1', 's2', 's3'), product('r2', 's4'));
   assert.equal(button('标记为已完成').disabled, true);
   await click(choice('全部列出的店铺任务'));

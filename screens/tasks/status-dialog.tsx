@@ -1,6 +1,7 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
+import { storeLabel } from '../../contract/stores.ts';
 import {
   type ListingTaskRow,
   MARKED_CANCELLED,
@@ -11,8 +12,8 @@ import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.t
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
-import type { TaskBoard } from './board/index.ts';
-import { type ProductTaskRow, TASK_PHASE_LABELS } from './phases.ts';
+import type { BoardState, TaskBoard } from './board/index.ts';
+import { type ProductTaskRow, TASK_PHASE_LABELS, taskItemStatus } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
 
@@ -23,7 +24,7 @@ const COLUMNS: TableColumnType<ListingTaskRow>[] = [
     ellipsis: true,
     render: (_, task) => task.商品标题 || task.商品编码 || '商品',
   },
-  { title: '店铺', width: 180, ellipsis: true, render: (_, task) => task.店铺后台名称 || '店铺' },
+  { title: '店铺', width: 180, ellipsis: true, render: (_, task) => storeLabel(task) || '店铺' },
   { title: '系统状态', width: 130, render: (_, task) => <SystemStatus task={task} /> },
 ];
 
@@ -37,7 +38,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   const board = useTaskBoard();
   useFocusAfter();
   // The choice stays what the seller saw, whatever the list does meanwhile.
-  const [candidates] = useState(() => candidatesOf(rows, board.state().targetStoreIds));
+  const [candidates] = useState(() => candidatesOf(rows, board.state()));
   const allKeys = candidates.map(({ task_key }) => task_key);
   const [chosenKeys, setChosenKeys] = useState(allKeys.length === 1 ? allKeys : []);
   const [scope, setScope] = useState<'chosen' | 'all'>('chosen');
@@ -134,7 +135,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
         />
         <ul className="task-status-hint">
           <li>已取消：以后再启动时，会先询问是否重新发布。</li>
-          <li>已完成：视为店铺已有该商品，以后再启动时会提醒重复上架。</li>
+          <li>已完成：视为店铺已有该商品，以后启动时不再包含。要重新上架，请先标记为已取消。</li>
         </ul>
         {candidates.length === 0 && (
           <Alert type="info" showIcon title="尚未确定目标店铺，请先在列表中选择本次店铺范围。" />
@@ -154,11 +155,17 @@ function SystemStatus({ task }: { task: ListingTaskRow }) {
   return running || task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
 }
 
-function candidatesOf(rows: readonly ProductTaskRow[], targetStoreIds: readonly string[]): ListingTaskRow[] {
-  return rows.flatMap(({ items, completion_store_ids }) => {
-    const stores = [...(completion_store_ids ?? []), ...targetStoreIds];
+/** What is settled already comes last. */
+function candidatesOf(
+  rows: readonly ProductTaskRow[],
+  { chosenStoreIds, liveStatus }: BoardState,
+): ListingTaskRow[] {
+  const tasks = rows.flatMap(({ items, completion_store_ids }) => {
+    const stores = [...(completion_store_ids ?? []), ...chosenStoreIds];
     return items.filter(item => items.length === 1 || stores.includes(item.store_record_id));
   });
+  const isDone = (task: ListingTaskRow) => taskItemStatus(task, liveStatus) === 'success';
+  return [...tasks.filter(task => !isDone(task)), ...tasks.filter(isDone)];
 }
 
 /** The marks are stored by now. A list that can't be read anew is another matter, and no reason to send them again. */

@@ -1,5 +1,6 @@
 import { Select } from 'antd';
 import { type StoreRecord, storeField, storeLabel } from '../../contract/stores.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import { allowed } from './allowed.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -11,6 +12,14 @@ export function TargetStores() {
   const stores = useBoard(state => state.storeOptions);
   const published = useBoard(state => state.publishedStoreIds);
   const targets = useBoard(state => state.targetStoreIds);
+  const options = stores.map(store => storeOption(store, published.includes(store.record_id)));
+  const open = options.filter(({ disabled }) => !disabled).map(({ value }) => value);
+
+  const choose = (shown: string[]) => {
+    // What isn't offered for these products is wanted again for the next ones.
+    const hidden = board.state().chosenStoreIds.filter(id => !targets.includes(id) && !shown.includes(id));
+    board.change({ chosenStoreIds: shown.length > 0 ? [...shown, ...hidden] : [] });
+  };
   return (
     <Select
       id="task-stores"
@@ -23,10 +32,17 @@ export function TargetStores() {
       notFoundContent="没有可选的店铺"
       disabled={!mayChoose}
       showSearch={{ optionFilterProp: 'label' }}
-      options={stores.map(store => storeOption(store, published.includes(store.record_id)))}
-      // Stores that none of the day's tasks is for have no name here.
-      value={targets.filter(id => stores.some(store => store.record_id === id))}
-      onChange={targetStoreIds => board.change({ targetStoreIds })}
+      options={options}
+      value={[...targets]}
+      onChange={choose}
+      popupRender={options => (
+        <>
+          {options}
+          <ActionButton type="text" block onClick={() => choose(open)}>
+            全选
+          </ActionButton>
+        </>
+      )}
     />
   );
 }

@@ -28,7 +28,7 @@ const task = (product: string, store: string, more: Partial<ListingTaskRow> = {}
   }) as ListingTaskRow;
 const TASKS = [task('r1', 's1'), task('r1', 's2'), task('r2', 's1')];
 const LIVE = { [KEY]: { task_key: KEY, state: '运行中', execution_live: true } as TaskExecutionStatus };
-const SELECTED = { selectedRecordIds: ['r1'], targetStoreIds: ['s1', 's2'] };
+const SELECTED = { selectedRecordIds: ['r1'], chosenStoreIds: ['s1', 's2'] };
 
 let root: Root;
 let board: TaskBoard;
@@ -123,7 +123,7 @@ test('buttons and the menu of the selection can be used when they would do somet
   ];
   const before = board.state();
   for (const [name, facts, buttons, menu] of cases) {
-    await change({ ...before, selectedRecordIds: [], targetStoreIds: [], ...facts });
+    await change({ ...before, selectedRecordIds: [], chosenStoreIds: [], ...facts });
     assert.deepEqual(usable('.task-toolbar-actions button:not(.ant-btn-loading)'), buttons, name);
     if (menu.length === 0) continue;
     await press('批量操作', '.task-footer');

@@ -7,11 +7,11 @@ import {
   type RunRecord,
 } from '../../contract/runs.ts';
 import type { TaskResult, TaskState } from '../../contract/tasks.ts';
-import { timestamp } from '../clock.ts';
+import { now, timestamp, unixSeconds } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { readStore, type Store, showsOwnShop } from '../stores.ts';
+import { keepStore, readStore, type Store, showsOwnShop } from '../stores.ts';
 import { judgeTask } from './judgement.ts';
 import { findTask, keepTask, type TaskStatus } from './rows.ts';
 
@@ -108,8 +108,10 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   if (execution.stage === SUBMIT) return awaitAnswer(execution, store?.on_submission, sidecar);
   // A start takes earlier marks away, so this one was made during the run.
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
-  if (execution.stage === OPEN_STORE && store && !showsOwnShop(store))
+  if (execution.stage === OPEN_STORE && store && !showsOwnShop(store)) {
+    keepStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
     return end(execution, '失败', `请先登录店铺“${store.name}”，再重新启动`, sidecar);
+  }
   if (execution.stage === FILL_IN) {
     const { errors } = judgeTask(task, sidecar);
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);

@@ -1,5 +1,4 @@
 import { localDay } from '../../../contract/days.ts';
-import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import {
   type ListingTaskRow,
@@ -8,7 +7,7 @@ import {
   taskKey,
 } from '../../../contract/tasks.ts';
 import { missingTasks } from '../allowed.ts';
-import { filterTaskRows, type LiveStatus, type ProductTaskRow, taskRowStatus } from '../phases.ts';
+import { filterTaskRows, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that follows from the facts. */
@@ -40,16 +39,22 @@ export function boardState(facts: BoardFacts): BoardState {
 /** Where the selected products can be published, and where they are already. */
 function startable(
   taskRows: readonly ListingTaskRow[],
-  { liveStatus, selectedRecordIds, targetStoreIds }: BoardFacts,
-): Pick<BoardState, 'storeOptions' | 'publishedStoreIds' | 'startTaskKeys'> {
-  const published = publishedTaskKeys(taskRows, liveStatus);
+  { liveStatus, selectedRecordIds, chosenStoreIds }: BoardFacts,
+): Pick<BoardState, 'storeOptions' | 'publishedStoreIds' | 'targetStoreIds' | 'startTaskKeys'> {
+  const done = taskRows.filter(row => taskItemStatus(row, liveStatus) === 'success');
+  const published = new Set(done.map(row => row.task_key));
   const open = new Set(taskRows.map(row => row.task_key).filter(key => !published.has(key)));
   const storeOptions = storesOf(taskRows);
   const hasAll = (storeId: string) => selectedRecordIds.every(id => published.has(taskKey(id, storeId)));
+  const publishedStoreIds =
+    selectedRecordIds.length > 0 ? storeOptions.map(store => store.record_id).filter(hasAll) : [];
+  const targetStoreIds = chosenStoreIds.filter(
+    id => storeOptions.some(store => store.record_id === id) && !publishedStoreIds.includes(id),
+  );
   return {
     storeOptions,
-    publishedStoreIds:
-      selectedRecordIds.length > 0 ? storeOptions.map(store => store.record_id).filter(hasAll) : [],
+    publishedStoreIds,
+    targetStoreIds,
     startTaskKeys: selectedRecordIds
       .flatMap(id => targetStoreIds.map(storeId => taskKey(id, storeId)))
       .filter(key => open.has(key)),
@@ -91,13 +96,6 @@ function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
   for (const { store_record_id: record_id, 店铺编号, 店铺后台名称 } of taskRows)
     stores.set(record_id, { record_id, name: 店铺后台名称, 店铺编号, 店铺后台名称 });
   return [...stores.values()];
-}
-
-function publishedTaskKeys(taskRows: readonly ListingTaskRow[], liveStatus: LiveStatus): Set<string> {
-  const published = [...taskRows, ...Object.values(liveStatus)].filter(
-    ({ status }) => status === RUN_PUBLISHED,
-  );
-  return new Set(published.map(({ task_key }) => task_key));
 }
 
 function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {

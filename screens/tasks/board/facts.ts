@@ -27,15 +27,11 @@ export function createFactStore(opening: BoardFacts) {
 
 /** Corrects what is chosen and no longer on offer; null when all of it is. */
 function fittingChoices(state: BoardState): Partial<BoardFacts> | null {
-  const { taskRows, selectedRecordIds, targetStoreIds, publishedStoreIds, visibleRows, currentPage } = state;
+  const { taskRows, selectedRecordIds, visibleRows, currentPage } = state;
   if (taskRows && !state.taskListBusy && !state.anyExecutionLive) {
     const shown = new Set(visibleRows);
     const selected = selectedRecordIds.filter(id => shown.has(id));
     if (selected.length < selectedRecordIds.length) return { selectedRecordIds: selected };
-  }
-  if (!state.autoStartPending) {
-    const targets = targetStoreIds.filter(id => !publishedStoreIds.includes(id));
-    if (targets.length < targetStoreIds.length) return { targetStoreIds: targets };
   }
   const lastPage = Math.max(1, Math.ceil(visibleRows.length / state.pageSize));
   return currentPage > lastPage ? { currentPage: lastPage } : null;

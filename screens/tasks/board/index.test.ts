@@ -3,6 +3,7 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { writePageState } from '../../kit/page-state.ts';
 import { type BoardServices, createTaskBoard, dismissLastRun, type TaskBoard } from './index.ts';
 
 type Answer = (payload: { publish_date: string }) => unknown;
@@ -94,6 +95,7 @@ beforeEach(() => {
     toasts += 1;
   });
   localStorage.clear();
+  writePageState('tasks.stores');
   sessionStorage.clear();
   sent = [];
   answers = {};
@@ -116,7 +118,7 @@ test('opens with what the builder has left, for one visit', async () => {
   sessionStorage.setItem('builder.targets', '["s2"]');
   const board = createTaskBoard(services);
   assert.equal(board.state().taskDate, '2026-03-09');
-  assert.deepEqual(board.state().targetStoreIds, ['s2']);
+  assert.deepEqual(board.state().chosenStoreIds, ['s2']);
   assert.deepEqual(board.state().selectedRecordIds, ['r1', 'r2', 'gone']);
   assert.equal(sessionStorage.length, 0);
 
@@ -129,8 +131,8 @@ test('opens with what the builder has left, for one visit', async () => {
 test('what cannot be read in the storage opens today, with nothing selected', () => {
   for (const key of ['publish.taskdate', 'selected-task-keys', LAST_RUN]) localStorage.setItem(key, '{');
   sessionStorage.setItem('builder.targets', '{');
-  const { taskDate, selectedRecordIds, targetStoreIds, lastRun } = createTaskBoard(services).state();
-  assert.deepEqual([taskDate, selectedRecordIds, targetStoreIds, lastRun], [TODAY, [], [], null]);
+  const { taskDate, selectedRecordIds, chosenStoreIds, lastRun } = createTaskBoard(services).state();
+  assert.deepEqual([taskDate, selectedRecordIds, chosenStoreIds, lastRun], [TODAY, [], [], null]);
 });
 
 test('reads only while the seller looks at the window, and at once when they come back', async () => {
@@ -242,15 +244,18 @@ test('a read from before an action does not undo what was read after it', async 
 
 test('only existing tasks are started that are not published; stores that have everything are no targets', async () => {
   rows = [task('r1', 's1', { status: '已发布' }), task('r1', 's2'), task('r2', 's1'), task('r2', 's3')];
+  rows.push(task('r3', 's1'));
   const board = await open();
-  board.change({ selectedRecordIds: ['r1', 'r2'], targetStoreIds: ['s1', 's2', 'gone'] });
+  board.change({ selectedRecordIds: ['r1', 'r2'], chosenStoreIds: ['s1', 's2', 'gone'] });
   assert.deepEqual(board.state().startTaskKeys, ['r1:s2', 'r2:s1']);
-  assert.deepEqual(board.state().targetStoreIds, ['s1', 's2', 'gone']);
+  assert.deepEqual(board.state().targetStoreIds, ['s1', 's2']);
 
   executions = [execution('r2:s1', { ...ENDED, status: '已发布' })];
   await board.reloadLiveStatus();
   assert.deepEqual(board.state().publishedStoreIds, ['s1']);
-  assert.deepEqual(board.state().targetStoreIds, ['s2', 'gone']);
+  assert.deepEqual(board.state().targetStoreIds, ['s2']);
+  board.change({ selectedRecordIds: ['r3'] });
+  assert.deepEqual(board.state().targetStoreIds, ['s1', 's2']);
 });
 
 test('the selection stays while its tasks run, and then keeps what is still shown', async () => {
@@ -279,7 +284,7 @@ test('a page that is not there any more gives way to the last one', async () => 
 
 test('a sync asks for the missing connection, and brings the tasks once it stands', async () => {
   const board = await open();
-  board.change({ selectedRecordIds: ['r1'], targetStoreIds: ['s2', 's3'] });
+  board.change({ selectedRecordIds: ['r1'], chosenStoreIds: ['s2', 's3'] });
   answers['tasks.sync'] = () => Promise.reject(new Error(`${SETUP_REQUIRED_PHRASE}（tasks）`));
   await board.syncTaskList();
   assert.equal(board.state().setupRequired, true);

@@ -1,13 +1,14 @@
 import type { Ask } from '../../kit/actions/index.ts';
 import type { invokeCommand } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
+import { writePageState } from '../../kit/page-state.ts';
 import type { Navigate } from '../../kit/shell/use-navigation.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
 import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
-import { LAST_TASK_DATE, openingFacts } from './opening.ts';
+import { CHOSEN_STORES, LAST_TASK_DATE, openingFacts } from './opening.ts';
 import { type Polling, startPolling } from './polling.ts';
 import { createReads } from './reads.ts';
 import type { BoardFacts, BoardState, TaskFilters } from './state.ts';
@@ -71,11 +72,12 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
     };
   }
 
-  /** The next visit opens with the same products. */
+  /** The next visit opens with the same products and stores. */
   function followSelection(): () => void {
     let stored = state().selectedRecordIds;
     return subscribe(() => {
-      const { selectedRecordIds } = state();
+      const { selectedRecordIds, chosenStoreIds } = state();
+      writePageState(CHOSEN_STORES, chosenStoreIds);
       if (selectedRecordIds === stored) return;
       stored = selectedRecordIds;
       writeStored(SELECTED_PRODUCTS, JSON.stringify(stored));
@@ -95,7 +97,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       reads.dropTaskReads();
       writeStored(LAST_TASK_DATE, taskDate);
       const lastRun = readLastRun(taskDate);
-      change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], targetStoreIds: [] });
+      change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], chosenStoreIds: [] });
       polling?.restart();
     },
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),

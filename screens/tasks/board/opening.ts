@@ -1,4 +1,5 @@
 import { localDay } from '../../../contract/days.ts';
+import { readPageState } from '../../kit/page-state.ts';
 import { parseStored, readStored } from '../../kit/storage.ts';
 import {
   isHandedOver,
@@ -11,6 +12,8 @@ import {
 import { readLastRun } from './last-run.ts';
 import type { BoardFacts } from './state.ts';
 
+/** The stores that the page was left with, for as long as the window lives. */
+export const CHOSEN_STORES = 'tasks.stores';
 /** The date that the page was left with. */
 export const LAST_TASK_DATE = 'publish.taskdate';
 
@@ -18,7 +21,8 @@ export const LAST_TASK_DATE = 'publish.taskdate';
 export function openingFacts(): BoardFacts {
   const handoff = readTaskHandoff();
   const autoStart = isHandedOver(handoff) ? handoff : null;
-  const targetStoreIds = textList(takeFromSession(TASK_STORES));
+  const builderStores = takeFromSession(TASK_STORES);
+  const lastStores = readPageState(CHOSEN_STORES) as readonly string[] | undefined;
   const builderDate = takeFromSession(TASK_DATE);
   const date = autoStart?.publish_date || builderDate || readStored(LAST_TASK_DATE) || '';
   const taskDate = /^\d{4}-\d{2}-\d{2}$/.test(date) ? date : localDay(new Date());
@@ -35,7 +39,7 @@ export function openingFacts(): BoardFacts {
     storeFilter: '',
     phaseFilter: '',
     selectedRecordIds: autoStart ? [autoStart.product_record_id] : savedSelection(),
-    targetStoreIds: autoStart?.store_ids ?? targetStoreIds,
+    chosenStoreIds: autoStart?.store_ids ?? (builderStores ? textList(builderStores) : (lastStores ?? [])),
     currentPage: 1,
     pageSize: 10,
 

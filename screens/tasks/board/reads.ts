@@ -52,7 +52,7 @@ export function createReads(
         );
         const storeIds = new Set(stores.map(({ record_id }) => record_id));
         await takeOver([tasks, executions], () => ({
-          targetStoreIds: state().targetStoreIds.filter(id => storeIds.has(id)),
+          chosenStoreIds: state().chosenStoreIds.filter(id => storeIds.has(id)),
           selectedRecordIds: [],
           setupRequired: false,
         }));

@@ -38,7 +38,8 @@ export interface BoardFacts extends TaskFilters {
   setupRequired: boolean;
 
   selectedRecordIds: readonly string[];
-  targetStoreIds: readonly string[];
+  /** Stores that the seller wants to publish in, also those that have the present selection already. */
+  chosenStoreIds: readonly string[];
   currentPage: number;
   pageSize: number;
 
@@ -90,6 +91,8 @@ export interface BoardState extends BoardFacts {
   storeOptions: readonly StoreRecord[];
   /** The stores that have every selected product already. */
   publishedStoreIds: readonly string[];
+  /** The chosen stores without them. */
+  targetStoreIds: readonly string[];
   /** The tasks of the selected products in the target stores, without those that are published. */
   startTaskKeys: readonly string[];
   failedSelectedIds: readonly string[];

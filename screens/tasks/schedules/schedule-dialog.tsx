@@ -1,6 +1,7 @@
 import { Alert, Input } from 'antd';
 import { useState } from 'react';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { selectedStart } from '../start/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { createSchedule, presetRunAt } from './schedules.ts';
 import './schedules.css';
@@ -15,9 +16,8 @@ function OpenDialog() {
   const board = useTaskBoard();
   useFocusAfter();
   const taskDate = useBoard(state => state.taskDate);
-  const products = useBoard(state => state.selectedRecordIds.length);
-  const stores = useBoard(state => state.targetStoreIds.length);
-  const tasks = useBoard(state => state.startTaskKeys.length);
+  const taskKeys = useBoard(state => state.startTaskKeys);
+  const { tasks: products, storeIds } = selectedStart(board.state());
   const [runAt, setRunAt] = useState(() => presetRunAt(taskDate, new Date()));
   const [creating, setCreating] = useState(false);
 
@@ -38,7 +38,8 @@ function OpenDialog() {
     >
       <div className="schedule-dialog">
         <p>
-          已选择 {products} 个商品、{stores} 家店铺，共 {tasks} 条任务，任务日期 {taskDate}。
+          已选择 {products} 个商品、{storeIds.length} 家店铺，共 {taskKeys.length} 条任务，任务日期 {taskDate}
+          。
         </p>
         <label htmlFor="schedule-run-at">执行时间</label>
         <Input

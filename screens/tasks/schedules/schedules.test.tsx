@@ -86,7 +86,7 @@ const select = () =>
       taskDate: DAY,
       taskRows: TASKS,
       selectedRecordIds: ['r1'],
-      targetStoreIds: ['s1', 's2'],
+      chosenStoreIds: ['s1', 's2'],
     }),
   );
 const openDialog = () => act(async () => openScheduleDialog(board));

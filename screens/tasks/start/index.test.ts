@@ -191,7 +191,7 @@ test('a product for another day is selected, and left to the seller', async () =
 
 test('the start dialog sends once, however often it is pressed, and keeps what went wrong', async () => {
   const [board, close] = open();
-  board.change({ taskRows: [row] as never, selectedRecordIds: ['rec1'], targetStoreIds: ['s1'] });
+  board.change({ taskRows: [row] as never, selectedRecordIds: ['rec1'], chosenStoreIds: ['s1'] });
   board.openStartDialog();
   run = start_request_id => ({
     start_request_id,

@@ -15,7 +15,7 @@ import {
 } from '../../kit/task-handoff.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
-import type { TaskBoard } from '../board/index.ts';
+import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
 import { handoffNotice } from './notices.ts';
 import {
@@ -26,6 +26,7 @@ import {
   type LoadedDay,
   leftStart,
   nextStart,
+  type PendingStart,
   type Start,
   type Step,
   type StepAnswer,
@@ -150,12 +151,16 @@ export function createStarts(board: StartBoard): Starts {
     return Promise.race([reply, lost.promise]).finally(() => clearInterval(timer));
   }
 
-  /** Has the task table of a hand-off's day read anew first. */
+  /** Has the task table of a hand-off's day read anew first, and turns to the page with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
     const table = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
     const storeIds = table.store_options.map(({ record_id }) => record_id);
-    return { ...(await readDay(handoff)), storeIds };
+    const day = await readDay(handoff);
+    const { visibleRows, pageSize } = state();
+    const place = visibleRows.indexOf(handoff.product_record_id);
+    if (place >= 0) change({ currentPage: Math.floor(place / pageSize) + 1 });
+    return { ...day, storeIds };
   }
 
   /** The board has opened with the hand-off's day, product and stores, and keeps them until its start is sent. */
@@ -211,28 +216,30 @@ export function createStarts(board: StartBoard): Starts {
       }
     },
     openStartDialog() {
-      const { startInFlight, taskListBusy, startTaskKeys, taskDate } = state();
+      const { startInFlight, taskListBusy, taskDate } = state();
       if (startInFlight || taskListBusy) return;
       const missing = missingTasks(state());
       if (missing) return void message.warning(missing);
       if (taskDate > localDay(new Date())) return void message.warning('还没到发布日期，请使用“定时启动”');
       current = null;
-      const tasks = state().taskRows?.filter(({ task_key }) => startTaskKeys.includes(task_key)) ?? [];
-      change({
-        startError: '',
-        pendingStart: {
-          taskKeys: startTaskKeys,
-          storeIds: [...new Set(tasks.map(task => task.store_record_id))],
-          publishDate: taskDate,
-          tasks: new Set(tasks.map(task => task.record_id)).size,
-        },
-      });
+      change({ startError: '', pendingStart: selectedStart(state()) });
     },
     async startTasks() {
       const { pendingStart, startInFlight } = state();
       if (pendingStart && !startInFlight) await carryOut(startOfSelection(pendingStart, crypto.randomUUID()));
     },
     end,
+  };
+}
+
+/** The open tasks of the selected products in the target stores. */
+export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState): PendingStart {
+  const tasks = taskRows?.filter(({ task_key }) => startTaskKeys.includes(task_key)) ?? [];
+  return {
+    taskKeys: startTaskKeys,
+    storeIds: [...new Set(tasks.map(task => task.store_record_id))],
+    publishDate: taskDate,
+    tasks: new Set(tasks.map(task => task.record_id)).size,
   };
 }
 
