@@ -1,3 +1,4 @@
+import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Paths } from './paths.ts';
@@ -39,6 +40,10 @@ export function openBackground(options: BackgroundOptions): Background {
     log,
     emit: onUpdate,
     openWork: () => sidecar.openRequests() + (opened?.openWork() ?? 0),
+    async publishing() {
+      const statuses = (await sidecar.invoke('tasks.status')) as TaskExecutionStatus[];
+      return statuses.some(({ execution_live }) => execution_live);
+    },
     endSidecar: sidecar.end,
     quit: () => void desktop.close(),
   });

@@ -68,7 +68,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       if (retire()) revive(Date.now() - began);
       await over;
     } catch {
-      retire();
+      if (retire()) revive(0);
     }
     runs.delete(run);
   }

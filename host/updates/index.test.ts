@@ -28,6 +28,7 @@ function setup(root: string, packaged: boolean) {
     log: entry => log.push(entry),
     emit() {},
     openWork: () => 0,
+    publishing: async () => false,
     endSidecar: async () => {},
     quit() {},
   };
@@ -70,15 +71,23 @@ test('an installation waits for open work and for the sidecar, but not for ever'
   mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   try {
     const forever = new Promise<void>(() => {});
-    const attempts: [name: string, workEndsAt: number, sidecarEnds: Promise<void>, outcome: RegExp][] = [
-      ['all ends in time', 119_000, Promise.resolve(), /^ready after 119\d\d\d$/],
-      ['work stays open', Infinity, Promise.resolve(), /^还有操作没有完成/],
-      ['the sidecar hangs', 0, forever, /^助手服务没有及时结束/],
+    const attempts: [
+      name: string,
+      workEndsAt: number,
+      batchEndsAt: number,
+      sidecarEnds: Promise<void>,
+      outcome: RegExp,
+    ][] = [
+      ['all ends in time', 119_000, 0, Promise.resolve(), /^ready after 119\d\d\d$/],
+      ['a plan publishes', 0, 60_000, Promise.resolve(), /^ready after 60\d\d\d$/],
+      ['work stays open', Infinity, 0, Promise.resolve(), /^还有操作没有完成/],
+      ['the sidecar hangs', 0, 0, forever, /^助手服务没有及时结束/],
     ];
-    for (const [name, workEndsAt, sidecarEnds, outcome] of attempts) {
+    for (const [name, workEndsAt, batchEndsAt, sidecarEnds, outcome] of attempts) {
       const begun = Date.now();
       const openWork = () => (Date.now() - begun < workEndsAt ? 1 : 0);
-      const settled = prepareUpdateInstall({ openWork, endSidecar: () => sidecarEnds }).then(
+      const publishing = async () => Date.now() - begun < batchEndsAt;
+      const settled = prepareUpdateInstall({ openWork, publishing, endSidecar: () => sidecarEnds }).then(
         () => `ready after ${Date.now() - begun}`,
         error => error.message,
       );

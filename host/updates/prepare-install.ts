@@ -1,6 +1,8 @@
 export interface OpenWork {
   /** Requests to the sidecar, page reads and paid image calls that must come to their end first. */
   openWork(): number;
+  /** Whether products are being published. Nobody may have asked for that: a plan does so by itself. */
+  publishing(): Promise<boolean>;
   /** Ends the sidecar's input and settles when it is gone; with `force` it is soon killed. */
   endSidecar(options?: { force: boolean }): Promise<void>;
 }
@@ -10,9 +12,9 @@ const WORK_PAUSE_MS = 300;
 const SIDECAR_PATIENCE_MS = 15_000;
 
 /** Settles when the host may quit for an installation, and fails when it may not. */
-export async function prepareUpdateInstall({ openWork, endSidecar }: OpenWork): Promise<void> {
+export async function prepareUpdateInstall({ openWork, publishing, endSidecar }: OpenWork): Promise<void> {
   const deadline = Date.now() + WORK_PATIENCE_MS;
-  while (openWork() > 0) {
+  while (openWork() > 0 || (await publishing())) {
     if (Date.now() >= deadline) throw new Error('还有操作没有完成，请等它们结束后再安装更新');
     await new Promise(resolve => setTimeout(resolve, WORK_PAUSE_MS));
   }

@@ -24,6 +24,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
   const [saving, setSaving] = useState(false);
 
   async function saveStoreGroup() {
+    if (saving) return;
     setSaving(true);
     try {
       const { record_id } = store;

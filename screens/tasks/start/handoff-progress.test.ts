@@ -16,7 +16,10 @@ const HANDOFF: TaskHandoff = {
   request_id: 'start-1',
   progress: { synced: true, validated: true },
 };
-const ROWS = [{ task_key: 'rec1:s1', 店铺后台名称: '暖屿家居', status: '已发布' }] as ListingTaskRow[];
+const ROWS = [
+  { task_key: 'rec1:s1', 店铺后台名称: '暖屿家居', status: '已发布' },
+  { task_key: 'rec1:s2', status: '待上架' },
+] as ListingTaskRow[];
 const STORES = [{ record_id: 's2', name: '小满厨房' }];
 
 test('tells how far each store is, and what came of it all', () => {

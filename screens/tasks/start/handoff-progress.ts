@@ -9,7 +9,7 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { isUnclear, type LiveStatus } from '../phases.ts';
+import { isUnclear, type LiveStatus, standingMark, taskItemStatus } from '../phases.ts';
 
 /** How far a product that was handed over has come, line by line. */
 export interface HandoffLine {
@@ -53,7 +53,12 @@ export function HandoffProgressList(
     const entry = entrySince(handoff.created_at, liveStatus[key]);
     const label =
       entry?.store || row?.店铺后台名称 || stores.find(({ record_id }) => record_id === store)?.name || store;
-    return { label, store: true, ...storeProgress(row, entry, prechecks[key], waiting) };
+    // The seller's own word counts as much as the store's.
+    if (row && taskItemStatus(row, liveStatus) === 'success') {
+      const text = standingMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
+      return { label, store: true, text, tone: 'success' };
+    }
+    return { label, store: true, ...storeProgress(entry, prechecks[key], waiting) };
   });
   const published = lines.filter(({ tone }) => tone === 'success').length;
   const stopped = halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning');
@@ -81,8 +86,8 @@ export function storesHaveBegun(
   return store_ids.every(store => {
     const key = taskKey(product_record_id, store);
     const entry = entrySince(created_at, liveStatus[key]);
-    const published = rows.some(row => row.task_key === key && row.status === RUN_PUBLISHED);
-    return published || (entry !== undefined && entry.state !== '已计划');
+    const done = rows.some(row => row.task_key === key && taskItemStatus(row, liveStatus) === 'success');
+    return done || (entry !== undefined && entry.state !== '已计划');
   });
 }
 
@@ -102,14 +107,10 @@ function entrySince(
 }
 
 function storeProgress(
-  row: ListingTaskRow | undefined,
   entry: TaskExecutionStatus | undefined,
   precheck: PrecheckResult | undefined,
   waiting: string,
 ): Pick<HandoffLine, 'text' | 'tone'> {
-  if (row?.status === RUN_PUBLISHED || entry?.status === RUN_PUBLISHED)
-    return { text: RUN_PUBLISHED, tone: 'success' };
-
   const message = entry ? entry.error : precheck?.error || (precheck?.ok === false ? '数据预检未通过' : '');
   const held = entry && (entry.paused || HELD_STATES.includes(entry.state) || isUnclear(entry));
   if (message || held) {

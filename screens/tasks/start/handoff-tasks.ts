@@ -1,5 +1,4 @@
 import { type Draft, targetStores } from '../../../contract/drafts.ts';
-import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import {
   type ListingTaskRow,
   type TaskExecutionStatus,
@@ -7,18 +6,11 @@ import {
   type ValidationReply,
 } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import { RUNNING_STATES } from '../phases.ts';
+import { byTask, type TaskPhase, taskItemStatus } from '../phases.ts';
 import type { PendingStart } from './protocol.ts';
 
 /** While a task is in one of these, a second start of it could publish the product twice. */
-const ACTIVE_STATES: readonly string[] = [
-  ...RUNNING_STATES,
-  '上架中',
-  '发布待确认',
-  '排队中',
-  '执行中',
-  '待确认',
-];
+const ACTIVE_PHASES: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
 
 const CHANGED = '商品资料、店铺或发布日期在交接后有变化，已停止自动启动';
 const INCOMPLETE = '本次方案的商品或店铺任务未加载完整，已停止自动启动';
@@ -41,31 +33,30 @@ export function resolveHandoffTasks(
     stores.every(store => store_ids.includes(store));
   if (!unchanged) throw new Error(CHANGED);
 
-  const published = new Set(
-    live.filter(({ status }) => status === RUN_PUBLISHED).map(entry => entry.task_key),
-  );
   const tasks = store_ids.map(store => {
     const key = taskKey(product_record_id, store);
     const row = rows.find(({ task_key }) => task_key === key);
     if (row?.record_id !== product_record_id || row.store_record_id !== store) throw new Error(INCOMPLETE);
     return row;
   });
+  const open = tasks.filter(task => taskItemStatus(task, byTask(live)) !== 'success');
   return {
-    taskKeys: tasks
-      .filter(({ task_key, status }) => status !== RUN_PUBLISHED && !published.has(task_key))
-      .map(({ task_key }) => task_key),
+    taskKeys: open.map(({ task_key }) => task_key),
     storeIds: [...store_ids],
     publishDate: publish_date,
     tasks: 1,
   };
 }
 
+/** Whether one of the tasks is under way, or may have reached its store. */
 export function handoffTasksActive(
-  { product_record_id, store_ids }: TaskHandoff,
+  { taskKeys }: PendingStart,
+  rows: readonly ListingTaskRow[],
   live: readonly TaskExecutionStatus[],
 ): boolean {
-  const keys = store_ids.map(store => taskKey(product_record_id, store));
-  return live.some(({ task_key, state }) => keys.includes(task_key) && ACTIVE_STATES.includes(state));
+  return rows.some(
+    task => taskKeys.includes(task.task_key) && ACTIVE_PHASES.includes(taskItemStatus(task, byTask(live))),
+  );
 }
 
 /** Whether a check lets its tasks start without a word of the seller's. */

@@ -162,6 +162,26 @@ test('a page that was left does not bring back a doubt that is settled', async (
   closeThird();
 });
 
+test('what is started while the last start is still being told goes its own way', async () => {
+  const [board, close] = open();
+  board.change({ pendingStart: { taskKeys: ['rec1:s1'], storeIds: ['s1'], publishDate: today, tasks: 1 } });
+  const told = Promise.withResolvers<void>();
+  watch = type => (type === 'tasks.status' ? told.promise : undefined);
+  run = () => Promise.reject(new Error('助手服务退出(代码 3)'));
+  void board.startTasks();
+  await pause(5);
+
+  const answer = Promise.withResolvers<object>();
+  run = () => answer.promise;
+  void board.startTasks();
+  await pause(5);
+  told.resolve();
+  await pause(5);
+  assert.equal(runs(), 2);
+  answer.resolve({ start_request_id: lastId, run_started: true, results: [{ ok: true, status: '已发布' }] });
+  close();
+});
+
 test('a product that is handed over again while the first hand-off is under way is started once', async () => {
   writeTaskHandoff(draft);
   const [, close] = open();

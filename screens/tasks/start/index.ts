@@ -109,7 +109,8 @@ export function createStarts(board: StartBoard): Starts {
       );
       const next = await Promise.race([outcome, over.promise]);
       if (next) show(next(current));
-      if (!current.step) await report(current, step);
+      // The seller may start something else while this is being told.
+      if (!current.step) return report(current, step);
     }
   }
 

@@ -191,7 +191,7 @@ function afterLoad(start: Start, day: LoadedDay, { handoff }: StepOf<'load'>): S
   const fresh = localDay(new Date(handoff.created_at)) === day.today;
   if (handoff.publish_date !== day.today || !fresh) return end(loaded, 'selection_only');
   if (request.taskKeys.length === 0) return end(loaded, 'already_published');
-  if (handoffTasksActive(handoff, day.live)) return blocked(loaded, ACTIVE);
+  if (handoffTasksActive(request, day.rows, day.live)) return blocked(loaded, ACTIVE);
   return { ...loaded, step: { do: 'precheck', handoff, payload: selectionOf(loaded) } };
 }
 
@@ -232,7 +232,7 @@ function afterRecheck(start: Start, day: LoadedDay, { handoff }: StepOf<'recheck
   const { duplicateApproval } = start.request;
   const request = { ...resolveHandoffTasks(handoff, day.draft, day.rows, day.live), duplicateApproval };
   const checked: Start = { ...start, request, progress: { ...start.progress, validated: true } };
-  if (handoffTasksActive(handoff, day.live)) return blocked(checked, ACTIVE);
+  if (handoffTasksActive(request, day.rows, day.live)) return blocked(checked, ACTIVE);
   if (request.taskKeys.length === 0) return end(checked, 'already_published');
   if (handoff.publish_date !== day.today) return blocked(checked, DAY_OVER);
   return { ...checked, step: { do: 'claim', handoff } };
