@@ -54,9 +54,14 @@ function openLogin(request: { record_id: string }, { records }: Sidecar) {
 function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
   const store = findStore(sidecar.records, requiredText(request, 'record_id'));
   const attemptId = requiredText(request, 'attempt_id');
-  if (request.action === 'start') return enter('checking', attemptId, store, sidecar);
-
   const attempt = sidecar.records.read(ATTEMPTS, store.record_id);
+  if (request.action === 'start') {
+    // A seller who has read that it is another shop has switched the account by now.
+    if (attempt?.status === 'mismatch')
+      keepStore(sidecar.records, { ...store, logged_in: store.platform_identity ?? null });
+    return enter('checking', attemptId, store, sidecar);
+  }
+
   if (attempt?.id !== attemptId) throw notFound();
   const underWay = UNDER_WAY.indexOf(attempt.status);
   switch (request.action) {
@@ -103,8 +108,7 @@ function enter(status: Status, id: string, store: Store, sidecar: Sidecar): Logi
   if (found)
     keepStore(sidecar.records, {
       ...store,
-      // A seller who reads that it is another shop switches the account.
-      logged_in: store.platform_identity ?? found,
+      logged_in: found,
       login_status: WORDING[status].login_status,
       last_checked: checked_at,
     });

@@ -61,6 +61,7 @@ export function sampleStores(time: Date): Store[] {
       fields: { 店铺编号: 'ST05', 是否启用: '是', 运费模板: '满29元包邮', 发货时效: '24小时' },
       platform_identity: STATIONERY,
       logged_in: STATIONERY,
+      on_submission: 'never_answer',
       ...yesterday,
     },
     {

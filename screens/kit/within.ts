@@ -9,7 +9,7 @@ export async function within<T>(ms: number, answer: Promise<T>, tooLate = TOO_LA
   }
 }
 
-const TOO_LATE = '本机服务没有回应，请稍后重试';
+const TOO_LATE = '助手服务没有回应，请稍后重试';
 
 /** How long a read or a save on this machine may take before it counts as lost. */
 export const ANSWER_MS = 30_000;

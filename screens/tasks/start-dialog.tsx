@@ -34,7 +34,7 @@ export function StartDialog() {
             description="可以关闭这个窗口，任务会继续进行，进度显示在任务列表中。"
           />
         )}
-        {error && <Alert type="error" showIcon title="没有确认启动" description={error} />}
+        {error && <Alert type="error" showIcon title="启动没有成功，或结果未知" description={error} />}
       </div>
     </ActionModal>
   );

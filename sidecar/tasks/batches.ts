@@ -61,13 +61,14 @@ const NOTHING_STARTED: Omit<RunReply, 'start_request_id'> = {
 /** Approvals of duplicates whose start then asked for a second confirmation, which comes without them. */
 const approvals = new Map<string, string>();
 
+const CUT_OFF = '助手服务中途退出，商品没有提交上架，可以再次启动';
+
 /** What was going on when the program ended is never taken up again by itself: a store might get a product twice. */
 export function beginBatches(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
     for (const batch of records.readAll(BATCHES)) {
-      if (!batch.finished_at)
-        endEarly(batch, '失败', '助手服务中途退出，商品没有提交上架，可重新启动', sidecar);
+      if (!batch.finished_at) report(endEarly(batch, '失败', CUT_OFF, sidecar), sidecar);
     }
   });
 }

@@ -110,7 +110,7 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
   if (execution.stage === OPEN_STORE && store && !showsOwnShop(store)) {
     keepStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
-    return end(execution, '失败', `请先登录店铺“${store.name}”，再重新启动`, sidecar);
+    return end(execution, '失败', `请先登录店铺“${store.name}”，再点“启动”`, sidecar);
   }
   if (execution.stage === FILL_IN) {
     const { errors } = judgeTask(task, sidecar);

@@ -136,6 +136,14 @@ test('what the seller has taken in hand meanwhile is left out', async t => {
   assert.match((await sidecar.becomes('已执行')).error, /1 个任务已在计划时间前处理/);
   assert.deepEqual(await sidecar.published(), [1, 1]);
 
+  const busy = await planTasks(t);
+  busy.at('08:59:59', 60_000);
+  void busy.invoke('tasks.run', BY_HAND).catch(() => {});
+  await busy.invoke('tasks.status');
+  busy.at('09:00:00');
+  await busy.becomes('已执行');
+  assert.deepEqual(await busy.published(), [0, 1]);
+
   const marked = await planTasks(t);
   await marked.invoke('tasks.manual_status', { task_keys: [FIRST], status: MARKED_DONE, note: '' });
   marked.at('09:00:00');
@@ -191,6 +199,7 @@ test('a cancelled schedule never starts, and one that runs is stopped', async t 
   const running = await sidecar.becomes('执行中');
   const stopped = await sidecar.invoke('tasks.schedule.cancel', { schedule_ids: [running.id] });
   assert.deepEqual(stopped.schedules, [{ id: running.id, state: '已停止' }]);
+  assert.ok((await sidecar.invoke('tasks.status')).every(({ execution_live }) => !execution_live));
   assert.deepEqual(await sidecar.published(), [0, 0]);
   const [, first] = await sidecar.invoke('tasks.schedule.list');
   assert.equal(first?.state, '已取消');

@@ -214,6 +214,25 @@ test('a run pauses, goes on and is stopped; a cancelled task starts again only w
   assert.equal(restarted.results[0]?.status, '已发布');
 });
 
+test('a task under way is not started a second time', async t => {
+  const { invoke } = await withTasks(t, 60_000);
+  void invoke('tasks.run', SELECTION).catch(() => {});
+  await assert.rejects(invoke('tasks.run', { ...SELECTION, start_request_id: 'start-2' }), {
+    message: '所选任务正在执行，请等待结束后再启动',
+  });
+});
+
+test('a product that a store may have is asked about until the store takes one', async t => {
+  const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
+  const { invoke } = await withTasks(t, 1, {}, [{ ...first, on_submission: 'refuse' }, ...others]);
+  const alone = { ...SELECTION, task_keys: KEYS.slice(0, 1) };
+  await invoke('tasks.manual_status', { task_keys: alone.task_keys, status: MARKED_DONE, note: '' });
+  const { duplicate_token: duplicate_approval } = await invoke('tasks.run', alone);
+  const refused = await invoke('tasks.run', { ...alone, duplicate_approval });
+  assert.equal(refused.results[0]?.status, '发布失败');
+  assert.equal((await invoke('tasks.run', alone)).duplicate_pending, true);
+});
+
 test('a paused task that is marked as settled lets the others go on', async t => {
   const sidecar = await withTasks(t, 0);
   const [first] = KEYS as [string];

@@ -228,6 +228,17 @@ test('after two quick changes of the date, the last one stands, whoever answers 
   assert.equal(localStorage.getItem('publish.taskdate'), '2026-03-09');
 });
 
+test('tasks that were still being read do not appear under another date', async () => {
+  const board = await open();
+  const slow = Promise.withResolvers<ListingTaskRow[]>();
+  answers['tasks.list'] = ({ publish_date }) => (publish_date === TODAY ? slow.promise : never());
+  await pass(5);
+  board.changeTaskDate('2026-03-08');
+  slow.resolve(rows);
+  await pass();
+  assert.equal(board.state().taskRows, null);
+});
+
 test('a read from before an action does not undo what was read after it', async () => {
   const board = await open();
   const slow = Promise.withResolvers<ListingTaskRow[]>();
@@ -307,7 +318,7 @@ test('keeps the result of a batch that ends, once, in place of one that cannot b
   const board = await open();
   const ended = [
     execution('r1:s1', { ...ENDED, state: '已完成', stage: '已发布', status: '已发布', error: '改价失败' }),
-    execution('r2:s1', { ...ENDED, state: '失败', stage: '发布失败' }),
+    execution('r2:s1', { ...ENDED, state: '失败', stage: '已提交上架' }),
     execution('r3:s1', { ...ENDED, state: '待确认', stage: '已提交上架' }),
   ];
 

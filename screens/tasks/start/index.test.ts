@@ -84,12 +84,17 @@ test('a page that is closed at any moment starts a product once or not at all, a
     sent = [];
     writeTaskHandoff(draft);
     let close = () => {};
-    watch = () => {
-      if (sent.length === moment) close();
+    let sentByThen = 0;
+    watch = async () => {
+      if (sent.length !== moment) return;
+      sentByThen = runs();
+      await null;
+      close();
     };
     [, close] = open();
     await pause(5);
     const before = runs();
+    assert.equal(before, sentByThen, `closed at ${moment}`);
     watch = () => {};
     const [, closeLater] = open();
     await pause(5);

@@ -245,9 +245,12 @@ export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState)
 }
 
 function reportEnding({ published, failed, unclear }: NonNullable<Start['ended']>): void {
-  const open = [failed && `${failed} 条失败`, unclear && `${unclear} 条待确认，请在店铺后台核对`];
-  const told = open.filter(Boolean).join('，');
-  if (told) void message.warning(`任务已结束：${told}`);
+  const parts = [
+    published && `${published} 条已发布`,
+    failed && `${failed} 条失败`,
+    unclear && `${unclear} 条待确认，请在店铺后台核对`,
+  ];
+  if (failed || unclear) void message.warning(`任务已结束：${parts.filter(Boolean).join('，')}`);
   else if (published) void message.success(`已发布 ${published} 条任务`);
   else void message.info('任务已停止');
 }
