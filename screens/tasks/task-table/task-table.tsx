@@ -47,7 +47,10 @@ export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>,
           selectedRowKeys: [...selected],
           // Those on the other pages.
           preserveSelectedRowKeys: true,
-          getCheckboxProps: () => ({ disabled: !idle }),
+          getCheckboxProps: ({ recordId }) => ({
+            disabled: !idle,
+            'aria-label': `选择 ${board.state().products[recordId]?.row.任务编号 ?? ''}`,
+          }),
           onChange: recordIds => board.change({ selectedRecordIds: recordIds as string[] }),
         }}
         size="small"
