@@ -16,6 +16,8 @@ export interface Records {
   read<T>(kind: Kind<T>, id: string): T | undefined;
   /** In the order in which they were first written. */
   readAll<T>(kind: Kind<T>): T[];
+  /** One whose id begins so. */
+  readAny<T>(kind: Kind<T>, beginning: string): T | undefined;
   write<T>(kind: Kind<T>, id: string, record: T): void;
   remove(kind: Kind<unknown>, id: string): void;
   /** A new id: the prefix and a number that was never given before. */
@@ -74,6 +76,9 @@ function openDatabase(file: string): Records {
 function recordsOf(database: DatabaseSync): Records {
   const one = database.prepare('SELECT body FROM records WHERE kind = ? AND id = ?');
   const all = database.prepare('SELECT body FROM records WHERE kind = ? ORDER BY position');
+  const any = database.prepare(
+    'SELECT body FROM records WHERE kind = ?1 AND id >= ?2 AND id < ?2 || char(0x10ffff) LIMIT 1',
+  );
   const put = database.prepare(
     'INSERT INTO records (kind, id, body) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET body = excluded.body',
   );
@@ -103,6 +108,10 @@ function recordsOf(database: DatabaseSync): Records {
     replacesDamaged: false,
     read: (kind, id) => {
       const row = one.get(kind.name, id);
+      return row && JSON.parse(row.body as string);
+    },
+    readAny: (kind, beginning) => {
+      const row = any.get(kind.name, beginning);
       return row && JSON.parse(row.body as string);
     },
     readAll: kind => all.all(kind.name).map(row => JSON.parse(row.body as string)),

@@ -45,8 +45,14 @@ function columns(records: RunRecords): TableColumnType<RunRecord>[] {
     {
       title: '操作',
       width: 90,
-      render: (_, { id }) => (
-        <ActionButton type="link" size="small" icon={null} onClick={() => void records.openDetail(id)}>
+      render: (_, { id, product_code, store }) => (
+        <ActionButton
+          type="link"
+          size="small"
+          icon={null}
+          aria-label={`详情 ${product_code} ${normalizeStoreCode(store)}`}
+          onClick={() => void records.openDetail(id)}
+        >
           详情
         </ActionButton>
       ),

@@ -47,7 +47,7 @@ const tick = async () => {
   await settle();
 };
 const press = async (label: string) => {
-  const button = document.querySelector(`[data-action-label="${label}"]`) as HTMLButtonElement;
+  const button = document.querySelector(`[data-action-label^="${label}"]`) as HTMLButtonElement;
   await act(async () => button.click());
   await settle();
 };

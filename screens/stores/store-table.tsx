@@ -27,7 +27,6 @@ export function StoreTable({ stores, reading, emptyText, selectedIds, onSelect, 
     { title: '平台身份', width: 104, render: (_, store) => <Identity store={store} /> },
     {
       title: '登录核验',
-      width: '36%',
       render: (_, store) => <LoginStatusCell store={store} result={results[store.record_id]} />,
     },
     {
@@ -84,15 +83,16 @@ function RowActions({
   onGroup,
   onConfirmIdentity,
 }: RowProps & { store: StoreRecord }) {
+  const name = storeName(store);
   const result = results[store.record_id];
   const unsaved = result?.status === 'identity_unbound' && result.actual_id && !result.expected_id;
   const button = { type: 'text', size: 'small', disabled: busy, disabledReason: BUSY } as const;
   return (
     <div className="store-actions">
-      <ActionButton {...button} onClick={() => onGroup(store)}>
+      <ActionButton {...button} aria-label={`分组 ${name}`} onClick={() => onGroup(store)}>
         分组
       </ActionButton>
-      <ActionButton {...button} onClick={() => onCheck(store)}>
+      <ActionButton {...button} aria-label={`核验 ${name}`} onClick={() => onCheck(store)}>
         核验
       </ActionButton>
       {unsaved && (

@@ -5,9 +5,8 @@ import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tas
 import { imageFolder } from '../drafts/image-files.ts';
 import { findDraft } from '../drafts/records.ts';
 import type { Records } from '../records.ts';
-import { notFound } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { readTasks } from './rows.ts';
+import { findTaskOf } from './rows.ts';
 
 export const detailCommands = {
   'tasks.sku_details': listSkus,
@@ -43,7 +42,5 @@ function findThumbnail(request: { record_id: string }, { root, records }: Sideca
 
 /** The draft that a product record was made from. */
 function draftOf(recordId: string, records: Records): Draft {
-  const task = readTasks(records).find(({ record_id }) => record_id === recordId);
-  if (!task) throw notFound();
-  return findDraft(records, task.draft_id);
+  return findDraft(records, findTaskOf(records, recordId).draft_id);
 }

@@ -69,6 +69,13 @@ export function findTask(records: Records, key: string): Task {
   return task;
 }
 
+/** One of a product's tasks. A page asks for a hundred of them at once, so it can't go through all there are. */
+export function findTaskOf(records: Records, recordId: string): Task {
+  const task = records.readAny(TASKS, taskKey(recordId, ''));
+  if (!task) throw notFound();
+  return task;
+}
+
 export function readTasks(records: Records): Task[] {
   return records.readAll(TASKS);
 }

@@ -39,6 +39,7 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
     {
       title: '操作',
       width: 190,
+      fixed: 'end',
       render: (_, task) => <TaskActions task={task} execution={liveStatus[task.task_key]} />,
     },
   ];
@@ -57,7 +58,7 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
         columns={columns}
         dataSource={row.items}
         pagination={false}
-        scroll={{ x: 850 }}
+        scroll={{ x: 940 }}
       />
     </>
   );

@@ -1,5 +1,5 @@
 import type { TableColumnType } from 'antd';
-import type { ComponentType } from 'react';
+import { type ComponentType, memo, useMemo } from 'react';
 import { ResizableTable, type ResizableTableProps } from '../../kit/resizable-table/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product } from '../board/index.ts';
@@ -27,11 +27,13 @@ const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
 const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
 
 /** The products on the current page, with their stores and how far each has come. */
-export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) {
+export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) => {
   const board = useTaskBoard();
   const pageRows = useBoard(state => state.pageRows);
   const selected = useBoard(state => state.selectedRecordIds);
   const idle = useBoard(isIdle);
+  // For a new list the table measures itself again, which takes long with a hundred rows.
+  const lines = useMemo(() => pageRows.map(recordId => ({ recordId })), [pageRows]);
   return (
     <FirstImages>
       <ResizableTable<Line>
@@ -40,12 +42,15 @@ export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onR
         defaults={WIDTHS}
         minimums={MINIMUMS}
         rowKey="recordId"
-        dataSource={pageRows.map(recordId => ({ recordId }))}
+        dataSource={lines}
         rowSelection={{
           selectedRowKeys: [...selected],
           // Those on the other pages.
           preserveSelectedRowKeys: true,
-          getCheckboxProps: () => ({ disabled: !idle }),
+          getCheckboxProps: ({ recordId }) => ({
+            disabled: !idle,
+            'aria-label': `选择 ${board.state().products[recordId]?.row.任务编号 ?? ''}`,
+          }),
           onChange: recordIds => board.change({ selectedRecordIds: recordIds as string[] }),
         }}
         size="small"
@@ -55,7 +60,7 @@ export function TaskTable({ onResetReady }: Pick<ResizableTableProps<Line>, 'onR
       />
     </FirstImages>
   );
-}
+});
 
 function column(title: string, Cell: ComponentType<{ product: Product }>): TableColumnType<Line> {
   return {
