@@ -9,9 +9,9 @@ import { dataUrl, readKeptImage } from './image-files.ts';
 const PREVIEW = 480;
 const QUALITY = 80;
 
-/** Where an image has its preview, unless it is small enough itself. */
+/** Where an image has its preview, unless it is small enough itself. By this name it is served to the page. */
 export function previewFile(path: string): string {
-  return `${path}.preview`;
+  return `${path}.preview.jpg`;
 }
 
 /** An image small enough for a page that shows a hundred of them, as a data URL. */

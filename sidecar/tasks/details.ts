@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
 import { imageFolder } from '../drafts/image-files.ts';
+import { previewFile } from '../drafts/previews.ts';
 import { findDraft } from '../drafts/records.ts';
 import type { Records } from '../records.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
@@ -33,11 +35,14 @@ function skuRow(sku: DraftSku, ofStores: Record<string, object>[]): TaskSku {
   };
 }
 
-/** The first main image of the product. */
+/** The first main image of the product, in the size in which a hundred of them can be shown. */
 function findThumbnail(request: { record_id: string }, { root, records }: Sidecar): ThumbnailReply {
   const { id, assets } = draftOf(requiredText(request, 'record_id'), records);
   const image = assets.find(({ category }) => category === 'main');
-  return image ? { state: 'ready', path: join(imageFolder(root, id), image.file) } : { state: 'failed' };
+  if (!image) return { state: 'failed' };
+  const path = join(imageFolder(root, id), image.file);
+  const preview = previewFile(path);
+  return { state: 'ready', path: existsSync(preview) ? preview : path };
 }
 
 /** The draft that a product record was made from. */
