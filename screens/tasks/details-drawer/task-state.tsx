@@ -6,6 +6,7 @@ import {
   type LiveStatus,
   standingMark,
   statusWordColor,
+  TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
   taskItemStatus,
 } from '../phases.ts';
@@ -14,7 +15,8 @@ import {
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
   const execution = liveStatus[task.task_key];
   const marked = standingMark(task, liveStatus);
-  const text = execution?.display_status || TASK_PHASE_LABELS[taskItemStatus(task, liveStatus)];
+  const phase = taskItemStatus(task, liveStatus);
+  const text = execution?.display_status || TASK_PHASE_LABELS[phase];
   const error = execution?.error ?? '';
   return (
     <>
@@ -22,9 +24,19 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
         {text}
         {marked && !text.includes('人工') && '（已处理）'}
       </ToneTag>
-      {marked && <div className="task-secondary">系统状态：{task.任务状态 || task.status}</div>}
-      {error && <div className="task-fault">{userErrorText(error)}</div>}
-      {asksForLogin(error) && <LoginLink />}
+      {marked && (
+        <>
+          <div className="task-secondary">已改为：{marked.status}</div>
+          <div className="task-secondary">系统状态：{task.任务状态 || task.status}</div>
+        </>
+      )}
+      {/* Once a person has settled it, it calls for nothing more. */}
+      {error && !marked && (
+        <div className="task-fault" style={{ color: TASK_PHASE_COLORS[phase] }}>
+          {userErrorText(error)}
+        </div>
+      )}
+      {asksForLogin(error) && !marked && <LoginLink />}
     </>
   );
 }
