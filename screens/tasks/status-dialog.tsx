@@ -13,20 +13,22 @@ import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { type ProductTaskRow, TASK_PHASE_LABELS, taskItemStatus } from './phases.ts';
+import {
+  type LiveStatus,
+  type ProductTaskRow,
+  standingMark,
+  TASK_PHASE_LABELS,
+  taskItemStatus,
+} from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
 
-const COLUMNS: TableColumnType<ListingTaskRow>[] = [
-  {
-    title: '商品',
-    width: 390,
-    ellipsis: true,
-    render: (_, task) => task.商品标题 || task.商品编码 || '商品',
-  },
-  { title: '店铺', width: 180, ellipsis: true, render: (_, task) => storeLabel(task) || '店铺' },
-  { title: '系统状态', width: 130, render: (_, task) => <SystemStatus task={task} /> },
-];
+const PRODUCT: TableColumnType<ListingTaskRow> = {
+  title: '商品',
+  width: 330,
+  ellipsis: true,
+  render: (_, task) => task.商品标题 || task.商品编码 || '商品',
+};
 
 /** Lets the seller say how tasks stand whose outcome only a person can know. It starts nothing. */
 export function TaskStatusDialog() {
@@ -38,8 +40,11 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   const board = useTaskBoard();
   useFocusAfter();
   // The choice stays what the seller saw, whatever the list does meanwhile.
-  const [candidates] = useState(() => candidatesOf(rows, board.state()));
-  const allKeys = candidates.map(({ task_key }) => task_key);
+  const [opened] = useState(board.state);
+  const [candidates] = useState(() => candidatesOf(rows, opened));
+  const ownStatus = (task: ListingTaskRow) => statusText(task, opened.liveStatus);
+  const [listed, setListed] = useState(candidates);
+  const allKeys = listed.map(({ task_key }) => task_key);
   const [chosenKeys, setChosenKeys] = useState(allKeys.length === 1 ? allKeys : []);
   const [scope, setScope] = useState<'chosen' | 'all'>('chosen');
   const [note, setNote] = useState('');
@@ -110,10 +115,28 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           virtual
           size="small"
           rowKey="task_key"
-          columns={COLUMNS}
+          columns={[
+            PRODUCT,
+            {
+              ...{ title: '店铺', width: 190, ellipsis: true },
+              render: (_, task) => storeName(task),
+              ...filterBy(storeName, candidates),
+            },
+            {
+              ...{ title: '系统状态', width: 180 },
+              render: (_, task) => <SystemStatus task={task} own={ownStatus(task)} />,
+              ...filterBy(ownStatus, candidates),
+            },
+          ]}
           dataSource={candidates}
           pagination={false}
           scroll={{ x: 740, y: 240 }}
+          onChange={(_page, _filters, _order, { currentDataSource }) => {
+            setListed(currentDataSource);
+            // Nothing is marked that the seller doesn't see.
+            setScope('chosen');
+            setChosenKeys([]);
+          }}
           rowSelection={{
             columnWidth: 40,
             hideSelectAll: true,
@@ -147,12 +170,35 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
 }
 
 /** As it is now: the task's own status only changes when its execution ends. */
-function SystemStatus({ task }: { task: ListingTaskRow }) {
+function SystemStatus({ task, own }: { task: ListingTaskRow; own: string }) {
   const running = useBoard(({ liveStatus }) => {
     const live = liveStatus[task.task_key];
     return live?.execution_live ? live.display_status : '';
   });
-  return running || task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
+  return running || own;
+}
+
+function storeName(task: ListingTaskRow): string {
+  return storeLabel(task) || '店铺';
+}
+
+/** Tells apart what still waits for a person. */
+function statusText(task: ListingTaskRow, liveStatus: LiveStatus): string {
+  const status = task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
+  return standingMark(task, liveStatus) ? `${status}（已处理）` : status;
+}
+
+/** Lets the seller list only the tasks of some stores or states; nothing to choose where all are alike. */
+function filterBy(
+  textOf: (task: ListingTaskRow) => string,
+  candidates: readonly ListingTaskRow[],
+): TableColumnType<ListingTaskRow> {
+  const texts = [...new Set(candidates.map(textOf))].toSorted();
+  if (texts.length < 2) return {};
+  return {
+    filters: texts.map(text => ({ text, value: text })),
+    onFilter: (text, task) => textOf(task) === text,
+  };
 }
 
 /** What is settled already comes last. */
