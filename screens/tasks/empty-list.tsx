@@ -13,8 +13,8 @@ export function EmptyDay() {
   const today = localDay(new Date());
   return (
     <div className="task-list-empty">
-      <h3>{taskDate === today ? '今天' : dayjs(taskDate).format('M月D日')}没有上架任务</h3>
-      <p>刚在飞书里新增的任务，同步后会出现在这里；也可以换一个发布日期查看。</p>
+      <h3>{taskDate === today ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务</h3>
+      <p>刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里；也可以换一个发布日期查看。</p>
       <ActionButton
         uiRole="functional"
         icon={<SyncOutlined />}
@@ -38,7 +38,7 @@ export function NothingFound() {
   const filtered = useBoard(state => Boolean(state.taskQuery || state.storeFilter || state.phaseFilter));
   return (
     <div className="task-list-empty">
-      <h3>{filtered ? '没有符合条件的商品' : '当天的商品都已上架'}</h3>
+      <h3>{filtered ? '没有符合条件的商品' : '当天的商品都已处理完'}</h3>
       <p>已上架的商品默认不显示，在筛选中选择“已上架”即可查看。</p>
       <ActionButton onClick={() => board.applyTaskFilter({ ...NO_FILTER, phaseFilter: 'success' })}>
         查看已上架商品

@@ -166,9 +166,9 @@ test('the search waits for the word that an input method puts together', async (
 test('an empty list says why it is empty, and what helps', async () => {
   const done = [task('r1', 's1', { status: '已发布', completion_store_ids: ['s1'] })];
   const cases: [facts: Partial<BoardFacts>, text: RegExp][] = [
-    [{ taskRows: [] }, /今天没有上架任务.*同步任务/],
-    [{ taskRows: [], taskDate: '2099-03-01' }, /3月1日没有上架任务.*看今天的任务/],
-    [{ taskRows: done }, /商品都已上架/],
+    [{ taskRows: [] }, /今天没有待处理的任务.*同步任务/],
+    [{ taskRows: [], taskDate: '2099-03-01' }, /3月1日没有待处理的任务.*看今天的任务/],
+    [{ taskRows: done }, /商品都已处理完/],
     [{ taskRows: done, taskQuery: 'r9' }, /没有符合条件的商品.*重置筛选/],
     [{ taskRows: null, setupRequired: true }, /还没有连接飞书/],
   ];
