@@ -9,7 +9,7 @@ export const allowed = {
   start: canStart,
 
   markSelection: hasSelection,
-  dismissSelection: (state: BoardState) => state.failedSelectedIds.length > 0 && isIdle(state),
+  dismissSelection: (state: BoardState) => state.dismissibleIds.length > 0 && isIdle(state),
   scheduleSelection: (state: BoardState) => canSchedule(state) && isIdle(state),
   startSelection: (state: BoardState) => canStart(state) && isIdle(state),
   clearSelection: (state: BoardState) => hasSelection(state) && isIdle(state),

@@ -128,6 +128,11 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
   return chosen.length > 0 && chosen.every(isPublishedIn) ? 'success' : 'waiting';
 }
 
+/** A product that is given up would otherwise stay on the list for good. */
+export function isDismissible(phase: TaskPhase | undefined): boolean {
+  return phase === 'failed' || phase === 'cancelled';
+}
+
 /** Finished products are only shown to those who ask for them. */
 export function filterTaskRows(
   products: readonly ProductTaskRow[],

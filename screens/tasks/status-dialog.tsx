@@ -118,12 +118,15 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           columns={[
             PRODUCT,
             {
-              ...{ title: '店铺', width: 190, ellipsis: true },
+              title: '店铺',
+              width: 190,
+              ellipsis: true,
               render: (_, task) => storeName(task),
               ...filterBy(storeName, candidates),
             },
             {
-              ...{ title: '系统状态', width: 180 },
+              title: '系统状态',
+              width: 180,
               render: (_, task) => <SystemStatus task={task} own={ownStatus(task)} />,
               ...filterBy(ownStatus, candidates),
             },

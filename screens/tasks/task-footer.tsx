@@ -21,9 +21,9 @@ interface SelectionAction {
 const ACTIONS: Readonly<Record<string, SelectionAction>> = {
   mark: { label: '修改任务状态', allowed: allowed.markSelection, run: markSelection },
   dismiss: {
-    label: '移出失败商品',
+    label: '移出失败和已取消的商品',
     allowed: allowed.dismissSelection,
-    run: board => dismissTaskRows(board, board.state().failedSelectedIds),
+    run: board => dismissTaskRows(board, board.state().dismissibleIds),
   },
   precheck: {
     label: '数据预检',

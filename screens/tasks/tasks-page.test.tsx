@@ -92,7 +92,7 @@ test('buttons and the menu of the selection can be used when they would do somet
       'a product that failed',
       { ...SELECTED, taskRows: [task('r1', 's1', { 任务状态: '上架失败', completion_store_ids: ['s1'] })] },
       everything,
-      ['修改任务状态', '移出失败商品', ...everything, '取消勾选'],
+      ['修改任务状态', '移出失败和已取消的商品', ...everything, '取消勾选'],
     ],
     ['running', { ...SELECTED, liveStatus: LIVE }, ['定时启动', '停止全部', '启动'], ['修改任务状态']],
     [

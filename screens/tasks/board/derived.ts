@@ -7,7 +7,13 @@ import {
   taskKey,
 } from '../../../contract/tasks.ts';
 import { missingTasks } from '../allowed.ts';
-import { filterTaskRows, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
+import {
+  filterTaskRows,
+  isDismissible,
+  type ProductTaskRow,
+  taskItemStatus,
+  taskRowStatus,
+} from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that follows from the facts. */
@@ -26,7 +32,7 @@ export function boardState(facts: BoardFacts): BoardState {
     visibleRows,
     pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
     ...startable(taskRows, facts),
-    failedSelectedIds: selectedRecordIds.filter(id => products[id]?.phase === 'failed'),
+    dismissibleIds: selectedRecordIds.filter(id => isDismissible(products[id]?.phase)),
     taskListBusy: facts.syncing || facts.startUnclear || facts.autoStartPending,
     anyExecutionLive: executions.some(({ execution_live }) => execution_live),
     activeBatchStates: executions.filter(

@@ -95,7 +95,8 @@ export interface BoardState extends BoardFacts {
   targetStoreIds: readonly string[];
   /** The tasks of the selected products in the target stores, without those that are published. */
   startTaskKeys: readonly string[];
-  failedSelectedIds: readonly string[];
+  /** The selected products that may be taken off the list. */
+  dismissibleIds: readonly string[];
   /** A sync, or a start that nobody has seen running yet. */
   taskListBusy: boolean;
   anyExecutionLive: boolean;

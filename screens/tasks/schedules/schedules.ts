@@ -6,6 +6,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
+import { taskItemStatus } from '../phases.ts';
 import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
@@ -37,7 +38,7 @@ export function presetRunAt(taskDate: string, now: Date): string {
 
 /** Plans the selected products for a local time of the loaded day. Without success the dialog stays as it is. */
 export async function createSchedule(board: TaskBoard, runAt: string): Promise<void> {
-  const { startTaskKeys, targetStoreIds, taskDate } = board.state();
+  const { startTaskKeys, targetStoreIds, taskDate, taskRows, liveStatus } = board.state();
   const fault = runTimeFault(runAt, taskDate) || missingTasks(board.state());
   if (fault) {
     void message.warning(fault);
@@ -50,7 +51,12 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
     tellFailure(failure);
     return;
   }
-  void message.success('定时上架计划已创建');
+  const cancelled = taskRows?.filter(
+    task => startTaskKeys.includes(task.task_key) && taskItemStatus(task, liveStatus) === 'cancelled',
+  );
+  // They are published again only after a question, which nobody could answer then.
+  if (cancelled?.length) void message.info(`定时上架计划已创建，不含 ${cancelled.length} 条已取消的任务`);
+  else void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
   await refreshPlans(board);
 }

@@ -61,7 +61,9 @@ export function HandoffProgressList(
     return { label, store: true, ...storeProgress(entry, prechecks[key], waiting) };
   });
   const published = lines.filter(({ tone }) => tone === 'success').length;
-  const stopped = halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning');
+  const underWay = lines.some(({ tone }) => tone === 'info');
+  const stopped =
+    !underWay && (halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning'));
 
   return [
     step('检查资料', DONE),

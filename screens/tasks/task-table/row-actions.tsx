@@ -3,6 +3,7 @@ import type { MenuProps } from 'antd';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
+import { isDismissible } from '../phases.ts';
 import { dismissTaskRows } from '../prechecks.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { copyAsNewTask } from './copy-task.ts';
@@ -25,7 +26,7 @@ export function RowActions({ product }: { product: Product }) {
 
   const items: MenuProps['items'] = [
     { key: 'mark', label: '处理任务' },
-    { key: 'dismiss', label: '移出列表', disabled: !idle || product.phase !== 'failed' },
+    { key: 'dismiss', label: '移出列表', disabled: !idle || !isDismissible(product.phase) },
     { key: 'details', label: '查看各店铺执行详情' },
     { key: 'select', label: '只勾选此商品', disabled: !idle },
     { key: 'copy', label: '复制为新任务', disabled: !idle || copying },
