@@ -55,6 +55,15 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   assert.deepEqual(texts('.page-heading h4, .plan-sections [aria-current=page]'), ['基础资料', '基础资料']);
 });
 
+test('the window is held back while products are being published', async () => {
+  const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  await post({ type: 'task.progress', stage: '上传图片', execution_live: true });
+  assert.equal(closes(), false);
+  await post({ type: 'task.progress', stage: '已发布', execution_live: false });
+  assert.equal(closes(), true);
+  await act(async () => {});
+});
+
 test('the stores page stays, hidden, from its first visit on', async () => {
   const open = (page: string) => act(async () => fireWindowEvent('action-feedback-open', { page }));
   assert.equal(container.querySelector('.stores-card'), null);

@@ -13,6 +13,7 @@ import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { IDLE_STATUS, nextStatus } from './status.ts';
 import { TopBar } from './top-bar.tsx';
+import { useCloseGuard } from './use-close-guard.ts';
 import { type Navigate, useNavigation } from './use-navigation.ts';
 
 // Most days it has nothing to say: the first page comes before it.
@@ -28,6 +29,7 @@ const StoresPage = onDemand(async () => (await import('../../stores/stores-page.
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   const { page, planHandoff, leaveGuard, navigate } = useNavigation();
   const status = useStatus();
+  useCloseGuard(status.execution_live === true);
   useConflictDialogs();
   useFeedbackTargets(navigate);
 

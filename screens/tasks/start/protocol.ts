@@ -157,7 +157,10 @@ export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): S
   const seen: Start = start.acknowledged
     ? start
     : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
-  return ended && isSending(start.step) ? { ...seen, step: null, ended: endingOf(own) } : seen;
+  if (!ended || !isSending(start.step)) return seen;
+  // A task that is planned again by now has its own result no longer in sight.
+  const results = own.map(({ status, last_run }) => ({ status: last_run?.result ?? status }));
+  return { ...seen, step: null, ended: endingOf(results) };
 }
 
 export function executionsOf(start: Start, live: readonly TaskExecutionStatus[]): TaskExecutionStatus[] {
