@@ -47,8 +47,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const taskRows = useBoard(state => state.taskRows);
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
-  const stores = useBoard(state => state.storeOptions);
-  const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults, stores);
+  const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults);
   const firstStore = lines.findIndex(({ store }) => store);
   const result = firstStore + handoff.store_ids.length;
   const notice = storesHaveBegun(handoff, taskRows ?? [], liveStatus) ? '' : startNotice;

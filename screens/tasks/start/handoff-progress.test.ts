@@ -18,9 +18,8 @@ const HANDOFF: TaskHandoff = {
 };
 const ROWS = [
   { task_key: 'rec1:s1', 店铺后台名称: '暖屿家居', status: '已发布' },
-  { task_key: 'rec1:s2', status: '待上架' },
+  { task_key: 'rec1:s2', 店铺后台名称: '小满厨房', status: '待上架' },
 ] as ListingTaskRow[];
-const STORES = [{ record_id: 's2', name: '小满厨房' }];
 
 test('tells how far each store is, and what came of it all', () => {
   const cases: [
@@ -62,7 +61,7 @@ test('tells how far each store is, and what came of it all', () => {
   for (const [what, entry, changes, store, result] of cases) {
     const live: Record<string, TaskExecutionStatus> = {};
     if (entry.state) live['rec1:s2'] = entry as TaskExecutionStatus;
-    const lines = HandoffProgressList({ ...HANDOFF, ...changes }, ROWS, live, {}, STORES);
+    const lines = HandoffProgressList({ ...HANDOFF, ...changes }, ROWS, live, {});
     const texts = Object.fromEntries(lines.map(({ label, text }) => [label, text]));
     assert.deepEqual([texts.暖屿家居, texts.小满厨房, texts.最终结果], ['已发布', store, result], what);
   }

@@ -1,5 +1,4 @@
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
-import type { StoreRecord } from '../../../contract/stores.ts';
 import {
   type ListingTaskRow,
   type PrecheckResult,
@@ -37,7 +36,6 @@ export function HandoffProgressList(
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
   prechecks: Readonly<Record<string, PrecheckResult>>,
-  stores: readonly StoreRecord[],
 ): HandoffLine[] {
   const { product_record_id, store_ids } = handoff;
   // From then on the stores themselves tell how it goes, whatever became of the automatic start.
@@ -47,12 +45,11 @@ export function HandoffProgressList(
   const halted = HALTED[state];
   const waiting = IN_DOUBT.includes(state) ? '待核对' : halted ? '未启动' : '等待执行';
 
-  const lines = store_ids.map((store): HandoffLine => {
+  const lines = store_ids.map((store, index): HandoffLine => {
     const key = taskKey(product_record_id, store);
     const row = rows.find(({ task_key }) => task_key === key);
     const entry = entrySince(handoff.created_at, liveStatus[key]);
-    const label =
-      entry?.store || row?.店铺后台名称 || stores.find(({ record_id }) => record_id === store)?.name || store;
+    const label = entry?.store || row?.店铺后台名称 || `店铺${index + 1}`;
     // The seller's own word counts as much as the store's.
     if (row && taskItemStatus(row, liveStatus) === 'success') {
       const text = standingMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
