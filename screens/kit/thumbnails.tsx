@@ -72,7 +72,9 @@ function rowKey(row: ThumbnailRow): string {
 
 /** The first image of a product, small; larger while the pointer rests on it. */
 export function TaskThumbnail({ image }: { image?: ThumbnailReply }) {
-  const path = image?.state === 'ready' ? image.path : undefined;
+  // Nobody knows yet whether there is one.
+  if (!image) return <span className="task-thumbnail-empty" />;
+  const path = image.state === 'ready' ? image.path : undefined;
   return path ? <Thumbnail key={path} address={localImageUrl(path)} /> : <NoThumbnail />;
 }
 

@@ -118,6 +118,18 @@ test('all listed tasks are marked in one go; a list that fails to reload does no
   assert.match(toasts.join('\n'), /^info .*正在执行.*\nerror 状态已保存，.*读取失败$/);
 });
 
+test('what still waits for a person comes first', async () => {
+  await act(async () => board.change({ chosenStoreIds: ['s1', 's2'] }));
+  const { items, ...row } = product('r1', 's1', 's2');
+  const [first, second] = items as [ListingTaskRow, ListingTaskRow];
+  await mark({ ...row, items: [{ ...first, status: '已发布' }, second] });
+  const listed = [...document.querySelectorAll<HTMLElement>('.ant-modal [data-row-key]')];
+  assert.deepEqual(
+    listed.map(({ dataset }) => dataset.rowKey),
+    ['r1:s2', 'r1:s1'],
+  );
+});
+
 test('without a store to go by nothing can be marked', async () => {
   await mark(product('r1', 's1', 's2'));
   assert.match(document.body.textContent ?? '', /尚未确定目标店铺，请先在列表中选择本次店铺范围。/);

@@ -131,6 +131,24 @@ test('buttons and the menu of the selection can be used when they would do somet
   }
 });
 
+test('the chosen stores stay for the next products and the next visit', async t => {
+  t.after(board.open());
+  const inR1 = task('r1', 's1', { status: '已发布', completion_store_ids: ['s1', 's2'] });
+  await change({ taskRows: [inR1, ...TASKS.slice(1)], selectedRecordIds: ['r2'] });
+  const select = document.querySelector('.task-stores') as HTMLElement;
+  await act(async () => select.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+  await press('全选', '.ant-select-dropdown');
+  assert.deepEqual(board.state().targetStoreIds, ['s1', 's2']);
+
+  // The first store has this product already, and is left out as long as it is the only one.
+  await change({ selectedRecordIds: ['r1'] });
+  assert.deepEqual(board.state().targetStoreIds, ['s2']);
+  await press('全选', '.ant-select-dropdown');
+  await change({ selectedRecordIds: ['r2'] });
+  assert.deepEqual(board.state().targetStoreIds.toSorted(), ['s1', 's2']);
+  assert.deepEqual(createTaskBoard(board).state().chosenStoreIds.toSorted(), ['s1', 's2']);
+});
+
 test('the day changes when a whole one was typed', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const field = document.querySelector('#task-date') as HTMLInputElement;

@@ -139,6 +139,17 @@ test('a plan is sent only for a time ahead on the day on show; a failure keeps t
   assert.deepEqual([sent.at(-1)?.[0], board.state().selectedRecordIds], ['tasks.schedule.list', []]);
 });
 
+test('a plan says which of the tasks it leaves out', async () => {
+  await select();
+  const [first, second] = TASKS as [ListingTaskRow, ListingTaskRow];
+  const manual_state = { status: '已取消', note: '', at: '' };
+  await act(async () => board.change({ taskRows: [first, { ...second, manual_state }] }));
+  await openDialog();
+  replies['tasks.schedule.create'] = {};
+  await click(button('创建计划'));
+  assert.equal(toasts.at(-1), '定时上架计划已创建，不含 1 条已取消的任务');
+});
+
 test('products without an open task are never planned', async () => {
   await select();
   await openDialog();

@@ -204,10 +204,18 @@ test('a product for another day is selected, and left to the seller', async () =
   const publish_date = localDay(new Date(Date.now() + 2 * 24 * 3600_000));
   writeTaskHandoff({ ...draft, form: { ...draft.form, publish_date } });
   answers['builder.get'] = () => ({ ...draft, form: { ...draft.form, publish_date } });
+  const others = Array.from({ length: 10 }, (_, index) => ({
+    ...row,
+    record_id: `o${index}`,
+    task_key: `o${index}:s1`,
+  }));
+  answers['tasks.list'] = () => [...others, row];
   const [board, close] = open();
   await pause(5);
   answers['builder.get'] = () => draft;
-  const { taskDate, startTaskKeys, handoffNotice, taskListBusy } = board.state();
+  answers['tasks.list'] = () => [row];
+  const { taskDate, startTaskKeys, handoffNotice, taskListBusy, pageRows } = board.state();
+  assert.deepEqual(pageRows, ['rec1']);
   assert.deepEqual([taskDate, startTaskKeys, taskListBusy], [publish_date, ['rec1:s1'], false]);
   assert.match(handoffNotice, /请使用“定时启动”/);
   assert.deepEqual([stateOf(), sent.includes('tasks.precheck')], ['selection_only', false]);

@@ -331,4 +331,6 @@ test('a start that was seen running stays one when its answer is lost, and ends 
     unclear: 1,
   });
   assert.equal(seenStart(sent, [entry(over), entry({ ...other, execution_live: true })]).ended, null);
+  const planned = { ...over, status: '', last_run: { finished_at: '', result: '已发布' } };
+  assert.equal(seenStart(sent, [entry(planned)]).ended?.published, 1);
 });

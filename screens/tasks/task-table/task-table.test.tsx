@@ -160,6 +160,7 @@ test('the menu of a row offers what the product allows at the moment', async () 
   const failed = live({ 'a:s1': { state: '失败' } });
   const cases: [facts: Partial<BoardFacts>, disabled: string[]][] = [
     [{ liveStatus: {} }, ['移出列表']],
+    [{ liveStatus: live({ 'a:s1': { state: '已取消' } }) }, []],
     [{ liveStatus: failed }, []],
     [{ copyingRecordId: 'b' }, ['复制为新任务']],
     [{ copyingRecordId: '', syncing: true }, ['移出列表', '只勾选此商品', '复制为新任务']],
