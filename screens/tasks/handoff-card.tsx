@@ -1,23 +1,18 @@
 import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
-import { writeStored } from '../kit/storage.ts';
-import { SELECTED_DRAFT, type TaskHandoff } from '../kit/task-handoff.ts';
+import type { TaskHandoff } from '../kit/task-handoff.ts';
 import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
 /** How far the product has come that the listing builder handed over last. */
 export function HandoffCard() {
-  const { navigate } = useTaskBoard();
+  const { navigate, openDraft } = useTaskBoard();
   const handoff = useBoard(state => state.latestHandoff);
   const product = useBoard(state => state.products[handoff?.product_record_id ?? '']?.row);
   if (!handoff) return null;
 
-  const openDraft = () => {
-    writeStored(SELECTED_DRAFT, handoff.item_id);
-    void navigate('builder');
-  };
   return (
     <section className="panel handoff-card" aria-labelledby="handoff-title">
       <h2 id="handoff-title" title={product?.商品标题}>
@@ -25,7 +20,12 @@ export function HandoffCard() {
       </h2>
       <HandoffProgress handoff={handoff} />
       <div className="handoff-actions">
-        <ActionButton type="text" size="small" icon={<EditOutlined />} onClick={openDraft}>
+        <ActionButton
+          type="text"
+          size="small"
+          icon={<EditOutlined />}
+          onClick={() => void openDraft(handoff.item_id)}
+        >
           返回商品填写
         </ActionButton>
         <ActionButton

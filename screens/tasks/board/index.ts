@@ -4,7 +4,7 @@ import type { Followed } from '../../kit/followed-state.ts';
 import { writePageState } from '../../kit/page-state.ts';
 import type { Navigate } from '../../kit/shell/use-navigation.ts';
 import { writeStored } from '../../kit/storage.ts';
-import { SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
+import { SELECTED_DRAFT, SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
 import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
@@ -47,6 +47,9 @@ export interface TaskBoard extends BoardServices, Followed<BoardState> {
   /** A failure leaves the schedules as they were. */
   refreshSchedules(): Promise<void>;
 
+  /** Opens a listing in its own page. */
+  openDraft(id: string): Promise<void>;
+
   openStartDialog(): void;
   /** Starts what the dialog is open with. */
   startTasks(): Promise<void>;
@@ -59,7 +62,12 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   const shown = () => polling !== undefined;
   const reads = createReads(store, services.invoke, shown);
   const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
-  const starts = createStarts({ ...services, state, change, subscribe, shown, reloadLiveStatus });
+  const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
+
+  async function openDraft(id: string): Promise<void> {
+    writeStored(SELECTED_DRAFT, id);
+    await services.navigate('builder');
+  }
 
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
@@ -107,6 +115,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
     reloadLiveStatus,
     refreshSchedules,
 
+    openDraft,
     openStartDialog: starts.openStartDialog,
     startTasks: starts.startTasks,
   };

@@ -18,6 +18,8 @@ const row = { task_key: 'rec1:s1', record_id: 'rec1', store_record_id: 's1', sta
 
 /** What was sent, in its order. */
 let sent: string[];
+/** The pages that were opened. */
+let opened: string[];
 let live: Partial<TaskExecutionStatus>[];
 /** Told of everything that is sent, before its answer comes. */
 let watch: (type: string) => unknown;
@@ -49,7 +51,7 @@ const services = {
     return answers[type]?.(payload);
   },
   ask: async () => false,
-  navigate: async () => true,
+  navigate: async (page: string) => opened.push(page) > 0,
 } as unknown as BoardServices;
 
 const runs = () => sent.filter(type => type === 'tasks.run').length;
@@ -66,6 +68,7 @@ beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();
   sent = [];
+  opened = [];
   live = [];
   watch = () => {};
   run = start_request_id => ({ start_request_id, run_started: true, results: [{ ok: true }] });
@@ -198,6 +201,19 @@ test('a product that is handed over again while the first hand-off is under way 
   await pause(5);
   assert.equal(runs(), 1);
   closeNext();
+});
+
+test('who does not approve the warnings of a product gets back to its listing, and nothing is started', async () => {
+  writeTaskHandoff(draft);
+  const usual = answers['tasks.precheck'] as () => object;
+  const warned = { task_key: 'rec1:s1', ok: false, requires_confirmation: true, warnings: ['价格低于3元'] };
+  answers['tasks.precheck'] = () => ({ ok: false, results: [warned], warnings: [] });
+  const [, close] = open();
+  await pause(5);
+  answers['tasks.precheck'] = usual;
+  assert.deepEqual([opened, localStorage.getItem('builder.selected')], [['builder'], draft.id]);
+  assert.deepEqual([stateOf(), runs()], ['cancelled', 0]);
+  close();
 });
 
 test('a product for another day is selected, and left to the seller', async () => {

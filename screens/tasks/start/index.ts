@@ -1,7 +1,6 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
-import { writeStored } from '../../kit/storage.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -9,7 +8,6 @@ import {
   isTaken,
   readLatestTaskHandoff,
   readTaskHandoff,
-  SELECTED_DRAFT,
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
@@ -39,7 +37,7 @@ import { stoppedStart } from './questions.ts';
 
 type StartBoard = Pick<
   TaskBoard,
-  'state' | 'change' | 'subscribe' | 'shown' | 'invoke' | 'ask' | 'navigate' | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'invoke' | 'ask' | 'openDraft' | 'reloadLiveStatus'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -58,7 +56,7 @@ const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
 export function createStarts(board: StartBoard): Starts {
-  const { state, change, shown, invoke, ask, navigate } = board;
+  const { state, change, shown, invoke, ask } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
   /** Told when the executions have shown how a start has ended, whether or not its answer comes. */
@@ -195,9 +193,7 @@ export function createStarts(board: StartBoard): Starts {
         state === 'blocked'
           ? await ask(stoppedStart(reason))
           : last.do === 'ask' && last.agreed.do === 'approve';
-      if (!returns) return;
-      writeStored(SELECTED_DRAFT, handoff.item_id);
-      await navigate('builder');
+      if (returns) await board.openDraft(handoff.item_id);
     }
   }
 

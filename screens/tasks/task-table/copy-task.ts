@@ -1,6 +1,4 @@
 import { message } from 'antd';
-import { writeStored } from '../../kit/storage.ts';
-import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
@@ -21,9 +19,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
     const { id } = await within(ANSWER_MS, board.invoke('builder.copy_task', { record_id }));
     void message.success('已复制为新任务');
     // Whoever works on another page by now stays there.
-    if (!board.shown()) return;
-    writeStored(SELECTED_DRAFT, id);
-    await board.navigate('builder');
+    if (board.shown()) await board.openDraft(id);
   } catch (failure) {
     tellFailure(failure);
   } finally {
