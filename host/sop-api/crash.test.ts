@@ -8,7 +8,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { testRoot } from '../../sidecar/test-process.ts';
 import { openJobStore } from './job-store.ts';
-import { sidecarRequests } from './test-service.ts';
+import { deliver, sidecarRequests, startService } from './test-service.ts';
 
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
 const TOLD = 120;
@@ -56,3 +56,41 @@ test('a host that is killed at any moment forgets nothing it has said, and publi
     assert.equal(new Set(sent).size, sent.length, `${type} was sent twice for one listing`);
   }
 });
+
+test('a manifest import that is cut off once its images are copied can be repeated', async t => {
+  const root = testRoot();
+  const script = `(${importAndDie})(${JSON.stringify([root, import.meta.resolve('./test-service.ts')])})`;
+  const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
+  assert.deepEqual(await once(program, 'close'), [null, 'SIGKILL']);
+
+  const { service, invoke, end } = await startService(root);
+  t.after(async () => {
+    await end();
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const job = await service.prepare('manifest', {
+    collect: async materials => void deliver({ materials_directory: materials }),
+    async fill({ materials_directory: folder = '' }, { id }) {
+      await invoke('builder.import_folder', { id, folder });
+    },
+  });
+  assert.deepEqual([job.state, job.assets?.length], ['editing', 4]);
+});
+
+/** Runs in a process of its own, from its text: it is killed as soon as the images are in their place. */
+async function importAndDie([root, module]: [string, string]) {
+  const { default: fs } = await import('node:fs/promises');
+  const { syncBuiltinESMExports } = await import('node:module');
+  const { rename } = fs;
+  fs.rename = async (from, to) => {
+    await rename(from, to);
+    if (String(from).endsWith('.new')) process.kill(process.pid, 'SIGKILL');
+  };
+  syncBuiltinESMExports();
+  const { startService, deliver }: typeof import('./test-service.ts') = await import(module);
+  const { service } = await startService(root);
+  await service.prepare('manifest', {
+    collect: async materials => void deliver({ materials_directory: materials }),
+    fill: async () => {},
+  });
+}

@@ -5,7 +5,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
-import { failWith, hasReachedOut } from './jobs.ts';
+import { failWith, hasReachedOut, type Save } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
 import { fillMaterialsFolder } from './materials-folder.ts';
 import { refuse } from './refusal.ts';
@@ -23,10 +23,12 @@ export async function fillJob(
   const { id } = await createJob(service, { schema_version: 1, external_request_id });
   await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
-    if (job.prepared) return restoreMaterials(service, job, collect);
+    if (job.prepared) return restoreMaterials(service, job, collect, save);
     if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
-    await fillMaterialsFolder(job.materials_directory ?? '', collect);
     await save({ state: 'importing' });
+    await fillMaterialsFolder(job.materials_directory ?? '', collect).catch(error =>
+      failWith(save, error, { state: 'editing' }),
+    );
     try {
       await fill(job, await readDraft(service, job));
       const source_digest = materialsDigest(await readMaterials(root, job));
@@ -38,18 +40,24 @@ export async function fillJob(
   return viewJob(service, id);
 }
 
-/** Once filled, a draft is the seller's. Only images that are no longer what was imported are brought again. */
+/**
+ * Once filled, a draft is the seller's. Only images that are no longer what was imported are brought again; where that
+ * can't be done, the job says why.
+ */
 async function restoreMaterials(
   service: Service,
   job: ListingJob,
   collect: Filling['collect'],
+  save: Save,
 ): Promise<void> {
   if (!EDITABLE_JOB_STATES.includes(job.state)) return;
   const intact = await requireMaterials(service, job).then(
     () => true,
     () => false,
   );
-  if (!intact) await fillMaterialsFolder(job.materials_directory ?? '', collect);
+  if (intact) return;
+  const error = await fillMaterialsFolder(job.materials_directory ?? '', collect).then(() => null, messageOf);
+  await save({ error });
 }
 
 /** A source whose job came to nothing may be imported again, under a request of its own. */

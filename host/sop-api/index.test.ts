@@ -217,6 +217,10 @@ test('a manifest that came to nothing is imported again when the seller says so,
       await invoke('builder.import_folder', { id, folder });
     },
   };
+  const full = async () => {
+    throw new Error('磁盘空间不足');
+  };
+  await assert.rejects(service.prepare('manifest', { ...filling, collect: full }), /磁盘空间不足/);
   await assert.rejects(service.prepare('manifest', filling), /服务退出/);
   broken = false;
   seller.answer = async () => false;
@@ -227,6 +231,10 @@ test('a manifest that came to nothing is imported again when the seller says so,
   const restored = await service.prepare('manifest', filling);
   assert.deepEqual([restored.id, restored.revision], [job.id, job.revision]);
   assert.ok(existsSync(join(job.materials_directory ?? '', '主图/1.png')));
+  writeFileSync(join(job.materials_directory ?? '', '主图/1.png'), 'another picture');
+  const changed = await service.prepare('manifest', filling);
+  assert.equal(changed.id, job.id);
+  assert.match(changed.error ?? '', /已有其他文件/);
   await invoke('builder.delete', { id: job.builder_id ?? '' });
   assert.notEqual((await service.prepare('manifest', filling)).id, job.id);
   assert.equal(questions.length, 3);
