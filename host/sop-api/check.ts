@@ -1,5 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { DraftCheck } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
@@ -7,34 +8,52 @@ import { type KnownDigests, materialsDigest, readMaterials } from './materials.t
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
+interface Checked {
+  draft: Draft;
+  check: DraftCheck;
+  /** What keeps the listing from being published. */
+  obstacles: string[];
+}
+
+const MOST_ATTEMPTS = 5;
+
 /** Has the listing checked as it is. What is published later must be exactly this. */
 export async function checkJob(service: Service, id: string, body: Payload): Promise<CheckAnswer> {
-  const { jobs, preparation, invoke } = service;
+  const { jobs, preparation } = service;
   return jobs.inTurn(id, async save => {
     const job = jobs.get(id);
     requireEditable(job);
     await preparation.gate(job);
-    let draft = await readDraft(service, job);
-    requireEditing(draft, body.revision);
+    const found = await readDraft(service, job);
+    requireEditing(found, body.revision);
     await requireMaterials(service, job);
 
-    // Somebody may change the draft during the check, and the check itself may fill in codes.
-    let check: DraftCheck;
-    let obstacles: string[];
-    let checked = draft;
-    do {
-      draft = checked;
-      // Low prices are the seller's to approve. Anything else would stop the publication after its record is made.
-      const { errors, warnings } = await invoke('builder.check', { id: draft.id, approve_low_prices: true });
-      obstacles = [...errors, ...warnings];
-      check = await invoke('builder.check', { id: draft.id });
-      checked = await readDraft(service, job);
-    } while (checked.revision !== draft.revision);
-    const passed = { state: 'checked', checked_digest: draftDigest(checked), error: null } as const;
+    const { draft, check, obstacles } = await checkAsItIs(service, job, found);
+    const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
     const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
     await save({ check, ...(obstacles.length === 0 ? passed : refused) });
-    return { id, revision: checked.revision, ...check };
+    return { id, revision: draft.revision, ...check };
   });
+}
+
+/** Somebody may change the draft during the check, and the check itself may fill in codes. Then it is checked again. */
+async function checkAsItIs(service: Service, job: ListingJob, found: Draft): Promise<Checked> {
+  const { invoke } = service;
+  let before = found;
+  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
+    // Low prices are the seller's to approve. Anything else would stop the publication after its record is made.
+    const { errors, warnings } = await invoke('builder.check', { id: before.id, approve_low_prices: true });
+    const check = await invoke('builder.check', { id: before.id });
+    const draft = await readDraft(service, job);
+    if (isSameListing(draft, before)) return { draft, check, obstacles: [...errors, ...warnings] };
+    before = draft;
+  }
+  throw refuse('填写记录在检查时一直有改动。请等改动都保存后，重新读取任务，再检查一次');
+}
+
+/** The revision alone may grow with every check. */
+function isSameListing(one: Draft, other: Draft): boolean {
+  return isDeepStrictEqual([one.form, one.assets], [other.form, other.assets]);
 }
 
 /** The materials are still those that were imported. */

@@ -136,6 +136,21 @@ test('a draft that changes while it is checked is checked as it is then', async 
   assert.equal(checked, revision + 1);
 });
 
+test('a draft that never comes to rest is not checked for ever', async t => {
+  let changes = 0;
+  const { route, imported, sent } = await openService(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type !== 'builder.check') return answer;
+    const { id, revision, form } = await invoke('builder.get', { id: String(payload.id) });
+    changes += 1;
+    await invoke('builder.save', { id, revision, form: { ...form, title: `${form.title}${changes}` } });
+    return answer;
+  });
+  const { id, revision } = await imported('restless');
+  await assert.rejects(route('POST', `listing-jobs/${id}/check`, { revision }), /一直有改动.*再检查/);
+  assert.ok(sent('builder.check') <= 10);
+});
+
 test('a listing that another page has published, and a run that did not start, are no success', async t => {
   const { route, invoke, checked, settled, script, sent } = await openService(t);
   const elsewhere = await checked('elsewhere');

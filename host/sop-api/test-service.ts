@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import type { Payload } from '../../contract/commands/index.ts';
+import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -22,10 +22,13 @@ const PIXEL = Buffer.from(
   'base64',
 );
 
+/** Stands between the jobs and their sidecar. */
+export type Between = (invoke: Router['invoke']) => (type: CommandType, payload: Payload) => Promise<unknown>;
+
 /** The jobs in a project folder of their own, which goes with the test. */
-export async function openService(t: TestContext) {
+export async function openService(t: TestContext, between?: Between) {
   const root = testRoot();
-  const service = await startService(root);
+  const service = await startService(root, between);
   t.after(async () => {
     await service.end();
     rmSync(root, { recursive: true, force: true, maxRetries: 5 });
@@ -34,7 +37,7 @@ export async function openService(t: TestContext) {
 }
 
 /** The jobs on the real local sidecar. */
-export async function startService(root: string) {
+export async function startService(root: string, between: Between = invoke => invoke as never) {
   const sidecar = createSidecar({
     root,
     program: PROGRAM,
@@ -59,7 +62,7 @@ export async function startService(root: string) {
     createService({
       root,
       version: '1.0.0',
-      invoke,
+      invoke: between(invoke) as Router['invoke'],
       preparation: unopenedWorkbench.preparation,
       sources: unopenedWorkbench.sources,
       confirm(question) {
