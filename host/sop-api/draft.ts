@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import type { Draft } from '../../contract/drafts.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
@@ -25,6 +26,26 @@ export function requireUncommitted({ state }: Draft): void {
 /** Names a draft exactly as it is. */
 export function draftDigest({ revision, form, assets }: Draft): string {
   return writtenDigest({ revision, form, assets });
+}
+
+/**
+ * Has a folder's images take the place of a draft's. Answers with the draft as it is then, for the save that follows.
+ * The sidecar takes the images whatever the draft has become, and that save would write over somebody's changes.
+ */
+export async function importFolder(
+  invoke: Service['invoke'],
+  { id, form }: Draft,
+  folder: string,
+): Promise<Draft> {
+  const filled = await invoke('builder.import_folder', { id, folder });
+  if (!isDeepStrictEqual(withoutImages(filled.form), withoutImages(form)))
+    throw refuse('记录版本或阶段已变化');
+  return filled;
+}
+
+/** New images may take those along that the form has chosen. */
+function withoutImages(form: DraftForm): unknown {
+  return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
 }
 
 /** The images of a draft must be those that the sidecar recorded. */

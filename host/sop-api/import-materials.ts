@@ -1,10 +1,17 @@
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftAsset,
+  type DraftForm,
+  type DraftSku,
+  MATERIAL_FOLDERS,
+  type MaterialFolder,
+} from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { readDraft, requireEditing, verifyAssets } from './draft.ts';
+import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
@@ -36,15 +43,12 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     requireEditing(await readDraft(service, job), body.revision);
     await save({ state: 'importing' });
     try {
-      const folder = job.materials_directory ?? '';
-      const filled = await invoke('builder.import_folder', { id: draft.id, folder });
-      // A change that was made in between would be written over.
-      if (filled.revision !== draft.revision + 1) throw refuse('记录版本或阶段已变化');
+      const filled = await importFolder(invoke, draft, job.materials_directory ?? '');
       if (materialsDigest(await readMaterials(root, job)) !== source_digest) {
         throw refuse('资料目录在导入时发生变化，请重新导入');
       }
       await verifyAssets(root, filled);
-      if (!isDeepStrictEqual(contents(filled.assets), contents(materials))) {
+      if (!isDeepStrictEqual(kindsAndNames(filled.assets), kindsAndNames(materials.map(asAsset)))) {
         throw refuse('导入的图片与资料目录不一致，请重新导入');
       }
       const skus = (form.skus as DraftSku[]).map(sku => ({
@@ -62,9 +66,14 @@ export async function importMaterials(service: Service, id: string, body: Payloa
   return viewJob(service, id);
 }
 
-/** The contents of images, whatever they are called. */
-function contents(images: { sha256: string }[]): string[] {
-  return images.map(({ sha256 }) => sha256).toSorted();
+/** Tells which images they are. What becomes of their bytes in the draft is the sidecar's affair. */
+function kindsAndNames(assets: Pick<DraftAsset, 'category' | 'name'>[]): string[] {
+  return assets.map(({ category, name }) => `${category}/${name}`).toSorted();
+}
+
+function asAsset({ path }: Material): Pick<DraftAsset, 'category' | 'name'> {
+  const folder = dirname(path).toUpperCase() as MaterialFolder;
+  return { category: MATERIAL_FOLDERS[folder], name: basename(path) };
 }
 
 function isMaterial(entry: unknown): entry is Material {

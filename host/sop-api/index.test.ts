@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, globSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -151,6 +151,32 @@ test('a draft that never comes to rest is not checked for ever', async t => {
   assert.ok(sent('builder.check') <= 10);
 });
 
+test('a sidecar may count and keep images in its own way', async t => {
+  const { route, checked, settled } = await openService(t, invoke => {
+    const change = async (id: string) => {
+      const { revision, form } = await invoke('builder.get', { id });
+      return invoke('builder.save', { id, revision, form });
+    };
+    return async (type, payload) => {
+      if (type === 'builder.check') {
+        const answer = await invoke(type, payload as never);
+        await change(String(payload.id));
+        return answer;
+      }
+      if (type !== 'builder.import_folder') return invoke(type, payload as never);
+      const encoded = `${payload.folder}-encoded`;
+      cpSync(String(payload.folder), encoded, { recursive: true });
+      for (const image of globSync(`${encoded}/*/*`)) appendFileSync(image, 'encoded');
+      await invoke(type, { id: String(payload.id), folder: encoded });
+      return change(String(payload.id));
+    };
+  });
+  const { id, revision, state } = await checked('other');
+  assert.equal(state, 'checked');
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  assert.equal((await settled(id)).state, 'finished');
+});
+
 test('a listing that another page has published, and a run that did not start, are no success', async t => {
   const { route, invoke, checked, settled, script, sent } = await openService(t);
   const elsewhere = await checked('elsewhere');
@@ -197,21 +223,23 @@ test('a publication whose end could not be stored waits for a person, not for ev
 
 test('what the seller types during an import is not written over', async t => {
   const { route, invoke, script, sent } = await openService(t);
-  // While the draft is read, and when its images are in.
-  for (const [slow, changes] of [
-    ['builder.get', 0],
-    ['builder.import_folder', 1],
+  // While the draft is read, just before its images come in, and when they are in.
+  for (const [slow, nth, changes] of [
+    ['builder.get', 1, 0],
+    ['builder.get', 2, 0],
+    ['builder.import_folder', 1, 1],
   ] as const) {
-    const job = await route('POST', 'listing-jobs', { external_request_id: slow, schema_version: 1 });
+    const request = { external_request_id: `${slow}-${nth}`, schema_version: 1 };
+    const job = await route('POST', 'listing-jobs', request);
     const { id, builder_id = '', revision = 0, form } = job;
     const delivery = deliver(job);
-    script({ rules: [{ type: slow, do: 'late', delay_ms: 600 }] });
+    script({ rules: [{ type: slow, nth, do: 'late', delay_ms: 600 }] });
     const before = sent(slow);
     const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
     importing.catch(() => {});
     // It has been carried out, and its answer is still on the way. Another answer brings the log along.
     do await invoke('system.ping');
-    while (sent(slow) === before);
+    while (sent(slow) < before + nth);
     await invoke('builder.save', {
       id: builder_id,
       revision: revision + changes,

@@ -5,6 +5,7 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
+import { importFolder } from '../sop-api/draft.ts';
 import type { DispatcherOptions } from './index.ts';
 import { type Manifest, type ManifestImage, readImage, readManifest } from './manifest.ts';
 
@@ -44,9 +45,10 @@ async function fillDraft(
   invoke: Host['invoke'],
   manifest: Manifest,
   { materials_directory: folder = '' }: ListingJob,
-  { id, code }: Draft,
+  draft: Draft,
 ): Promise<void> {
-  const { revision, form } = await invoke('builder.import_folder', { id, folder });
+  const { id, code } = draft;
+  const { revision, form } = await importFolder(invoke, draft, folder);
   const stores = await invoke('stores.list').catch(() => []);
   const filled = { ...form, ...listingOf(manifest, code), ...targetOf(manifest, stores) };
   await invoke('builder.save', { id, revision, form: filled });
