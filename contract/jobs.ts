@@ -20,7 +20,7 @@ export interface ListingJob {
   materials_directory?: string;
   /** The materials as they were imported. */
   source_digest?: string;
-  /** A manifest was imported. */
+  /** A manifest was imported; false when nobody answered in the midst of its import. */
   prepared?: boolean;
   check?: DraftCheck;
   /** The draft as it was checked. */

@@ -45,7 +45,14 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
   const { root } = paths;
   const confirm = confirmationDialogs(desktop);
   const service = await createService({ root, version, invoke, confirm, preparation, sources });
-  const dispatcher = createDispatcher({ ...paths, service, invoke, desktop, productEntry, imagePrompt });
+  const dispatcher = createDispatcher({
+    ...paths,
+    service,
+    invoke: service.invoke,
+    desktop,
+    productEntry,
+    imagePrompt,
+  });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();

@@ -63,7 +63,7 @@ async function runTasks(service: Service, id: string, approval: Approved): Promi
   if (!validation.ok) throw refuse(`上架前校验未通过：${JSON.stringify(validation.results)}`);
 
   await changeJob(jobs, id, { stage: '原助手执行中', run_started: true });
-  const result = await invoke('tasks.run', selection);
+  const result = await jobs.awaitAnswer(id, invoke('tasks.run', selection));
   await changeJob(jobs, id, { result });
   if (!result.run_started || result.confirmation_required || result.duplicate_pending) {
     throw refuse(result.error || result.message || '上架任务没有开始执行');

@@ -10,6 +10,7 @@ import { materialsDigest, readMaterials } from './materials.ts';
 import { fillMaterialsFolder } from './materials-folder.ts';
 import { refuse } from './refusal.ts';
 import type { Filling, Service } from './service.ts';
+import { Unanswered } from './time-limit.ts';
 import { viewJob } from './views.ts';
 
 /** Makes the job of a source that the program itself reads, and fills it. The same source is filled in once. */
@@ -24,7 +25,7 @@ export async function fillJob(
   await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
     if (job.prepared) return restoreMaterials(service, job, collect, save);
-    if (job.state !== 'editing') throw refuse('任务不能再次导入，请先核对原记录');
+    if (job.state !== 'editing' || job.prepared === false) throw refuse('任务不能再次导入，请先核对原记录');
     await save({ state: 'importing' });
     await fillMaterialsFolder(job.materials_directory ?? '', collect).catch(error =>
       failWith(save, error, { state: 'editing' }),
@@ -34,7 +35,8 @@ export async function fillJob(
       const source_digest = materialsDigest(await readMaterials(root, job));
       await save({ source_digest, prepared: true, state: 'editing', error: null });
     } catch (error) {
-      await failWith(save, error, { state: 'needs_reconcile' });
+      const editing = { state: 'editing', prepared: false } as const;
+      await failWith(save, error, error instanceof Unanswered ? editing : { state: 'needs_reconcile' });
     }
   });
   return viewJob(service, id);
@@ -77,7 +79,7 @@ async function openRequest(service: Service, source: string): Promise<string> {
 
 /** As far as the job knows, nothing of it has left this computer, and it can't go on. */
 async function cameToNothing(service: Service, job: ListingJob): Promise<boolean> {
-  const stopped = job.state === 'failed' || job.state === 'needs_reconcile';
+  const stopped = job.state === 'failed' || job.state === 'needs_reconcile' || job.prepared === false;
   if (hasReachedOut(job) || job.state === 'creating') return false;
   if (!job.builder_id) return stopped;
   const draft = await readDraft(service, job).catch(error => {

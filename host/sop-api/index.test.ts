@@ -193,19 +193,6 @@ test('a listing that another page has published, and a run that did not start, a
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
-test('a run whose answer is lost waits for a person once its stores have finished', async t => {
-  const { route, checked, settled, script, sent } = await openService(t);
-  const { id, revision } = await checked('lost');
-  // The sidecar's clock is far behind, so its run ended long ago.
-  script({ now: '2026-01-01T00:00:00Z', rules: [{ type: 'tasks.run', do: 'lose' }] });
-  await route('POST', `listing-jobs/${id}/execute`, { revision });
-  const { state, error, runtime } = await settled(id);
-  assert.equal(state, 'needs_reconcile');
-  assert.match(error ?? '', /没有收到执行结果/);
-  assert.equal(runtime?.[0]?.status, '已发布');
-  assert.equal(sent('tasks.run'), 1);
-});
-
 test('a publication whose end could not be stored waits for a person, not for ever', async t => {
   const { root, route, checked, settled, script } = await openService(t);
   const { id, revision } = await checked('full-disk');

@@ -18,6 +18,7 @@ import { checkPublish } from './publish-check.ts';
 import { refuse } from './refusal.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { ListingJobService, Service } from './service.ts';
+import { withTimeLimit } from './time-limit.ts';
 import { createJobList, viewJob } from './views.ts';
 
 export type { Confirm, Confirmation } from './confirmation.ts';
@@ -34,8 +35,9 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const root = await realpath(options.root);
   const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
   await Promise.all(jobs.all().map(job => putInOrder(jobs, root, job)));
-  const service: Service = { ...options, root, jobs };
-  const { preparation, sources, invoke } = service;
+  const invoke = withTimeLimit(options.invoke);
+  const service: Service = { ...options, root, jobs, invoke };
+  const { preparation, sources } = service;
   const listJobs = createJobList(service);
   // A client that loses patience and asks again must not ask the seller again.
   const joinRepeats = createRepeats();
@@ -76,6 +78,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   }
 
   return {
+    invoke,
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
     attach: preparation.attach,

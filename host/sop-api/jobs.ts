@@ -4,6 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { createTurns } from '../../platform/turns.ts';
 import type { JobStore } from './job-store.ts';
 import { refuse } from './refusal.ts';
+import { Unanswered } from './time-limit.ts';
 
 /** The jobs as the service's operations read and change them. */
 export interface Jobs {
@@ -15,6 +16,10 @@ export interface Jobs {
   inTurn<T>(id: string, work: (save: Save) => Promise<T>): Promise<T>;
   /** Does a job's work that goes on beside its turns. */
   besideTurns(id: string, work: () => Promise<void>): Promise<void>;
+  /** Waits for an answer that may take any time, unless somebody finds out that it is lost. */
+  awaitAnswer<T>(id: string, answer: Promise<T>): Promise<T>;
+  /** Ends that wait, if there is one, with the reason. Should the answer come all the same, nobody hears it. */
+  giveUpAnswer(id: string, reason: Error): void;
   /** The jobs that something is being done for. */
   underWay(): ReadonlySet<string>;
 }
@@ -29,6 +34,7 @@ const ANSWER_PATIENCE = 60_000;
 export function createJobs(store: JobStore): Jobs {
   const inTurn = createTurns();
   const works = new Map<object, string>();
+  const openAnswers = new Map<string, (reason: Error) => void>();
 
   function get(id: string): ListingJob {
     const job = store.read(id);
@@ -45,6 +51,19 @@ export function createJobs(store: JobStore): Jobs {
     }
   }
 
+  /** Where nobody answered, a job that may still be edited says so, for a caller that has gone away meanwhile. */
+  async function attempt<T>(id: string, work: (save: Save) => Promise<T>): Promise<T> {
+    const save = saving(id);
+    try {
+      return await work(save);
+    } catch (error) {
+      const job = store.read(id);
+      const editable = job && EDITABLE_JOB_STATES.includes(job.state);
+      if (editable && error instanceof Unanswered) await failWith(save, error, { state: 'editing' });
+      throw error;
+    }
+  }
+
   const saving =
     (id: string): Save =>
     async changes => {
@@ -56,8 +75,18 @@ export function createJobs(store: JobStore): Jobs {
     get,
     find: store.read,
     all: store.readAll,
-    inTurn: (id, work) => counted(id, () => inTurn(id, () => work(saving(id)))),
+    inTurn: (id, work) => counted(id, () => inTurn(id, () => attempt(id, work))),
     besideTurns: counted,
+    async awaitAnswer(id, answer) {
+      const lost = Promise.withResolvers<never>();
+      openAnswers.set(id, lost.reject);
+      try {
+        return await Promise.race([answer, lost.promise]);
+      } finally {
+        openAnswers.delete(id);
+      }
+    },
+    giveUpAnswer: (id, reason) => openAnswers.get(id)?.(reason),
     underWay: () => new Set(works.values()),
   };
 }
@@ -79,21 +108,11 @@ export async function settleAbandoned(jobs: Jobs, id: string): Promise<void> {
   });
 }
 
-/** Has a person look at a job whose stores have long finished while the answer to its run never came. */
-export async function settleUnanswered(
-  jobs: Jobs,
-  id: string,
-  runtime: TaskExecutionStatus[],
-): Promise<void> {
-  const isOverdue = () => jobs.get(id).state === 'executing' && jobs.get(id).run_started;
+/** Gives up the answer to a run whose stores have long finished. A person looks at what they say. */
+export function giveUpOverdueRun(jobs: Jobs, id: string, runtime: TaskExecutionStatus[]): void {
   const latest = Date.now() - ANSWER_PATIENCE;
   const over = runtime.length > 0 && runtime.every(task => Date.parse(task.batch_finished_at) < latest);
-  if (!over || !isOverdue()) return;
-  await jobs.inTurn(id, async save => {
-    // The answer may have come while this turn was waited for.
-    if (!isOverdue()) return;
-    await save({ state: 'needs_reconcile', error: '店铺已执行完，但没有收到执行结果，请核对逐店状态' });
-  });
+  if (over) jobs.giveUpAnswer(id, refuse('店铺已执行完，但没有收到执行结果，请核对逐店状态'));
 }
 
 /** Notes what went wrong, and fails with it. A note that can't be stored is made good by the job's next reader. */

@@ -5,6 +5,7 @@ import { commitListing } from './commit.ts';
 import { failWith } from './jobs.ts';
 import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
+import { Unanswered } from './time-limit.ts';
 
 export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage' | 'bind_ready'>;
 
@@ -20,7 +21,7 @@ export async function prepareBind(service: Service, id: string, body: Payload): 
 
     await save({ bind_pending: true, state: 'bind_pending', stage: '正在创建飞书商品记录' });
     const made = await commitListing(service, job, approval, 'builder.sop_prepare_commit').catch(error =>
-      failWith(save, error),
+      failWith(save, error, error instanceof Unanswered ? { state: 'needs_reconcile' } : {}),
     );
     const stage = '已创建飞书任务，等待身份绑定';
     return answer(await save({ ...made, bind_pending: false, state: 'bind_ready', bind_ready: true, stage }));

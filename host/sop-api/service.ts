@@ -8,6 +8,8 @@ import type { Preparation, SkuSources } from './neighbours.ts';
 
 /** The one owner of the listing jobs. Everybody else reads and changes them through it. */
 export interface ListingJobService {
+  /** For what belongs to a job: its requests have a time limit. */
+  invoke: Router['invoke'];
   /** The jobs' own small API, for the program's modules and for local clients alike. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
   /** Makes the job of a source, such as a manifest, and fills its materials and its draft, once. */

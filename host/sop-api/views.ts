@@ -4,7 +4,7 @@ import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { fingerprint } from './fingerprint.ts';
-import { hasReachedOut, settleAbandoned, settleUnanswered } from './jobs.ts';
+import { giveUpOverdueRun, hasReachedOut, settleAbandoned } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 
@@ -57,7 +57,7 @@ async function readView(service: Service, id: string, statuses: Statuses): Promi
     task_keys.length > 0 ? statuses() : [],
   ]);
   const runtime = running.filter(({ task_key }) => task_keys.includes(task_key));
-  await settleUnanswered(jobs, id, runtime);
+  giveUpOverdueRun(jobs, id, runtime);
   const job = await refreshPublication(service, id);
   const missing_builder_record = draft === null || undefined;
   return { ...(await shown(service, job)), ...draftOf(draft), runtime, missing_builder_record };

@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { CommandType } from '../../contract/commands/index.ts';
+import type { JobState, JobView } from '../../contract/jobs.ts';
+import { messageOf } from '../../platform/failure.ts';
+import type { Filling } from './service.ts';
+import { type Between, deliver, openService } from './test-service.ts';
+
+const LONGEST = 15 * 60_000;
+
+interface Withheld {
+  reached: Promise<void>;
+  release(): void;
+}
+
+/** A sidecar that does what it is asked, and keeps one answer to itself until it is told to let it go. */
+function slowSidecar() {
+  let held: { type: CommandType; reached: () => void; released: Promise<void> } | undefined;
+  const between: Between = invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type !== held?.type) return answer;
+    const { reached, released } = held;
+    held = undefined;
+    reached();
+    await released;
+    return answer;
+  };
+  function withhold(type: CommandType): Withheld {
+    const reached = Promise.withResolvers<void>();
+    const release = Promise.withResolvers<void>();
+    held = { type, reached: reached.resolve, released: release.promise };
+    return { reached: reached.promise, release: release.resolve };
+  }
+  return { between, withhold };
+}
+
+/** Has a step wait in vain for an answer, which comes when it is told to. */
+async function waitInVain(t: TestContext, { reached, release }: Withheld, step: () => Promise<unknown>) {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const failure = step().then(() => '', messageOf);
+  await reached;
+  t.mock.timers.tick(LONGEST);
+  t.mock.timers.reset();
+  return { failure: await failure, release };
+}
+
+test('a step that nobody answers gives its job back, and sends nothing a second time', async t => {
+  const { between, withhold } = slowSidecar();
+  const { service, route, invoke, checked, settled, sent } = await openService(t, between);
+  const steps: [type: CommandType, action: string, left: JobState][] = [
+    ['builder.import_folder', 'materials', 'editing'],
+    ['builder.save', 'materials', 'editing'],
+    ['builder.check', 'check', 'editing'],
+    ['stores.list', 'execute', 'editing'],
+    ['builder.sop_prepare_commit', 'prepare-bind', 'needs_reconcile'],
+    ['builder.sop_commit', 'execute', 'needs_reconcile'],
+    ['tasks.validate', 'execute', 'needs_reconcile'],
+  ];
+  for (const [type, action, left] of steps) {
+    const job = await checked(`${action}-${type}`);
+    const path = `listing-jobs/${job.id}`;
+    const method = action === 'materials' ? 'PUT' : 'POST';
+    const step = () => route(method, `${path}/${action}`, { ...deliver(job), confirmed: true });
+    const { release } = await waitInVain(t, withhold(type), step);
+    const given = await settled(job.id);
+    assert.equal(given.state, left, type);
+    assert.match(given.error ?? '', /没有答复.*未知/, type);
+    assert.equal(service.openWork(), 0, type);
+
+    release();
+    await invoke('system.ping');
+    assert.deepEqual(await route('GET', path), given, type);
+    if (left === 'editing') {
+      const again = await route('PUT', `${path}/materials`, deliver(given));
+      assert.deepEqual([again.state, again.error], [left, null], type);
+      continue;
+    }
+    const before = sent(type);
+    await assert.rejects(step(), /禁止/, type);
+    assert.equal(sent(type), before, type);
+  }
+});
+
+test('a job whose draft nobody answered for is not made a second time', async t => {
+  const { between, withhold } = slowSidecar();
+  const { route, invoke, sent } = await openService(t, between);
+  const create = () => route('POST', 'listing-jobs', { external_request_id: 'silent', schema_version: 1 });
+  const { failure, release } = await waitInVain(t, withhold('builder.create'), create);
+  assert.match(failure, /没有答复/);
+  release();
+  await invoke('system.ping');
+  assert.equal((await create()).state, 'failed');
+  assert.equal(sent('builder.create'), 1);
+});
+
+test('a run whose answer is lost waits for a person once its stores have finished, whatever comes later', async t => {
+  const { between, withhold } = slowSidecar();
+  const { service, route, invoke, checked, settled, script, sent } = await openService(t, between);
+  const { id, revision } = await checked('lost');
+  // The sidecar's clock is far behind, so its run ended long ago.
+  script({ now: '2026-01-01T00:00:00Z' });
+  const { release } = withhold('tasks.run');
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  const left = await settled(id);
+  assert.equal(left.state, 'needs_reconcile');
+  assert.match(left.error ?? '', /没有收到执行结果/);
+  assert.equal(left.runtime?.[0]?.status, '已发布');
+  assert.equal(service.openWork(), 0);
+  release();
+  await invoke('system.ping');
+  assert.deepEqual(await route('GET', `listing-jobs/${id}`), left);
+  assert.equal(sent('tasks.run'), 1);
+});
+
+test('a manifest import that nobody answers is begun anew, and leaves the first draft alone', async t => {
+  const { between, withhold } = slowSidecar();
+  const { service, route, questions } = await openService(t, between);
+  const filling: Filling = {
+    collect: async materials => void deliver({ materials_directory: materials }),
+    async fill({ materials_directory: folder = '' }, { id }) {
+      await service.invoke('builder.import_folder', { id, folder });
+    },
+  };
+  const importIt = () => service.prepare('manifest', filling);
+  const { failure } = await waitInVain(t, withhold('builder.import_folder'), importIt);
+  assert.match(failure, /没有答复/);
+  const [first] = await route<JobView[]>('GET', 'listing-jobs');
+  assert.equal(first?.state, 'editing');
+  const second = await importIt();
+  assert.deepEqual([second.state, second.assets?.length, questions.length], ['editing', 4, 1]);
+  assert.notEqual(second.builder_id, first?.builder_id);
+});
