@@ -1,9 +1,9 @@
 import { message } from 'antd';
 import {
   type ClipboardEvent,
+  type FocusEvent,
   type KeyboardEvent,
   useCallback,
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -37,6 +37,13 @@ export function settleTyping(): void {
   settleOpenField();
 }
 
+const CUT_OFF = '刚才输入的内容没有保存，请核对';
+
+/** Whether a field can't be typed in any more. */
+function isClosed(field: Element): boolean {
+  return field.matches(':disabled, [inert] *');
+}
+
 /** A click that leaves the field counts on what was typed there. */
 function holdBackClick(): void {
   if (!document.querySelector(':active')) return;
@@ -58,21 +65,31 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
     latest.current = { value, send };
   });
 
-  const settle = useCallback(() => {
-    const { text, composing, timer } = typing;
-    if (composing || text === null) return;
+  /** Ends the typing. Answers the text if it says something new. */
+  const takeText = useCallback(() => {
+    const { text, timer } = typing;
     clearTimeout(timer);
     typing.text = null;
     show(null);
-    if (text === latest.current.value) return;
+    return text === latest.current.value ? null : text;
+  }, [typing]);
+
+  const settle = useCallback(() => {
+    const text = typing.composing ? null : takeText();
+    if (text === null) return;
     try {
       latest.current.send(text);
     } catch (refusal) {
       void message.error(failureText(refusal));
       holdBackClick();
     }
-  }, [typing]);
-  useEffect(() => settle, [settle]);
+  }, [typing, takeText]);
+
+  /** The field was closed or taken away under the cursor. Nobody knows whether its text was finished. */
+  const cutOff = useCallback(() => {
+    if (takeText() !== null) void message.warning(CUT_OFF);
+  }, [takeText]);
+  useLayoutEffect(() => cutOff, [cutOff]);
 
   const type = (text: string) => {
     settleOpenField = () => {
@@ -94,7 +111,12 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
       event.preventDefault();
       void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
     },
-    onBlur: settle,
+    onBlur: (event?: FocusEvent) => {
+      // Behind another window, the cursor still stands in the field.
+      if (event && document.activeElement === event.target) return;
+      if (event && isClosed(event.target)) cutOff();
+      else settle();
+    },
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();
     },

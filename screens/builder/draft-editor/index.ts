@@ -137,7 +137,9 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   }
 
   async function leave(): Promise<boolean> {
-    const outcome = await saveOrAsk();
+    // What is typed from now on would be cut off when the page goes.
+    change({ leaving: true });
+    const outcome = await saveOrAsk().finally(() => change({ leaving: false }));
     if (outcome === 'goes without') saves.stop();
     return outcome !== 'stays';
   }

@@ -23,6 +23,8 @@ interface Shown {
   draft: Draft | null;
   /** An action runs. */
   busy: boolean;
+  /** The seller is on their way out, and only the last save holds them up. */
+  leaving: boolean;
   /** Why the last save failed; empty once one succeeded. */
   saveFailure: string;
   error: string;
@@ -78,6 +80,7 @@ const NOTHING_YET: Facts = {
   shown: false,
   deleted: false,
   busy: false,
+  leaving: false,
   error: '',
   checkedSignature: '',
   attributeState: null,
