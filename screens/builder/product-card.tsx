@@ -68,8 +68,13 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
 function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable' | 'editor'>) {
   const field = useTypedText({
     value: draft.form.title ?? '',
-    send: text => editor.editBuilderForm({ title: typedTitle(text) }),
-    pause: 400,
+    send(text) {
+      editor.editBuilderForm({ title: typedTitle(text) });
+      // The pause has been waited for. The save tells of its failure itself.
+      editor.saveBuilderItem().catch(() => {});
+    },
+    pause: 500,
+    sentence: true,
   });
   return (
     <section id="builder-edit-basic" aria-label="基础资料">

@@ -11,8 +11,8 @@ mock.method(message, 'error', () => {});
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let sent: string[];
 
-function Price({ disabled = false, inert = false }) {
-  const typed = useTypedText({ value: '62.90', send: text => void sent.push(text) });
+function Price({ disabled = false, inert = false, sentence = false }) {
+  const typed = useTypedText({ value: '62.90', send: text => void sent.push(text), sentence });
   return (
     <>
       <div inert={inert}>
@@ -57,5 +57,20 @@ test('a text that is cut off under the cursor is not taken for a finished one, a
     assert.deepEqual(sent, []);
     assert.equal(warn.mock.callCount(), 1, JSON.stringify(closed));
     warn.mock.resetCalls();
+  }
+});
+
+test('a sentence may be pasted in several lines, cells may not', async () => {
+  const pastes: [text: string, sentence: boolean, taken: boolean][] = [
+    ['加绒卫衣\r\n秋冬新款', true, true],
+    ['加绒卫衣\t59.9', true, false],
+    ['59.9\r\n62.9', false, false],
+  ];
+  for (const [text, sentence, taken] of pastes) {
+    await show({ sentence });
+    const paste = new window.Event('paste', { bubbles: true, cancelable: true });
+    Object.assign(paste, { clipboardData: { getData: () => text } });
+    await act(async () => find('input').dispatchEvent(paste));
+    assert.equal(paste.defaultPrevented, !taken, text);
   }
 });

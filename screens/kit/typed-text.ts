@@ -19,6 +19,8 @@ interface Options {
   pause?: number;
   /** What the user is to do when several cells of a spreadsheet are pasted: in one field they would run together. */
   insteadOfCells?: string;
+  /** Holds a sentence: one that is pasted in several lines is no column of cells, and the browser joins it. */
+  sentence?: boolean;
 }
 
 interface Typing {
@@ -57,7 +59,8 @@ function holdBackClick(): void {
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
-export function useTypedText({ value, send, pause, insteadOfCells = '请逐个粘贴' }: Options) {
+export function useTypedText(options: Options) {
+  const { value, send, pause, insteadOfCells = '请逐个粘贴', sentence = false } = options;
   const [shown, show] = useState<string | null>(null);
   const typing = useRef<Typing>({ text: null, composing: null }).current;
   const latest = useRef({ value, send });
@@ -107,7 +110,8 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
     value: shown ?? value,
     onChange: (event: { target: { value: string } }) => type(event.target.value),
     onPaste: (event: ClipboardEvent) => {
-      if (!/[\t\n]/.test(event.clipboardData.getData('text').trim())) return;
+      const cells = sentence ? /\t/ : /[\t\n]/;
+      if (!cells.test(event.clipboardData.getData('text').trim())) return;
       event.preventDefault();
       void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
     },
