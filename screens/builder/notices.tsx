@@ -161,7 +161,7 @@ export const LostEdits = memo(
               uiRole="functional"
               icon={<HistoryOutlined />}
               disabled={!editable}
-              onClick={() => editor.restoreLostEdits()}
+              onClick={() => void editor.restoreLostEdits()}
             >
               恢复修改
             </ActionButton>

@@ -30,6 +30,32 @@ export const DELETE_DRAFT: Question = {
   danger: true,
 };
 
+const FIELD_NAMES: Readonly<Record<string, string>> = {
+  title: '标题',
+  store_id: '任务店铺',
+  store_ids: '任务店铺',
+  publish_date: '发布日期',
+  category1: '类目',
+  category2: '类目',
+  category3: '类目',
+  attributes: '属性',
+  spec1: '规格名称',
+  spec2: '规格名称',
+  skus: 'SKU',
+  qualifications: '资质',
+};
+
+/** Asks whether lost edits may replace what these fields of the form hold by now. */
+export function replaceNewer(fields: string[]): Question {
+  const names = new Set(fields.map(field => FIELD_NAMES[field] ?? '其他资料'));
+  return {
+    title: '替换后来修改的内容？',
+    content: `${[...names].join('、')}后来又改过。恢复后会换成上次离开时没来得及保存的内容，可以撤销。`,
+    okText: '替换',
+    cancelText: '返回',
+  };
+}
+
 /** Asks for an approval of exactly these warnings. */
 export function approveWarnings(warnings: string[]): Question {
   return {
