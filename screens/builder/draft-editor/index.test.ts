@@ -153,6 +153,7 @@ test('a save whose answer was lost is recognised, whether or not it arrived', as
     await pass(500);
     await pass(30_000);
     assert.match(editor.state().saveFailure, /没有回应/);
+    assert.match(editor.state().saveStatus, /待确认/);
     answers = {};
     editor.editBuilderForm({ title: 'second' });
     await pass(500);

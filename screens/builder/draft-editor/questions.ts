@@ -1,10 +1,11 @@
 import { LOW_PRICE } from '../../../contract/drafts.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
+/** The last save has failed, or is still on its way and may yet arrive. */
 export const LEAVE_UNSAVED: Question = {
-  title: '修改还没有保存',
-  content: '最近的修改没有保存成功。现在离开，下次打开这条填写记录时可以找回这些修改。',
-  okText: '不保存，离开',
+  title: '修改还没有保存好',
+  content: '现在离开，最近的修改可能没有保存。没保存的部分，下次打开这条填写记录时可以找回。',
+  okText: '直接离开',
   cancelText: '留在这里',
   danger: true,
 };
@@ -18,8 +19,8 @@ export const LEAVE_DELETED: Question = {
 
 export const COPY_STORED: Question = {
   ...LEAVE_UNSAVED,
-  content: '最近的修改没有保存成功，不会出现在复制的商品里。下次打开原来的填写记录时可以找回这些修改。',
-  okText: '不含这些修改，复制',
+  content: '复制的商品里可能没有最近的修改。没保存的部分，下次打开原来的填写记录时可以找回。',
+  okText: '直接复制',
 };
 
 export const DELETE_DRAFT: Question = {

@@ -1,4 +1,5 @@
 import type { Draft, DraftCheck, DraftForm, DraftSku, DraftSummary } from '../../../contract/drafts.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -151,6 +152,7 @@ function stateOf(facts: Facts, signature: () => string): EditorState {
 function saveStatus(facts: Facts): string {
   if (!facts.draft) return facts.deleted ? '本机记录已删除' : '';
   if (facts.saving) return '正在保存…';
+  if (leavesDoubt(facts.saveFailure)) return '保存结果待确认，内容仍在当前页面';
   if (facts.saveFailure) return '保存失败，内容仍在当前页面';
   return hasUnsavedEdits(facts) ? '有未保存的修改' : '已保存到本机';
 }
