@@ -185,6 +185,13 @@ const WAYS_ON: Partial<Record<DraftState, string>> = {
   ready: '已在上架列表中。继续后转到上架任务开始执行。',
 };
 
+/** What a seller can do who finds a mistake in a listing that is closed for good. */
+const WAYS_TO_CHANGE: Partial<Record<DraftState, string>> = {
+  created: '资料不能再改。要修改，请点“复制为新商品”，改好后用新商品上架。',
+  ready:
+    '资料不能再改。要修改，请点“复制为新商品”，只选还没有上架的店铺。这些店铺的原任务，请在上架任务里标记为已取消。',
+};
+
 /** A draft that has left the form is not yet where it was meant to go. */
 export const ContinueNotice = memo(
   ({ state, busy, listing }: { state: DraftState; busy: boolean; listing: Listing }) =>
@@ -194,7 +201,12 @@ export const ContinueNotice = memo(
         type="info"
         showIcon
         title={MAIN_ACTIONS[state]}
-        description={WAYS_ON[state]}
+        description={
+          <>
+            <p>{WAYS_ON[state]}</p>
+            <p>{WAYS_TO_CHANGE[state]}</p>
+          </>
+        }
         action={
           <ActionButton
             uiRole="functional"
