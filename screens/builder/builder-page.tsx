@@ -41,7 +41,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
 
   return (
     <ClosedReasonContext value={closedReason(state)}>
-      <div className="builder">
+      <div className="builder" inert={state.leaving}>
         <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
         <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
           <TargetBar

@@ -45,7 +45,7 @@ export const CheckCard = memo((props: Props) => {
         <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
       </RegionErrorBoundary>
       <div className="check-card-actions">
-        <ActionButton icon={<EditOutlined />} disabled={busy} onClick={() => focusBuilderField('basic')}>
+        <ActionButton icon={<EditOutlined />} disabled={!editable} onClick={() => focusBuilderField('basic')}>
           返回修改
         </ActionButton>
         <ActionButton

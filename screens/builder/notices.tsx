@@ -2,7 +2,7 @@ import { ArrowRightOutlined, HistoryOutlined, RedoOutlined } from '@ant-design/i
 import { Alert } from 'antd';
 import { memo, useEffect, useState } from 'react';
 import type { DraftState } from '../../contract/drafts.ts';
-import { DRAFT_GONE, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { DRAFT_GONE, leavesDoubt, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { SetupRequiredAlert } from '../kit/shell/setup-required-alert.tsx';
 import type { Navigate } from '../kit/shell/use-navigation.ts';
@@ -65,25 +65,7 @@ export const Failures = memo(
   }: Shown<'error' | 'saveFailure' | 'busy'> & { navigate: Navigate }) => (
     <div className="builder-failures">
       <LongWait busy={busy} />
-      {saveFailure && (
-        <Alert
-          className="builder-notice"
-          type="error"
-          showIcon
-          title="最近的修改还没有保存"
-          description={
-            <>
-              <p>{saveFailure}</p>
-              <p>
-                {saveFailure.includes(DRAFT_GONE)
-                  ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
-                  : '修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。'}
-              </p>
-            </>
-          }
-          action={<WaysOut saveFailure={saveFailure} editor={editor} />}
-        />
-      )}
+      {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
       {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
       {error && error !== SETUP_REQUIRED_PHRASE && error !== saveFailure && (
         <Alert key={error} className="builder-notice" type="error" showIcon closable title={error} />
@@ -91,6 +73,29 @@ export const Failures = memo(
     </div>
   ),
 );
+
+function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
+  const inDoubt = leavesDoubt(saveFailure);
+  return (
+    <Alert
+      className="builder-notice"
+      type={inDoubt ? 'warning' : 'error'}
+      showIcon
+      title={inDoubt ? '最近的修改可能没有保存' : '最近的修改还没有保存'}
+      description={
+        <>
+          <p>{saveFailure}</p>
+          <p>
+            {saveFailure.includes(DRAFT_GONE)
+              ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
+              : '修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。'}
+          </p>
+        </>
+      }
+      action={<WaysOut saveFailure={saveFailure} editor={editor} />}
+    />
+  );
+}
 
 function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
   if (saveFailure.includes(DRAFT_GONE))
@@ -104,7 +109,7 @@ function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
           icon={<RedoOutlined />}
           onClick={() => void editor.saveBuilderItem().catch(() => {})}
         >
-          再试一次
+          再保存一次
         </ActionButton>
       )}
       <ActionButton onClick={() => void editor.showStored()}>改用已保存的内容</ActionButton>
@@ -161,7 +166,7 @@ export const LostEdits = memo(
               uiRole="functional"
               icon={<HistoryOutlined />}
               disabled={!editable}
-              onClick={() => editor.restoreLostEdits()}
+              onClick={() => void editor.restoreLostEdits()}
             >
               恢复修改
             </ActionButton>
@@ -180,6 +185,13 @@ const WAYS_ON: Partial<Record<DraftState, string>> = {
   ready: '已在上架列表中。继续后转到上架任务开始执行。',
 };
 
+/** What a seller can do who finds a mistake in a listing that is closed for good. */
+const WAYS_TO_CHANGE: Partial<Record<DraftState, string>> = {
+  created: '资料不能再改。要修改，请点“复制为新商品”，改好后用新商品上架。',
+  ready:
+    '资料不能再改。要修改，请点“复制为新商品”，只选还没有上架的店铺。这些店铺的原任务，请在上架任务里标记为已取消。',
+};
+
 /** A draft that has left the form is not yet where it was meant to go. */
 export const ContinueNotice = memo(
   ({ state, busy, listing }: { state: DraftState; busy: boolean; listing: Listing }) =>
@@ -189,7 +201,12 @@ export const ContinueNotice = memo(
         type="info"
         showIcon
         title={MAIN_ACTIONS[state]}
-        description={WAYS_ON[state]}
+        description={
+          <>
+            <p>{WAYS_ON[state]}</p>
+            <p>{WAYS_TO_CHANGE[state]}</p>
+          </>
+        }
         action={
           <ActionButton
             uiRole="functional"

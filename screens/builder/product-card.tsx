@@ -68,8 +68,13 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
 function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable' | 'editor'>) {
   const field = useTypedText({
     value: draft.form.title ?? '',
-    send: text => editor.editBuilderForm({ title: typedTitle(text) }),
-    pause: 400,
+    send(text) {
+      editor.editBuilderForm({ title: typedTitle(text) });
+      // The pause has been waited for. The save tells of its failure itself.
+      editor.saveBuilderItem().catch(() => {});
+    },
+    pause: 500,
+    sentence: true,
   });
   return (
     <section id="builder-edit-basic" aria-label="基础资料">
@@ -118,8 +123,9 @@ function SkuCounts({ draft }: { draft: Draft }) {
 
 function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   const [selected, select] = useState<string[]>([]);
-  // Hundreds of fields: they follow when there is time, and not at all when the action is over by then.
-  const fieldsEditable = useDeferredValue(editable);
+  // Hundreds of fields take a while to draw. They close at once as a whole, and look it when there is time: not at all
+  // when the action is over by then.
+  const looksEditable = useDeferredValue(editable);
   const pickImages = useCallback(
     (images: Pick<PickedImages, 'category' | 'sku_id'>) =>
       void editor.runBuilderAction(async ({ id, revision }) => {
@@ -129,16 +135,18 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
     [editor],
   );
   return (
-    <SkuTableEditor
-      item={draft}
-      form={draft.form}
-      editable={fieldsEditable}
-      change={editor.editBuilderForm}
-      apply={editor.applyWithUndo}
-      act={editor.runBuilderAction}
-      pickImages={pickImages}
-      selected={selected}
-      onSelectedChange={select}
-    />
+    <div inert={looksEditable && !editable}>
+      <SkuTableEditor
+        item={draft}
+        form={draft.form}
+        editable={looksEditable}
+        change={editor.editBuilderForm}
+        apply={editor.applyWithUndo}
+        act={editor.runBuilderAction}
+        pickImages={pickImages}
+        selected={selected}
+        onSelectedChange={select}
+      />
+    </div>
   );
 }

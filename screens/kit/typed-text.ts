@@ -1,9 +1,9 @@
 import { message } from 'antd';
 import {
   type ClipboardEvent,
+  type FocusEvent,
   type KeyboardEvent,
   useCallback,
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -19,6 +19,8 @@ interface Options {
   pause?: number;
   /** What the user is to do when several cells of a spreadsheet are pasted: in one field they would run together. */
   insteadOfCells?: string;
+  /** Holds a sentence: one that is pasted in several lines is no column of cells, and the browser joins it. */
+  sentence?: boolean;
 }
 
 interface Typing {
@@ -37,6 +39,13 @@ export function settleTyping(): void {
   settleOpenField();
 }
 
+const CUT_OFF = '刚才输入的内容没有保存，请核对';
+
+/** Whether a field can't be typed in any more. */
+function isClosed(field: Element): boolean {
+  return field.matches(':disabled, [inert] *');
+}
+
 /** A click that leaves the field counts on what was typed there. */
 function holdBackClick(): void {
   if (!document.querySelector(':active')) return;
@@ -50,7 +59,8 @@ function holdBackClick(): void {
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
-export function useTypedText({ value, send, pause, insteadOfCells = '请逐个粘贴' }: Options) {
+export function useTypedText(options: Options) {
+  const { value, send, pause, insteadOfCells = '请逐个粘贴', sentence = false } = options;
   const [shown, show] = useState<string | null>(null);
   const typing = useRef<Typing>({ text: null, composing: null }).current;
   const latest = useRef({ value, send });
@@ -58,21 +68,31 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
     latest.current = { value, send };
   });
 
-  const settle = useCallback(() => {
-    const { text, composing, timer } = typing;
-    if (composing || text === null) return;
+  /** Ends the typing. Answers the text if it says something new. */
+  const takeText = useCallback(() => {
+    const { text, timer } = typing;
     clearTimeout(timer);
     typing.text = null;
     show(null);
-    if (text === latest.current.value) return;
+    return text === latest.current.value ? null : text;
+  }, [typing]);
+
+  const settle = useCallback(() => {
+    const text = typing.composing ? null : takeText();
+    if (text === null) return;
     try {
       latest.current.send(text);
     } catch (refusal) {
       void message.error(failureText(refusal));
       holdBackClick();
     }
-  }, [typing]);
-  useEffect(() => settle, [settle]);
+  }, [typing, takeText]);
+
+  /** The field was closed or taken away under the cursor. Nobody knows whether its text was finished. */
+  const cutOff = useCallback(() => {
+    if (takeText() !== null) void message.warning(CUT_OFF);
+  }, [takeText]);
+  useLayoutEffect(() => cutOff, [cutOff]);
 
   const type = (text: string) => {
     settleOpenField = () => {
@@ -90,11 +110,17 @@ export function useTypedText({ value, send, pause, insteadOfCells = '请逐个�
     value: shown ?? value,
     onChange: (event: { target: { value: string } }) => type(event.target.value),
     onPaste: (event: ClipboardEvent) => {
-      if (!/[\t\n]/.test(event.clipboardData.getData('text').trim())) return;
+      const cells = sentence ? /\t/ : /[\t\n]/;
+      if (!cells.test(event.clipboardData.getData('text').trim())) return;
       event.preventDefault();
       void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
     },
-    onBlur: settle,
+    onBlur: (event?: FocusEvent) => {
+      // Behind another window, the cursor still stands in the field.
+      if (event && document.activeElement === event.target) return;
+      if (event && isClosed(event.target)) cutOff();
+      else settle();
+    },
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();
     },

@@ -3,8 +3,8 @@ import { useId, useState } from 'react';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
+import { saveAnswer } from '../kit/save-answer.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 import { storeGroup } from './store-filter.ts';
 
 const LONGEST_NAME = 30;
@@ -28,7 +28,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
     setSaving(true);
     try {
       const { record_id } = store;
-      await within(ANSWER_MS, invokeCommand('stores.group.set', { record_id, group_name: name }));
+      await saveAnswer(invokeCommand('stores.group.set', { record_id, group_name: name }));
       void message.success('店铺分组已保存');
       onSaved(name.trim());
     } catch (failure) {

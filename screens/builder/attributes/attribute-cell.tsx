@@ -68,7 +68,7 @@ export const AttributeCell = memo((props: CellProps) => {
             disabledReason="先选择或填写一个值"
             // The field keeps the focus: leaving it would fill the value in before the click has come.
             onMouseDown={event => event.preventDefault()}
-            onClick={typed.onBlur}
+            onClick={() => typed.onBlur()}
           >
             填入
           </ActionButton>

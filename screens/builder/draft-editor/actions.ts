@@ -1,4 +1,5 @@
 import { userErrorText } from '../../kit/error-text.ts';
+import { settleTyping } from '../../kit/typed-text.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';
 
@@ -8,6 +9,8 @@ export function createActionRunner({ facts, change }: FactStore, afterwards: () 
     const { busy, draft } = facts();
     if (busy) return undefined;
     const id = draft?.id ?? '';
+    // Whoever starts an action has finished typing. With it, the fields close.
+    settleTyping();
     change({ busy: true, error: '' });
     if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });
     try {

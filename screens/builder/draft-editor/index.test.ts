@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
+import { type Draft, type DraftCheck, type DraftForm, emptySku } from '../../../contract/drafts.ts';
 import {
   DRAFT_GONE,
   DRAFT_LOCKED,
@@ -153,6 +153,7 @@ test('a save whose answer was lost is recognised, whether or not it arrived', as
     await pass(500);
     await pass(30_000);
     assert.match(editor.state().saveFailure, /没有回应/);
+    assert.match(editor.state().saveStatus, /待确认/);
     answers = {};
     editor.editBuilderForm({ title: 'second' });
     await pass(500);
@@ -312,7 +313,7 @@ test('whoever leaves a draft that cannot be saved is asked, and finds the edits 
   await other.openDraft('a');
   assert.equal(title(other), 'old');
   assert.equal(other.state().lostEdits?.changes.title, 'lost');
-  other.restoreLostEdits();
+  await other.restoreLostEdits();
   assert.equal(other.state().canUndo, true);
   await pass(500);
   assert.equal(stored.a?.form.title, 'lost');
@@ -330,10 +331,49 @@ test('edits on offer wait until the seller has decided, whatever is edited meanw
   second.editBuilderForm({ brand: 'newer' });
   await pass(500);
   const third = await open();
-  third.restoreLostEdits();
+  await third.restoreLostEdits();
   await pass(500);
   assert.deepEqual(stored.a?.form, { title: 'lost', brand: 'newer' });
   assert.equal((await open()).state().lostEdits, null);
+});
+
+test('lost edits come back value by value, and replace newer work only with the consent of the seller', async () => {
+  const sku = (id: string, price: number, stock = 1) => ({ ...emptySku(id), price, stock });
+  const attributes = (value: string) => [{ name: '材质', value }];
+  add('a', { skus: [sku('1', 10), sku('2', 20), sku('3', 30)], attributes: attributes('棉') });
+  const first = await open();
+  answers['builder.save'] = never;
+  // The seller has changed a price, taken a row out and added another.
+  first.editBuilderForm({ skus: [sku('1', 11), sku('3', 30), sku('4', 40)] });
+  first.end();
+  await pass();
+  answers = {};
+  const second = await open();
+  second.editBuilderForm({ skus: [sku('1', 10, 5), sku('2', 20), sku('3', 33), sku('5', 50)] });
+  await pass(500);
+
+  const third = await open();
+  await third.restoreLostEdits();
+  assert.equal(questions.length, 0);
+  const restored = [sku('1', 11, 5), sku('3', 33), sku('5', 50), sku('4', 40)];
+  assert.deepEqual(third.state().draft?.form.skus, restored);
+  await pass(500);
+
+  answers['builder.save'] = never;
+  third.editBuilderForm({ skus: [sku('1', 12, 5), ...restored.slice(1)], attributes: attributes('麻') });
+  third.end();
+  await pass();
+  answers = {};
+  const fourth = await open();
+  fourth.editBuilderForm({ attributes: attributes('丝') });
+  await pass(500);
+  const fifth = await open();
+  for (agreed of [false, true]) {
+    await fifth.restoreLostEdits();
+    assert.match(questions.pop()?.content ?? '', /^属性后来又改过/);
+    const { skus, attributes } = fifth.state().draft?.form ?? {};
+    assert.deepEqual([skus?.[0]?.price, attributes?.[0]?.value], agreed ? [12, '麻'] : [11, '丝']);
+  }
 });
 
 test('a draft that was created or deleted behind the page is shown as it is, with a way on', async () => {

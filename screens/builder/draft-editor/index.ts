@@ -12,8 +12,8 @@ import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, within } from '../../kit/within.ts';
 import { createActionRunner } from './actions.ts';
 import { createCheck } from './check.ts';
-import { forgetEdits, forgetOffer, keepEdits } from './lost-edits.ts';
-import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED } from './questions.ts';
+import { fieldsChangedSince, forgetEdits, forgetOffer, keepEdits, withLostEdits } from './lost-edits.ts';
+import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, replaceNewer } from './questions.ts';
 import { createReads, isGone } from './reads.ts';
 import { createSaves } from './saves.ts';
 import {
@@ -86,7 +86,8 @@ export interface DraftEditor extends Followed<EditorState> {
   showStored(): Promise<void>;
   /** After a save that found no draft any more: puts the form into a new one. */
   saveAsNew(): Promise<void>;
-  restoreLostEdits(): void;
+  /** Asks first when something that they would replace was changed after them. */
+  restoreLostEdits(): Promise<void>;
   dropLostEdits(): void;
 
   runBuilderAction: RunAction;
@@ -137,7 +138,9 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   }
 
   async function leave(): Promise<boolean> {
-    const outcome = await saveOrAsk();
+    // What is typed from now on would be cut off when the page goes.
+    change({ leaving: true });
+    const outcome = await saveOrAsk().finally(() => change({ leaving: false }));
     if (outcome === 'goes without') saves.stop();
     return outcome !== 'stays';
   }
@@ -165,6 +168,10 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   function edit(patch: FormPatch, undoForm: DraftForm | null): void {
     const { draft } = facts();
     if (draft) replaceForm(patchedForm(draft.form, patch), undoForm);
+  }
+
+  function applyWithUndo(patch: FormPatch): void {
+    edit(patch, facts().draft?.form ?? null);
   }
 
   function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {
@@ -216,7 +223,7 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     refreshRecords: readRecords,
 
     editBuilderForm: patch => edit(patch, null),
-    applyWithUndo: patch => edit(patch, facts().draft?.form ?? null),
+    applyWithUndo,
     undo() {
       const { undoForm } = facts();
       if (undoForm) replaceForm(undoForm, null);
@@ -240,12 +247,16 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
         forgetEdits(id);
       });
     },
-    restoreLostEdits() {
+    async restoreLostEdits() {
       settleTyping();
       const { draft, lostEdits } = facts();
       if (!draft || !lostEdits) return;
+      const newer = fieldsChangedSince(draft.form, lostEdits);
+      if (newer.length > 0 && !(await ask(replaceNewer(newer)))) return;
+      // Meanwhile another draft may have been opened.
+      if (facts().lostEdits !== lostEdits) return;
       change({ lostEdits: null });
-      edit(lostEdits.changes, draft.form);
+      applyWithUndo(form => withLostEdits(form, lostEdits));
       forgetOffer(draft.id);
     },
     dropLostEdits() {

@@ -1,14 +1,20 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 
 /** Edits that the sidecar never got. They wait on this machine until their draft is opened again. */
 export interface LostEdits {
-  /** Only the fields that were edited: whatever was saved since stays when they come back. */
-  changes: Partial<DraftForm>;
+  /** What the seller made of the form: only what differs, down to the single value of a SKU. */
+  changes: Parts;
+  /** What stood in the same places when they began. */
+  before: Parts;
   /** Milliseconds since the epoch. */
   at: number;
 }
+
+/** Parts of a record by key, and of a list by the ids of its rows. A row that is null was taken out. */
+type Parts = Record<string, unknown>;
 
 /** What is not saved yet, in case the page goes before it is. */
 const UNSAVED = 'builder.unsaved:';
@@ -16,8 +22,8 @@ const UNSAVED = 'builder.unsaved:';
 const OFFERED = 'builder.offered:';
 
 export function keepEdits({ id, form }: Draft, stored: DraftForm | null): void {
-  const edited = Object.entries(form).filter(([field, value]) => value !== stored?.[field]);
-  write(UNSAVED + id, { changes: Object.fromEntries(edited), at: Date.now() });
+  const [changes, before] = [differing(form, stored ?? {}), differing(stored ?? {}, form)];
+  write(UNSAVED + id, { changes, before, at: Date.now() });
 }
 
 /** They were saved after all. */
@@ -33,14 +39,73 @@ export function forgetOffer(id: string): void {
 export function findLostEdits({ id, form, state }: Draft): LostEdits | null {
   const offered = read(OFFERED + id);
   const left = read(UNSAVED + id);
-  const { changes, at } = { ...offered, ...left, changes: { ...offered?.changes, ...left?.changes } };
   forgetEdits(id);
   forgetOffer(id);
-  const missing = Object.entries(changes).filter(([field, value]) => !same(value, form[field]));
-  if (state !== 'editing' || missing.length === 0) return null;
-  const edits = { changes: Object.fromEntries(missing), at: at ?? Date.now() };
+  const edits: LostEdits = {
+    changes: withParts(offered?.changes ?? {}, left?.changes ?? {}),
+    before: withParts(offered?.before ?? {}, left?.before ?? {}),
+    at: left?.at ?? offered?.at ?? Date.now(),
+  };
+  const missing = differing(withLostEdits(form, edits), form);
+  if (state !== 'editing' || Object.keys(missing).length === 0) return null;
+  edits.changes = missing;
   write(OFFERED + id, edits);
   return edits;
+}
+
+/** The form with the edits in it. Whatever else was saved since stays. */
+export function withLostEdits(form: DraftForm, { changes }: LostEdits): DraftForm {
+  return withParts(form, changes);
+}
+
+/** The fields in which the edits would replace something that was changed after them. */
+export function fieldsChangedSince(form: DraftForm, edits: LostEdits): string[] {
+  const replaced = differing(form, withLostEdits(form, edits));
+  return Object.keys(replaced).filter(field => {
+    const before = edits.before[field];
+    return !same(withPart(before, replaced[field]), before);
+  });
+}
+
+/** The parts of a record that another one lacks or has otherwise; null for those that only the other one has. */
+function differing(record: Parts, other: Parts): Parts {
+  const keys = Object.keys({ ...other, ...record }).filter(
+    key => record[key] !== other[key] && !same(record[key], other[key]),
+  );
+  return Object.fromEntries(
+    keys.map(key => {
+      const [own, others] = [partsOf(record[key]), partsOf(other[key])];
+      return [key, own && others ? differing(own, others) : (record[key] ?? null)];
+    }),
+  );
+}
+
+/** The record with some of its parts replaced. */
+function withParts<R extends Parts>(record: R, parts: Parts): R {
+  const replaced = Object.entries(parts).map(([key, part]) => [key, withPart(record[key], part)]);
+  return { ...record, ...Object.fromEntries(replaced) };
+}
+
+function withPart(value: unknown, part: unknown): unknown {
+  const parts = partsOf(value);
+  if (!parts || !isRecord(part)) return part;
+  const whole = withParts(parts, part);
+  if (!Array.isArray(value)) return whole;
+  const ids = new Set([...value.map(({ id }) => id), ...Object.keys(part)]);
+  // Single values of a row that is gone by now don't bring it back.
+  return [...ids].map(id => whole[id]).filter(isRow);
+}
+
+/** Nothing for what only makes sense as a whole: a text, or a list whose rows can't be told apart. */
+function partsOf(value: unknown): Parts | null {
+  if (isRecord(value)) return value;
+  if (!Array.isArray(value) || !value.every(isRow)) return null;
+  const rows = Object.fromEntries(value.map(row => [row.id, row]));
+  return Object.keys(rows).length === value.length ? rows : null;
+}
+
+function isRow(value: unknown): value is { id: string } {
+  return isRecord(value) && typeof value.id === 'string';
 }
 
 /** Whether two values say the same, in whatever order they say it. */

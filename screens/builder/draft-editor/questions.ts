@@ -1,10 +1,11 @@
 import { LOW_PRICE } from '../../../contract/drafts.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
+/** The last save has failed, or is still on its way and may yet arrive. */
 export const LEAVE_UNSAVED: Question = {
-  title: '修改还没有保存',
-  content: '最近的修改没有保存成功。现在离开，下次打开这条填写记录时可以找回这些修改。',
-  okText: '不保存，离开',
+  title: '修改还没有保存好',
+  content: '现在离开，最近的修改可能没有保存。没保存的部分，下次打开这条填写记录时可以找回。',
+  okText: '直接离开',
   cancelText: '留在这里',
   danger: true,
 };
@@ -18,8 +19,8 @@ export const LEAVE_DELETED: Question = {
 
 export const COPY_STORED: Question = {
   ...LEAVE_UNSAVED,
-  content: '最近的修改没有保存成功，不会出现在复制的商品里。下次打开原来的填写记录时可以找回这些修改。',
-  okText: '不含这些修改，复制',
+  content: '复制的商品里可能没有最近的修改。没保存的部分，下次打开原来的填写记录时可以找回。',
+  okText: '直接复制',
 };
 
 export const DELETE_DRAFT: Question = {
@@ -29,6 +30,32 @@ export const DELETE_DRAFT: Question = {
   cancelText: '返回',
   danger: true,
 };
+
+const FIELD_NAMES: Readonly<Record<string, string>> = {
+  title: '标题',
+  store_id: '任务店铺',
+  store_ids: '任务店铺',
+  publish_date: '发布日期',
+  category1: '类目',
+  category2: '类目',
+  category3: '类目',
+  attributes: '属性',
+  spec1: '规格名称',
+  spec2: '规格名称',
+  skus: 'SKU',
+  qualifications: '资质',
+};
+
+/** Asks whether lost edits may replace what these fields of the form hold by now. */
+export function replaceNewer(fields: string[]): Question {
+  const names = new Set(fields.map(field => FIELD_NAMES[field] ?? '其他资料'));
+  return {
+    title: '替换后来修改的内容？',
+    content: `${[...names].join('、')}后来又改过。恢复后会换成上次离开时没来得及保存的内容，可以撤销。`,
+    okText: '替换',
+    cancelText: '返回',
+  };
+}
 
 /** Asks for an approval of exactly these warnings. */
 export function approveWarnings(warnings: string[]): Question {

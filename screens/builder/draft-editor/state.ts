@@ -1,4 +1,5 @@
 import type { Draft, DraftCheck, DraftForm, DraftSku, DraftSummary } from '../../../contract/drafts.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { type AttributeState, builderCheckSignature } from '../../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -23,6 +24,8 @@ interface Shown {
   draft: Draft | null;
   /** An action runs. */
   busy: boolean;
+  /** The seller is on their way out, and only the last save holds them up. */
+  leaving: boolean;
   /** Why the last save failed; empty once one succeeded. */
   saveFailure: string;
   error: string;
@@ -78,6 +81,7 @@ const NOTHING_YET: Facts = {
   shown: false,
   deleted: false,
   busy: false,
+  leaving: false,
   error: '',
   checkedSignature: '',
   attributeState: null,
@@ -148,6 +152,7 @@ function stateOf(facts: Facts, signature: () => string): EditorState {
 function saveStatus(facts: Facts): string {
   if (!facts.draft) return facts.deleted ? '本机记录已删除' : '';
   if (facts.saving) return '正在保存…';
+  if (leavesDoubt(facts.saveFailure)) return '保存结果待确认，内容仍在当前页面';
   if (facts.saveFailure) return '保存失败，内容仍在当前页面';
   return hasUnsavedEdits(facts) ? '有未保存的修改' : '已保存到本机';
 }

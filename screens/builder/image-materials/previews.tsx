@@ -18,7 +18,7 @@ interface Props {
   change: ChangeImages;
 }
 
-const NOT_SAVED = '商品没有保存成功，图片没有改动。关闭预览后可以重试保存。';
+const NOT_SAVED = '商品还没有保存好，图片没有改动。关闭预览后可以再保存一次。';
 
 /** As many as the widest button holds. */
 const MOST_THUMBNAILS = 8;

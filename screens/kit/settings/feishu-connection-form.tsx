@@ -6,9 +6,9 @@ import { ActionButton, ActionForm } from '../actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../cache.ts';
 import { invokeCommand } from '../command.ts';
 import { readPageState, writePageState } from '../page-state.ts';
+import { saveAnswer } from '../save-answer.ts';
 import { tellFailure } from '../tell-failure.ts';
 import { fireWindowEvent } from '../window-events.ts';
-import { ANSWER_MS, within } from '../within.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
 
 /** What of the connection is kept while it is unsaved. The secret never is. */
@@ -109,11 +109,10 @@ export function FeishuConnectionForm() {
   );
 }
 
-/** Gives up on an answer that doesn't come: saving the same once more does no harm, a form that stays locked does. */
 async function storeConnection(change: SettingsChange): Promise<void> {
   // The action under way would wait for every command that it sends at once.
   await null;
-  await within(ANSWER_MS, invokeCommand('settings.save', change), '保存超时，没有收到结果。请再保存一次。');
+  await saveAnswer(invokeCommand('settings.save', change));
 }
 
 function ConnectionTitle() {

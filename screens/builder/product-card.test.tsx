@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { act } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { emptySku } from '../../contract/drafts.ts';
+import { testDraft } from '../../contract/test-draft.ts';
+import { createDraftEditor } from './draft-editor/index.ts';
+import { ProductCard } from './product-card.tsx';
+
+const invoke = async () => [];
+Object.assign(window, { listingApp: { invoke } });
+
+test('the SKUs close in the same moment as everything else, before there is time to draw each of them', async () => {
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  const editor = createDraftEditor({ invoke: invoke as never, ask: async () => true });
+  const draft = testDraft({ form: { spec1: '颜色', skus: [emptySku('1')] } });
+  const card = (editable: boolean) => <ProductCard {...{ draft, editor, editable }} stores={[]} />;
+  await act(async () => root.render(card(true)));
+  const isClosed = () => document.querySelector('[aria-label="价格-1"]')?.matches(':disabled, [inert] *');
+  assert.equal(isClosed(), false);
+
+  await act(async () => {
+    flushSync(() => root.render(card(false)));
+    assert.equal(isClosed(), true);
+  });
+  assert.equal(isClosed(), true);
+  await act(async () => root.render(card(true)));
+  assert.equal(isClosed(), false);
+  await act(async () => root.unmount());
+});

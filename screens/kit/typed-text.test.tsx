@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { typeInto } from './test-typing.ts';
+import { settleTyping, useTypedText } from './typed-text.ts';
+
+const warn = mock.method(message, 'warning', () => {});
+mock.method(message, 'error', () => {});
+const root = createRoot(document.getElementById('root') as HTMLElement);
+let sent: string[];
+
+function Price({ disabled = false, inert = false, sentence = false }) {
+  const typed = useTypedText({ value: '62.90', send: text => void sent.push(text), sentence });
+  return (
+    <>
+      <div inert={inert}>
+        <input disabled={disabled} {...typed} />
+      </div>
+      <button type="button">elsewhere</button>
+    </>
+  );
+}
+
+const find = (selector: string) => document.querySelector(selector) as HTMLInputElement;
+const show = (price: Parameters<typeof Price>[0] | null) =>
+  act(async () => root.render(price && <Price {...price} />));
+
+async function type(text: string): Promise<void> {
+  await show({});
+  await act(async () => find('input').focus());
+  await typeInto(find('input'), text);
+}
+
+beforeEach(() => {
+  sent = [];
+  warn.mock.resetCalls();
+});
+
+test('a text is sent when its field is left, and not when another window comes in front', async () => {
+  await type('57');
+  await act(async () => find('input').dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+  assert.deepEqual(sent, []);
+  await type('57.22');
+  await act(async () => find('button').focus());
+  assert.deepEqual(sent, ['57.22']);
+});
+
+test('a text that is cut off under the cursor is not taken for a finished one, and the user hears of it', async () => {
+  for (const closed of [{ disabled: true }, { inert: true }, null]) {
+    await type('5');
+    await show(closed);
+    // The browser takes the cursor away.
+    await act(async () => find('button')?.focus());
+    await act(async () => settleTyping());
+    assert.deepEqual(sent, []);
+    assert.equal(warn.mock.callCount(), 1, JSON.stringify(closed));
+    warn.mock.resetCalls();
+  }
+});
+
+test('a sentence may be pasted in several lines, cells may not', async () => {
+  const pastes: [text: string, sentence: boolean, taken: boolean][] = [
+    ['加绒卫衣\r\n秋冬新款', true, true],
+    ['加绒卫衣\t59.9', true, false],
+    ['59.9\r\n62.9', false, false],
+  ];
+  for (const [text, sentence, taken] of pastes) {
+    await show({ sentence });
+    const paste = new window.Event('paste', { bubbles: true, cancelable: true });
+    Object.assign(paste, { clipboardData: { getData: () => text } });
+    await act(async () => find('input').dispatchEvent(paste));
+    assert.equal(paste.defaultPrevented, !taken, text);
+  }
+});
