@@ -141,8 +141,10 @@ test('a copy is a product of its own, with its own images and SKUs', async t => 
     ...FORM,
     store_overrides: { recstore01: { 红: { price: 9 } } },
     sku_text_rules: { applied_values: [{ id: '红', value1: '红' }] },
+    skus: [sku('红', { code: '' }), sku('蓝', { code: 'SP-00012' }), sku('绿', { code: '草稿-SP-0001-03' })],
   };
   await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
+  await sidecar.invoke('builder.check', { id });
   const copy = await sidecar.invoke('builder.create', { copy_id: id });
   await sidecar.invoke('builder.delete', { id });
   await assert.rejects(sidecar.invoke('builder.get', { id }), { message: '填写记录不存在' });
@@ -151,6 +153,10 @@ test('a copy is a product of its own, with its own images and SKUs', async t => 
   assert.notEqual(red?.id, '红');
   assert.deepEqual([red?.value1, red?.image], ['红', 'img0002']);
   assert.deepEqual(copy.form.sku_text_rules, { applied_values: [{ id: red?.id, value1: '红' }] });
+  assert.deepEqual(
+    copy.form.skus?.map(({ code }) => code),
+    ['', 'SP-00012', ''],
+  );
   assert.deepEqual([copy.form.publish_date, copy.form.store_overrides], ['', {}]);
   assert.deepEqual(imagesOf(root, copy), [png('main'), png('sku')]);
   assert.deepEqual(await sidecar.invoke('builder.list'), [
