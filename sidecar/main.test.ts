@@ -44,6 +44,18 @@ test('lines of any size are served, and broken ones cost nobody an answer', asyn
   });
 });
 
+test('a request that is nested without end is refused, and ends none of the others', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const { id, revision } = await sidecar.invoke('builder.create', {});
+  for (const levels of [200, 3000]) {
+    const form = JSON.parse(`${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`);
+    const saving = sidecar.invoke('builder.save', { id, revision, form });
+    const other = sidecar.invoke('system.ping');
+    await assert.rejects(saving, { code: 'invalid_payload' });
+    await other;
+  }
+});
+
 test('a rule of the script decides whether a command takes effect and what is answered', async t => {
   const cases: [rule: Partial<Rule> & { do: string }, answer: unknown, effect: boolean][] = [
     [{ do: 'error', message: '断开', code: 'lost' }, { message: '断开', code: 'lost' }, false],

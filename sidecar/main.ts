@@ -30,6 +30,8 @@ let ended = false;
 
 script.refresh();
 for (const begin of BEGINNINGS) await begin(sidecar);
+// What fails unseen ends neither the other requests nor a publication.
+process.on('uncaughtException', error => console.error(error));
 
 const input = lineReader(LONGEST_REQUEST);
 process.stdin.on('data', (piece: Buffer) => serve(input.read(piece)));

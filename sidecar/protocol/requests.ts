@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { isRecord, PayloadError } from '../../contract/payload.ts';
+import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
 import { Refusal, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -57,8 +57,7 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
       log.flush();
       return;
     }
-    const { ok, result, error, code } = answer;
-    const line = JSON.stringify({ request_id: request.request_id, ok, result, error, code });
+    const line = lineOf(request, answer);
     if (rule?.delay_ms) setTimeout(send, rule.delay_ms, line);
     else send(line);
   }
@@ -71,11 +70,22 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
   return { receive, abandon };
 }
 
+/** An answer that no line can hold fails its own request alone. */
+function lineOf({ request_id }: Request, { ok, result, error, code }: Answer): string {
+  try {
+    return JSON.stringify({ request_id, ok, result, error, code });
+  } catch (failure) {
+    return JSON.stringify({ request_id, ...refused(failure) });
+  }
+}
+
 /** A line that nobody could be answered for is only reported, without its content: it may hold a secret. */
 function readRequest(line: string): Request | undefined {
   try {
     const { request_id, type, payload } = JSON.parse(line) ?? {};
-    if (request_id !== undefined) return { request_id, type: String(type), payload: payload ?? {} };
+    // What is nested without end goes no further: the log would have to walk it, too.
+    const served = isTooDeep(payload) ? 'nested too deep' : payload;
+    if (request_id !== undefined) return { request_id, type: String(type), payload: served ?? {} };
     console.error(`A line of ${line.length} characters has no request_id.`);
   } catch {
     console.error(`A line of ${line.length} characters is not JSON.`);
