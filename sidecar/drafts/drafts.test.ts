@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
+import { openRecords } from '../records.ts';
 import { writeScript } from '../test-process.ts';
+import { keepDraft } from './records.ts';
 import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft.ts';
 
 test('a draft becomes one product record, whatever a commit went through, and only as approved', async t => {
@@ -135,6 +138,31 @@ test('a check names every fault as the seller knows the thing, and lets only war
   await sidecar.invoke('builder.save', { id, revision, form });
 });
 
+test('a form that no page could show is refused, and one that was kept before opens all the same', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const cases: [field: string, value: unknown, usable?: unknown][] = [
+    ['title', { text: '置物架' }],
+    ['qualifications', '质检报告'],
+    ['qualifications', [null, { name: '质检报告', image: 5 }], [{ name: '质检报告' }]],
+    ['skus', [sku('红'), { ...sku('蓝'), price: '19.9' }], [sku('红'), { ...sku('蓝'), price: undefined }]],
+    ['store_overrides', { recstore01: { 红: { price: '9' } } }, { recstore01: { 红: {} } }],
+    ['own_key', nested(200)],
+  ];
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  for (const [field, value, usable] of cases) {
+    const form = { ...FORM, attributes: null, [field]: value } as unknown as DraftForm;
+    await assert.rejects(sidecar.invoke('builder.save', { id, revision: draft.revision, form }), {
+      code: 'invalid_payload',
+    });
+    keepDraft(records, { ...draft, form });
+    const opened = await sidecar.invoke('builder.get', { id });
+    const { attributes: _, ...others } = FORM;
+    assert.deepEqual(opened.form, JSON.parse(JSON.stringify({ ...others, [field]: usable })), field);
+    await sidecar.invoke('builder.check', { id });
+  }
+  records.close();
+});
+
 test('a copy is a product of its own, with its own images and SKUs', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const form = {
@@ -163,3 +191,7 @@ test('a copy is a product of its own, with its own images and SKUs', async t => 
     { id: copy.id, title: FORM.title, state: 'editing' },
   ]);
 });
+
+function nested(levels: number): object {
+  return levels === 0 ? {} : { inner: nested(levels - 1) };
+}
