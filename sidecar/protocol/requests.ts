@@ -1,7 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
+import { DISK_FULL } from '../../contract/phrases.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
-import { Refusal, unknownCommand } from '../refusal.ts';
+import { isDiskFull, Refusal, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
 import type { Rule, ScriptFile } from './script.ts';
@@ -116,6 +117,7 @@ function answered(result: unknown): Answer {
 function refused(error: unknown): Answer {
   if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
   if (error instanceof Refusal) return { ok: false, error: error.message, code: error.code };
+  if (isDiskFull(error)) return { ok: false, error: DISK_FULL, code: 'disk_full' };
   console.error(error);
   return { ok: false, error: '助手服务处理失败，请重试', code: 'internal' };
 }
