@@ -11,10 +11,15 @@ export function readDrafts(records: Records): Draft[] {
   return records.readAll(DRAFTS).map(usable);
 }
 
-export function findDraft(records: Records, id: string): Draft {
+export function lookUpDraft(records: Records, id: string): Draft | undefined {
   const draft = records.read(DRAFTS, id);
+  return draft && usable(draft);
+}
+
+export function findDraft(records: Records, id: string): Draft {
+  const draft = lookUpDraft(records, id);
   if (!draft) throw new Refusal('填写记录不存在', 'not_found');
-  return usable(draft);
+  return draft;
 }
 
 /** Forms were once kept whatever their fields held. */
