@@ -7,6 +7,15 @@ export function isRecord(value: unknown): value is Payload {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** Our own records have a dozen levels. Whoever walks a value by recursion fails at some thousands. */
+const MOST_LEVELS = 100;
+
+/** Whether a value is nested so deep that nobody can be expected to walk it. */
+export function isTooDeep(value: unknown, levels = MOST_LEVELS): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some(part => isTooDeep(part, levels - 1));
+}
+
 /** A text that the command can't do without, such as an id. */
 export function requiredText(payload: object, key: string): string {
   return text(payload, key) || refuse(key);

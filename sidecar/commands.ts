@@ -1,6 +1,7 @@
 import { categoryCommands } from './categories.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
+import { removeLeftovers } from './leftovers.ts';
 import { loginCommands } from './logins.ts';
 import { beginOperationPlans, operationPlanCommands } from './operation-plans.ts';
 import { beginRuns, runsCommands } from './runs.ts';
@@ -38,4 +39,5 @@ export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   beginBatches,
   beginSchedules,
   beginOperationPlans,
+  removeLeftovers,
 ];

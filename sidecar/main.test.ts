@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { DISK_FULL } from '../contract/phrases.ts';
 import type { Rule } from './protocol/script.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
@@ -42,6 +43,35 @@ test('lines of any size are served, and broken ones cost nobody an answer', asyn
     feishu_base_url: 'https://x.feishu.cn/base/x?access_token=[已隐藏]',
     feishu_app_secret: '[已隐藏]',
   });
+});
+
+test('a request that is nested without end is refused, and ends none of the others', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const { id, revision } = await sidecar.invoke('builder.create', {});
+  for (const levels of [200, 3000]) {
+    const form = JSON.parse(`${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`);
+    const saving = sidecar.invoke('builder.save', { id, revision, form });
+    const other = sidecar.invoke('system.ping');
+    await assert.rejects(saving, { code: 'invalid_payload' });
+    await other;
+  }
+});
+
+test('a full disk is called so, and leaves a draft as it was', async t => {
+  const smallDisk = `import { DatabaseSync } from 'node:sqlite';
+    const { exec } = DatabaseSync.prototype;
+    DatabaseSync.prototype.exec = function (sql) {
+      exec.call(this, sql);
+      if (sql.includes('WAL')) exec.call(this, 'PRAGMA max_page_count = 50');
+    };`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(smallDisk)}`;
+  const { invoke } = startSidecar(t, testRoot(), { NODE_OPTIONS });
+  const draft = await invoke('builder.create', {});
+  const { id, revision } = draft;
+  const form = { ...draft.form, description: '厨'.repeat(100_000) };
+  await assert.rejects(invoke('builder.save', { id, revision, form }), { message: DISK_FULL });
+  assert.deepEqual(await invoke('builder.get', { id }), draft);
+  await invoke('builder.save', { id, revision, form: draft.form });
 });
 
 test('a rule of the script decides whether a command takes effect and what is answered', async t => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { DISK_FULL_EXIT } from '../contract/phrases.ts';
 import { lineReader } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { BEGINNINGS } from './commands.ts';
@@ -7,12 +8,20 @@ import { requestLog } from './protocol/request-log.ts';
 import { requestDesk } from './protocol/requests.ts';
 import { scriptFile } from './protocol/script.ts';
 import { openRecords } from './records.ts';
+import { isDiskFull } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
 
 const LONGEST_REQUEST = 256 * 1024 * 1024;
 const PIECE = 8 * 1024;
+
+let begun = false;
+process.on('uncaughtException', error => {
+  console.error(error);
+  // Once it serves, what fails unseen ends neither the other requests nor a publication.
+  if (!begun) process.stderr.write('', () => process.exit(isDiskFull(error) ? DISK_FULL_EXIT : 1));
+});
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
 const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
@@ -30,6 +39,7 @@ let ended = false;
 
 script.refresh();
 for (const begin of BEGINNINGS) await begin(sidecar);
+begun = true;
 
 const input = lineReader(LONGEST_REQUEST);
 process.stdin.on('data', (piece: Buffer) => serve(input.read(piece)));

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { messageOf } from '../platform/failure.ts';
 import { setAside } from '../platform/files.ts';
 
 /** A kind of record. `holds` is only for the type checker. */
@@ -57,6 +58,21 @@ export async function openRecords(file: string): Promise<Records> {
     // Others still know the ids of the lost records. No new record may be taken for one of them.
     records.write(COUNTERS, EARLIER, Math.floor(Date.now() / 1000));
     return { ...records, replacesDamaged: true };
+  }
+}
+
+/** The last failure of a change that no request waited for. */
+let lastFailure = '';
+
+/** Makes a change that no request waits for. When it fails, as on a full disk, everything else goes on. */
+export function changeUnasked(records: Records, work: () => void): void {
+  try {
+    records.change(work);
+    lastFailure = '';
+  } catch (error) {
+    // It is tried again and again: the log needs it once.
+    if (messageOf(error) !== lastFailure) console.error(error);
+    lastFailure = messageOf(error);
   }
 }
 

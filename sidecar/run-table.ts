@@ -5,7 +5,7 @@ import { maskSecrets } from '../contract/mask.ts';
 import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
 import { replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
-import { Refusal } from './refusal.ts';
+import { isDiskFull, Refusal } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** By it a spreadsheet knows that the texts are not in the system's own encoding. */
@@ -25,8 +25,9 @@ export async function writeRunTable(runs: RunRecord[], sidecar: Sidecar): Promis
   const table = [titles, ...rows].map(cells => `${cells.map(quoted).join(',')}\r\n`).join('');
 
   const stem = join(sidecar.root, 'runtime/exports', `运行记录-${localDay(now(sidecar))}`);
-  return writeNewFile(stem, BYTE_ORDER_MARK + table).catch(() => {
-    throw new Refusal('磁盘已满或不能写入，记录没有导出', 'unwritable');
+  return writeNewFile(stem, BYTE_ORDER_MARK + table).catch(error => {
+    if (isDiskFull(error)) throw error;
+    throw new Refusal('磁盘不能写入，记录没有导出', 'unwritable');
   });
 }
 

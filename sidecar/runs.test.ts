@@ -78,5 +78,5 @@ test('an export that can’t be written says so', async t => {
   const root = testRoot();
   writeIn(root, 'runtime/exports', 'a file in the place of the folder');
   const { invoke } = startSidecar(t, root);
-  await assert.rejects(invoke('runs.export', {}), { message: '磁盘已满或不能写入，记录没有导出' });
+  await assert.rejects(invoke('runs.export', {}), { message: '磁盘不能写入，记录没有导出' });
 });

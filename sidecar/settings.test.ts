@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
+import { EXPECTED_TABLES } from './template.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
 const LINK = 'https://x.feishu.cn/base/x';
@@ -54,10 +55,15 @@ test('saved settings survive a restart, an empty secret keeps the old one, and n
   }
 });
 
-test('an upgrade of the template is refused once the tables have changed', async t => {
+test('an upgrade of older tables is refused once they have changed', async t => {
   const root = testRoot();
   writeScript(root, { step_ms: 0 });
   const sidecar = startSidecar(t, root);
+  const fresh = await sidecar.invoke('template.check');
+  assert.deepEqual([fresh.compatible, fresh.current, fresh.actions], [true, true, []]);
+
+  const older = { ...EXPECTED_TABLES, 商品资料: EXPECTED_TABLES.商品资料?.slice(0, -2) };
+  writeIn(root, 'runtime/sidecar-fixtures/feishu-tables.json', older);
   const before = await sidecar.invoke('template.check');
   assert.deepEqual([before.compatible, before.current, before.actions?.length], [true, false, 2]);
 

@@ -1,10 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { TemplateItem, TemplateRun, TemplateStatus } from '../contract/settings.ts';
 import { writtenDigest } from '../platform/digest.ts';
+import { readJson, replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
-import type { Kind, Records } from './records.ts';
+import type { Kind } from './records.ts';
 import { Refusal } from './refusal.ts';
 import { requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -25,45 +25,45 @@ interface Template {
 const TEMPLATES: Kind<Template> = { name: 'templates' };
 const FEISHU = 'feishu';
 
+const LARGEST_TABLES = 1024 * 1024;
+
 const VERSION = '2026.09';
-const EXPECTED: Tables = {
+export const EXPECTED_TABLES: Tables = {
   店铺配置: ['店铺编号', '店铺后台名称', '是否启用', '运费模板', '发货时效'],
   商品资料: ['商品编码', '商品标题', '商品类目', '主图', '详情图', 'SKU明细', '商品卖点'],
   上架任务: ['任务编号', '商品编码', '店铺编号', '上架日期', '任务状态', '商品ID', '人工标记'],
 };
-const NEW_FIELDS = ['商品卖点', '人工标记'];
-const WITHOUT_NEW_FIELDS: Tables = Object.fromEntries(
-  Object.entries(EXPECTED).map(([table, fields]) => [
-    table,
-    fields.filter(field => !NEW_FIELDS.includes(field)),
-  ]),
-);
 
-function checkTemplate(_: object, { records }: Sidecar): TemplateStatus {
-  requireConnection(records);
-  return statusOf(currentTemplate(records));
+async function checkTemplate(_: object, sidecar: Sidecar): Promise<TemplateStatus> {
+  requireConnection(sidecar.records);
+  return statusOf(await currentTemplate(sidecar));
 }
 
-function upgradeTemplate(
+async function upgradeTemplate(
   { fingerprint }: { fingerprint: string },
   sidecar: Sidecar,
 ): Promise<TemplateStatus> {
   const { records, script } = sidecar;
   requireConnection(records);
-  const { tables } = currentTemplate(records);
+  const { tables } = await currentTemplate(sidecar);
   if (fingerprint !== writtenDigest(tables))
     throw new Refusal('模板结构已变化，请重新检查', 'template_changed');
 
   const applied = missingFields(tables).map(({ table, field }) => ({ table, field, status: '已新增' }));
-  const backup_path = backUp({ tables, applied }, sidecar);
+  const backup_path = await backUp({ tables, applied }, sidecar);
   const last_run: TemplateRun = { status: '已完成', result: '成功', applied, error: '', backup_path };
-  const upgraded = { tables: EXPECTED, last_run };
+  const upgraded = { tables: EXPECTED_TABLES, last_run };
   records.write(TEMPLATES, FEISHU, upgraded);
   return pause(script().step_ms * applied.length, statusOf(upgraded));
 }
 
-function currentTemplate(records: Records): Template {
-  return records.read(TEMPLATES, FEISHU) ?? { tables: WITHOUT_NEW_FIELDS };
+/** Tables that were never upgraded here are the sample's, which lacks nothing, or older ones that a test brings. */
+async function currentTemplate({ root, records }: Sidecar): Promise<Template> {
+  const upgraded = records.read(TEMPLATES, FEISHU);
+  if (upgraded) return upgraded;
+  const file = join(root, 'runtime/sidecar-fixtures/feishu-tables.json');
+  const found = (await readJson(file, { limit: LARGEST_TABLES })) as Tables | undefined;
+  return { tables: found ?? EXPECTED_TABLES };
 }
 
 function statusOf({ tables, last_run }: Template): TemplateStatus {
@@ -82,7 +82,7 @@ function statusOf({ tables, last_run }: Template): TemplateStatus {
 }
 
 function missingFields(tables: Tables): TemplateItem[] {
-  return Object.entries(EXPECTED).flatMap(([table, fields]) =>
+  return Object.entries(EXPECTED_TABLES).flatMap(([table, fields]) =>
     fields
       .filter(field => !tables[table]?.includes(field))
       .map(field => ({ table, field, explanation: '表中缺少此字段，升级时自动新增' })),
@@ -90,10 +90,12 @@ function missingFields(tables: Tables): TemplateItem[] {
 }
 
 /** Keeps what the tables looked like and what the upgrade does to them. */
-function backUp(record: { tables: Tables; applied: TemplateRun['applied'] }, sidecar: Sidecar): string {
+async function backUp(
+  record: { tables: Tables; applied: TemplateRun['applied'] },
+  sidecar: Sidecar,
+): Promise<string> {
   const time = now(sidecar).toISOString().replaceAll(':', '-');
   const file = join(sidecar.root, `runtime/exports/飞书模板备份-${time}.json`);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(record, null, 2));
+  await replaceFile(file, JSON.stringify(record, null, 2));
   return file;
 }

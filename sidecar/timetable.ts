@@ -1,5 +1,5 @@
 import { now } from './clock.ts';
-import type { Records } from './records.ts';
+import { changeUnasked, type Records } from './records.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** Plans of one kind, each of which begins by itself at its time. */
@@ -18,12 +18,13 @@ export function keepTimetable<T extends { run_at: string }>(
   { waiting, start, miss }: Timetable<T>,
   sidecar: Sidecar,
 ): void {
-  const startDuePlans = () => {
-    for (const plan of waiting(sidecar.records)) {
+  const { records } = sidecar;
+  setInterval(() => {
+    for (const plan of waiting(records)) {
       const late = now(sidecar).getTime() - Date.parse(plan.run_at);
-      if (late > LATEST_START) miss(plan, sidecar);
-      else if (late >= 0) start(plan, sidecar);
+      if (late < 0) continue;
+      // Each by itself: one that can't be started holds up none of the others.
+      changeUnasked(records, () => (late > LATEST_START ? miss : start)(plan, sidecar));
     }
-  };
-  setInterval(() => sidecar.records.change(startDuePlans), CHECK_INTERVAL).unref();
+  }, CHECK_INTERVAL).unref();
 }

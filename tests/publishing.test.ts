@@ -24,8 +24,6 @@ before(async () => {
   page = await pageOf(program.window);
   page.setDefaultTimeout(20_000);
   await page.locator('.nav-menu button[data-page=builder]').click();
-  // The last thing to come, above the page's own content.
-  await page.waitForSelector('::-p-text(去升级)');
 });
 after(() => program.end());
 

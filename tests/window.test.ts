@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { copyFileSync, readFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { pageOf } from '../platform/desktop/index.ts';
 import { localImageUrl } from '../screens/kit/local-image.ts';
+import { EXPECTED_TABLES } from '../sidecar/template.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { sidecarProcess } from './setup/sidecar-process.ts';
 
@@ -52,6 +53,7 @@ test('the home page counts the past runs, and the menu leads to every page', asy
   for (const key of keys) {
     await openPage(String(key));
     assert.equal(await page.$('.region-error'), null, `${key} failed`);
+    assert.equal(await page.$('.template-notice'), null, `${key} begins with an upgrade`);
     assert.ok(await page.$('main .panel, main .ant-card'), `${key} is empty`);
   }
   assert.doesNotMatch(program.log(), /ui-error/);
@@ -74,7 +76,11 @@ test('colours and display size change at once and are kept', async () => {
   await page.waitForFunction(before => innerWidth === before, { polling: 50 }, width);
 });
 
-test('the Feishu connection is saved, and the template is upgraded after a question', async () => {
+test('the Feishu connection is saved, and older tables are upgraded after a question', async () => {
+  const fixtures = join(program.root, 'runtime/sidecar-fixtures');
+  mkdirSync(fixtures);
+  const older = { ...EXPECTED_TABLES, 上架任务: EXPECTED_TABLES.上架任务?.slice(0, -1) };
+  writeFileSync(join(fixtures, 'feishu-tables.json'), JSON.stringify(older));
   await openPage('home');
   await openPage('settings');
   const link = '#feishu-connection_feishu_base_url';
@@ -92,7 +98,8 @@ test('the Feishu connection is saved, and the template is upgraded after a quest
 
   await page.waitForSelector('[data-action-label=升级模板]:not([disabled])');
   await page.click('[data-action-label=升级模板]');
-  await page.locator('.ant-modal-confirm [data-ui-role=primary]').click();
+  // Once it has stopped moving.
+  await page.locator('.ant-modal-confirm:not([class*="-zoom-"]) [data-ui-role=primary]').click();
   await page.waitForFunction(() => document.querySelector('main')?.textContent?.includes('备份与执行记录'));
   for (const file of ['startup.log', 'sidecar-requests.jsonl']) {
     assert.doesNotMatch(readFileSync(join(program.root, 'runtime/logs', file), 'utf8'), /s3cret-value/);

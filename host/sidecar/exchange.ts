@@ -1,4 +1,5 @@
 import type { SidecarEvent } from '../../contract/events.ts';
+import { isTooDeep } from '../../contract/payload.ts';
 
 /** An answer that was given but came damaged: the work behind it may be done. */
 const UNREADABLE = '助手服务的答复无法读取，结果未知，请核对后再继续';
@@ -46,6 +47,8 @@ export function createExchange(channel: {
       let message: unknown;
       try {
         message = JSON.parse(line);
+        // Whoever walks it would fail, here or on the page, and take the lines behind it along.
+        if (isTooDeep(message)) throw new Error(UNREADABLE);
       } catch {
         const request_id = /"request_id"\s*:\s*"(\d+)"/.exec(line)?.[1];
         if (request_id) settle({ request_id, ok: false, error: UNREADABLE });

@@ -81,13 +81,18 @@ test('each caller gets its own answer, whatever the order and the size', async t
 });
 
 test('an answer that came damaged leaves its outcome open, and nobody waits for it', async t => {
-  const { sidecar } = startSidecar(
+  const { sidecar, posted } = startSidecar(
     t,
-    `onRequest(({ request_id }) => {
-      console.log('{"request_id": "' + request_id + '", "ok": true, "result": {"price": NaN}}');
+    `const deep = '['.repeat(200) + ']'.repeat(200);
+    const results = ['{"price": NaN}', deep];
+    onRequest(({ request_id }) => {
+      console.log('{"type": "task.progress", "stage": ' + deep + '}');
+      console.log('{"request_id": "' + request_id + '", "ok": true, "result": ' + results.shift() + '}');
     });`,
   );
   await assert.rejects(sidecar.invoke('builder.commit'), /结果未知/);
+  await assert.rejects(sidecar.invoke('builder.commit'), /结果未知/);
+  assert.deepEqual(posted, []);
 });
 
 test('the end of a child fails its own requests and not those of the next one', async t => {

@@ -4,7 +4,7 @@ import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { DISK_FULL, DISK_FULL_EXIT, SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { lineReader } from '../../platform/lines.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
@@ -148,5 +148,6 @@ function append(file: string, text: string): void {
 
 function exitMessage(code: number | null, signal: string | null): string {
   if (code !== null && code >>> 0 === DLL_START_FAILURE) return START_FAILURE;
+  if (code === DISK_FULL_EXIT) return DISK_FULL;
   return `助手${SIDECAR_ENDED}(${code === null ? `信号 ${signal}` : `代码 ${code}`})`;
 }

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
-import { isRecord } from '../../contract/payload.ts';
+import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import { refuse } from '../sop-api/refusal.ts';
 import type { ListingJobService } from '../sop-api/service.ts';
 import { imagePlanCommand } from './image-plans.ts';
@@ -86,7 +86,7 @@ function parse(bytes: Buffer): Payload {
   try {
     body = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
   } catch {}
-  if (!isRecord(body)) throw refuse('JSON无效', 400);
+  if (!isRecord(body) || isTooDeep(body)) throw refuse('JSON无效', 400);
   return body;
 }
 

@@ -321,6 +321,7 @@ test('a delivery that is not what it says changes nothing', async t => {
     [{ ...good, sku_images: {} }, /已交付SKU图片/],
     [{ ...good, form: { ...good.form, store_ids: 'recstore01' } }, /form\.store_ids/],
     [{ ...good, form: { ...good.form, skus: [{ ...other, value2: 2 }] } }, /form\.skus/],
+    [{ ...good, form: { ...good.form, qualifications: '质检报告' } }, /form\.qualifications/],
     [{ ...good, form: { ...good.form, skus: [other, other] } }, /不重复/],
   ];
   for (const [body, message] of cases) {

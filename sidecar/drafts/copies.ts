@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { type Draft, productCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { Refusal } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';
@@ -9,13 +10,14 @@ import { imageFolder } from './image-files.ts';
 import { addDraft, readDrafts } from './records.ts';
 
 /** A new draft with the content of another, and with images of its own. */
-export function copyDraft({ id, form, assets }: Draft, sidecar: Sidecar): Promise<Draft> {
+export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
+  const { id, assets } = original;
   const { root, records } = sidecar;
   const copyId = records.nextId('b');
   const paths = assets.map(({ file }) => join(imageFolder(root, id), file));
   return copyImages(paths, imageFolder(root, copyId), copies => {
     const copied = assets.map((asset, index) => ({ ...asset, file: copies[index]?.file ?? '' }));
-    return records.change(() => addDraft(records, copyId, { form: copyForm(form), assets: copied }));
+    return records.change(() => addDraft(records, copyId, { form: copyForm(original), assets: copied }));
   });
 }
 
@@ -28,11 +30,20 @@ export async function copyTask(request: { record_id: string }, sidecar: Sidecar)
   return { id };
 }
 
-/** The day and the stores' own values are decided anew. Whatever names a SKU names its copy. */
-function copyForm({ store_overrides: _, ...form }: DraftForm): DraftForm {
-  const ids = new Map((form.skus ?? []).map(({ id }) => [id, randomUUID()]));
-  const copy = JSON.parse(JSON.stringify(form), (key, value) =>
+/** The day, the stores' own values and the SKUs' codes are decided anew. Whatever names a SKU names its copy. */
+function copyForm(original: Draft): Draft['form'] {
+  const { store_overrides: _, skus = [], ...form } = original.form;
+  const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
+  const coded = skus.map(sku => (isCodeOf(original, sku.code) ? { ...sku, code: '' } : sku));
+  const copy = JSON.parse(JSON.stringify({ ...form, skus: coded }), (key, value) =>
     key === 'id' || key === 'sku_id' ? (ids.get(value) ?? value) : value,
   );
   return { ...copy, publish_date: '', store_overrides: {} };
+}
+
+/** Whether a SKU's code was made from that of the product. A code that the seller's own system knows stays. */
+function isCodeOf(draft: Draft, code: unknown): boolean {
+  const product = productCode(draft);
+  const made = productCode({ code: trimmed(code) });
+  return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
 }

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
+import { openRecords } from '../records.ts';
 import { writeScript } from '../test-process.ts';
+import { keepDraft } from './records.ts';
 import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft.ts';
 
 test('a draft becomes one product record, whatever a commit went through, and only as approved', async t => {
@@ -135,14 +138,41 @@ test('a check names every fault as the seller knows the thing, and lets only war
   await sidecar.invoke('builder.save', { id, revision, form });
 });
 
+test('a form that no page could show is refused, and one that was kept before opens all the same', async t => {
+  const { root, sidecar, id, draft } = await withDraft(t);
+  const cases: [field: string, value: unknown, usable?: unknown][] = [
+    ['title', { text: '置物架' }],
+    ['qualifications', '质检报告'],
+    ['qualifications', [null, { name: '质检报告', image: 5 }], [{ name: '质检报告' }]],
+    ['skus', [sku('红'), { ...sku('蓝'), price: '19.9' }], [sku('红'), { ...sku('蓝'), price: undefined }]],
+    ['store_overrides', { recstore01: { 红: { price: '9' } } }, { recstore01: { 红: {} } }],
+    ['own_key', nested(200)],
+  ];
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  for (const [field, value, usable] of cases) {
+    const form = { ...FORM, attributes: null, [field]: value } as unknown as DraftForm;
+    await assert.rejects(sidecar.invoke('builder.save', { id, revision: draft.revision, form }), {
+      code: 'invalid_payload',
+    });
+    keepDraft(records, { ...draft, form });
+    const opened = await sidecar.invoke('builder.get', { id });
+    const { attributes: _, ...others } = FORM;
+    assert.deepEqual(opened.form, JSON.parse(JSON.stringify({ ...others, [field]: usable })), field);
+    await sidecar.invoke('builder.check', { id });
+  }
+  records.close();
+});
+
 test('a copy is a product of its own, with its own images and SKUs', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const form = {
     ...FORM,
     store_overrides: { recstore01: { 红: { price: 9 } } },
     sku_text_rules: { applied_values: [{ id: '红', value1: '红' }] },
+    skus: [sku('红', { code: '' }), sku('蓝', { code: 'SP-00012' }), sku('绿', { code: '草稿-SP-0001-03' })],
   };
   await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
+  await sidecar.invoke('builder.check', { id });
   const copy = await sidecar.invoke('builder.create', { copy_id: id });
   await sidecar.invoke('builder.delete', { id });
   await assert.rejects(sidecar.invoke('builder.get', { id }), { message: '填写记录不存在' });
@@ -151,9 +181,17 @@ test('a copy is a product of its own, with its own images and SKUs', async t => 
   assert.notEqual(red?.id, '红');
   assert.deepEqual([red?.value1, red?.image], ['红', 'img0002']);
   assert.deepEqual(copy.form.sku_text_rules, { applied_values: [{ id: red?.id, value1: '红' }] });
+  assert.deepEqual(
+    copy.form.skus?.map(({ code }) => code),
+    ['', 'SP-00012', ''],
+  );
   assert.deepEqual([copy.form.publish_date, copy.form.store_overrides], ['', {}]);
   assert.deepEqual(imagesOf(root, copy), [png('main'), png('sku')]);
   assert.deepEqual(await sidecar.invoke('builder.list'), [
     { id: copy.id, title: FORM.title, state: 'editing' },
   ]);
 });
+
+function nested(levels: number): object {
+  return levels === 0 ? {} : { inner: nested(levels - 1) };
+}

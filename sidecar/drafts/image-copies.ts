@@ -5,7 +5,7 @@ import { type DraftAsset, LARGEST_IMAGE, MOST_IMAGES } from '../../contract/draf
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
-import { Refusal } from '../refusal.ts';
+import { isDiskFull, Refusal } from '../refusal.ts';
 import { inDecodingTurn } from './decoding.ts';
 import { formatOf, readKeptImage } from './image-files.ts';
 import { previewFile, writePreview } from './previews.ts';
@@ -78,8 +78,9 @@ async function enterCopies<R>(
   }
 }
 
-function unwritable(): never {
-  throw new Refusal('磁盘已满或不能写入，图片没有添加', 'unwritable');
+function unwritable(error: unknown): never {
+  if (isDiskFull(error)) throw error;
+  throw new Refusal('磁盘不能写入，图片没有添加', 'unwritable');
 }
 
 /** Only decoding shows that an image is whole. */

@@ -1,5 +1,6 @@
 import type { Draft, DraftAsset, SkuImageMatch } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { skuLabel } from '../../contract/readiness/skus.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findDraft } from './records.ts';
@@ -14,24 +15,36 @@ export function matchSkuImages(request: { id: string }, { records }: Sidecar): S
   return { id: draft.id, revision: draft.revision, rows: matchRows(draft) };
 }
 
-/** One row for each SKU. An image is only suggested when it is the only one that has the SKU's whole name. */
+/**
+ * One row for each SKU. An image is only suggested when it is the only one that has the SKU's whole name, or when
+ * there is none and it alone has the first value: a colour often has one photo for all sizes.
+ */
 export function matchRows({ form, assets }: Draft): Row[] {
+  const skus = form.skus ?? [];
   const images = assets
     .filter(({ category }) => category !== 'unused')
     .map(asset => ({ asset, name: comparable(asset.name.replace(/\.[^.]*$/, '')) }));
-  return (form.skus ?? []).map(sku => {
+  const firstValues = new Set(skus.map(({ value1 }) => comparable(value1)));
+  return skus.map(sku => {
     const values = [sku.value1, sku.value2].map(comparable).filter(Boolean);
     const names = [values, values.toReversed()].map(order => comparable(order.join('-')));
     const same = images.filter(({ name }) => name && names.includes(name));
     const partly = images.filter(
       image => !same.includes(image) && values.some(value => holds(image.name, value)),
     );
+    const first = comparable(sku.value1);
+    // "深蓝" holds "蓝" as well, but is another SKU's own.
+    const fitting = partly.filter(({ name }) => name === first || !firstValues.has(name));
+    const shared = same.length === 0 && fitting.length === 1 && fitting[0]?.name === first;
+    const suggested = shared ? fitting : same.length === 1 ? same : [];
     return {
       sku_id: sku.id,
       label: skuLabel(sku),
-      reason: reasonOf(values.length, same.length, partly.length),
+      reason: shared
+        ? `文件名与“${trimmed(sku.value1)}”一致`
+        : reasonOf(values.length, same.length, partly.length),
       current: images.some(({ asset }) => asset.id === sku.image) ? sku.image : '',
-      suggested: same.length === 1 ? (same[0]?.asset.id ?? '') : '',
+      suggested: suggested[0]?.asset.id ?? '',
       candidates: [...same, ...partly].map(({ asset }) => candidate(asset)),
     };
   });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { unusableField } from '../../contract/draft-form.ts';
 import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../contract/drafts.ts';
 import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
@@ -46,7 +47,8 @@ function createDraft({ copy_id }: { copy_id?: string }, sidecar: Sidecar): Draft
 function saveForm(request: { id: string; revision: number; form: DraftForm }, { records }: Sidecar): Draft {
   const { revision, form } = request;
   const draft = findRevision(records, requiredText(request, 'id'), revision);
-  if (!isRecord(form)) throw new PayloadError('填写内容有误，请刷新后重试');
+  const unusable = isRecord(form) ? unusableField(form) : 'form';
+  if (unusable) throw new PayloadError(`填写内容有误，请刷新后重试（${unusable}）`);
   return reviseDraft(records, draft, { form });
 }
 

@@ -27,9 +27,9 @@ test('titles have the full length, differ, and speak of the product', async t =>
   }
 });
 
-test('an image is suggested only when it alone has the whole name of a SKU', async t => {
+test('an image is suggested only when it alone has the name of a SKU, or that of its colour', async t => {
   const { root, sidecar, id } = await withDraft(t);
-  const names = ['红色-大号', '大号 蓝色', '绿色', '黑_L', '1-23', 'blue'];
+  const names = ['红色-大号', '大号 蓝色', '蓝色', '绿色', '墨绿色', '黑_L', '1-23', 'blue'];
   const files = Object.fromEntries(names.map(name => [`SKU/${name}.png`, png(name)]));
   const folder = writeFiles(join(root, '配图'), { ...files, '主图/黑L.png': png('the same name') });
   const { revision, assets } = await sidecar.invoke('builder.import_folder', { id, folder });
@@ -38,7 +38,9 @@ test('an image is suggested only when it alone has the whole name of a SKU', asy
   const values = [
     ['红色', '大号'],
     ['蓝色', '大号'],
+    ['蓝色', '小号'],
     ['绿色', '小号'],
+    ['墨绿色', '小号'],
     ['黑', 'L'],
     ['12', '3'],
     ['1', '23'],
@@ -55,15 +57,17 @@ test('an image is suggested only when it alone has the whole name of a SKU', asy
   };
   assert.deepEqual(await match(), [
     ['红色-大号.png', '红色-大号.png 大号 蓝色.png'],
-    ['大号 蓝色.png', '大号 蓝色.png 红色-大号.png'],
-    ['', '绿色.png'],
+    ['大号 蓝色.png', '大号 蓝色.png 红色-大号.png 蓝色.png'],
+    ['', '大号 蓝色.png 蓝色.png'],
+    ['绿色.png', '绿色.png 墨绿色.png'],
+    ['墨绿色.png', '墨绿色.png'],
     ['', '黑L.png 黑_L.png'],
     ['', ''],
     ['1-23.png', '1-23.png'],
     ['', ''],
   ]);
   await sidecar.invoke('builder.classify', { id, asset_id: idOf('黑L'), category: 'unused' });
-  assert.deepEqual((await match())[3], ['黑_L.png', '黑_L.png']);
+  assert.deepEqual((await match())[5], ['黑_L.png', '黑_L.png']);
 });
 
 test('a tidy-up changes what rules can decide, and leaves the rest to the seller', async t => {

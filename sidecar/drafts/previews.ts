@@ -22,24 +22,28 @@ export async function imagePreview(path: string, name: string): Promise<string> 
     const image = await readKeptImage(path, name);
     try {
       if (isSmall(await nativeImage.size(image))) return dataUrl(image);
-      await writePreview(path, await nativeImage.decode(image));
+      const preview = await smallerPicture(await nativeImage.decode(image));
+      // Without room for it on the disk, it is made anew the next time.
+      await replaceFile(previewFile(path), preview).catch(() => {});
+      return dataUrl(preview);
     } catch (error) {
       if (!(error instanceof ImageError)) throw error;
       throw new Refusal(`图片“${name}”无法显示，请替换它`, 'damaged_image');
     }
-    return dataUrl(await readFile(previewFile(path)));
   });
 }
 
-/** A JPEG is far smaller than a PNG, but knows no transparency. */
 export async function writePreview(path: string, picture: Picture): Promise<void> {
-  if (isSmall(picture)) return;
+  if (!isSmall(picture)) await replaceFile(previewFile(path), await smallerPicture(picture));
+}
+
+/** A JPEG is far smaller than a PNG, but knows no transparency. */
+async function smallerPicture(picture: Picture): Promise<Buffer> {
   const { width, height } = picture;
   const scale = PREVIEW / Math.max(width, height);
   const [shownWidth = 1, shownHeight] = [width, height].map(side => Math.max(1, Math.round(side * scale)));
   const preview = await picture.resize({ width: shownWidth, height: shownHeight });
-  const bytes = (await isTransparent(preview)) ? await preview.png() : await preview.jpeg(QUALITY);
-  await replaceFile(previewFile(path), bytes);
+  return (await isTransparent(preview)) ? preview.png() : preview.jpeg(QUALITY);
 }
 
 function isSmall({ width, height }: { width: number; height: number }): boolean {

@@ -1,3 +1,4 @@
+import { usableForm } from '../../contract/draft-form.ts';
 import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
 import { DRAFT_LOCKED } from '../../contract/phrases.ts';
 import type { Kind, Records } from '../records.ts';
@@ -7,13 +8,23 @@ const DRAFTS: Kind<Draft> = { name: 'drafts' };
 
 /** In the order in which they were made. */
 export function readDrafts(records: Records): Draft[] {
-  return records.readAll(DRAFTS);
+  return records.readAll(DRAFTS).map(usable);
+}
+
+export function lookUpDraft(records: Records, id: string): Draft | undefined {
+  const draft = records.read(DRAFTS, id);
+  return draft && usable(draft);
 }
 
 export function findDraft(records: Records, id: string): Draft {
-  const draft = records.read(DRAFTS, id);
+  const draft = lookUpDraft(records, id);
   if (!draft) throw new Refusal('填写记录不存在', 'not_found');
   return draft;
+}
+
+/** Forms were once kept whatever their fields held. */
+function usable(draft: Draft): Draft {
+  return { ...draft, form: usableForm(draft.form) };
 }
 
 /** A draft that may still be changed. */

@@ -1,7 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { isRecord, PayloadError } from '../../contract/payload.ts';
+import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
+import { DISK_FULL } from '../../contract/phrases.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
-import { Refusal, unknownCommand } from '../refusal.ts';
+import { isDiskFull, Refusal, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
 import type { Rule, ScriptFile } from './script.ts';
@@ -57,8 +58,7 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
       log.flush();
       return;
     }
-    const { ok, result, error, code } = answer;
-    const line = JSON.stringify({ request_id: request.request_id, ok, result, error, code });
+    const line = lineOf(request, answer);
     if (rule?.delay_ms) setTimeout(send, rule.delay_ms, line);
     else send(line);
   }
@@ -71,11 +71,22 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
   return { receive, abandon };
 }
 
+/** An answer that no line can hold fails its own request alone. */
+function lineOf({ request_id }: Request, { ok, result, error, code }: Answer): string {
+  try {
+    return JSON.stringify({ request_id, ok, result, error, code });
+  } catch (failure) {
+    return JSON.stringify({ request_id, ...refused(failure) });
+  }
+}
+
 /** A line that nobody could be answered for is only reported, without its content: it may hold a secret. */
 function readRequest(line: string): Request | undefined {
   try {
     const { request_id, type, payload } = JSON.parse(line) ?? {};
-    if (request_id !== undefined) return { request_id, type: String(type), payload: payload ?? {} };
+    // What is nested without end goes no further: the log would have to walk it, too.
+    const served = isTooDeep(payload) ? 'nested too deep' : payload;
+    if (request_id !== undefined) return { request_id, type: String(type), payload: served ?? {} };
     console.error(`A line of ${line.length} characters has no request_id.`);
   } catch {
     console.error(`A line of ${line.length} characters is not JSON.`);
@@ -106,6 +117,7 @@ function answered(result: unknown): Answer {
 function refused(error: unknown): Answer {
   if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
   if (error instanceof Refusal) return { ok: false, error: error.message, code: error.code };
+  if (isDiskFull(error)) return { ok: false, error: DISK_FULL, code: 'disk_full' };
   console.error(error);
   return { ok: false, error: '助手服务处理失败，请重试', code: 'internal' };
 }

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { MARKED_CANCELLED, type RunReply, type RunRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
-import type { Kind, Records } from '../records.ts';
+import { changeUnasked, type Kind, type Records } from '../records.ts';
 import { Refusal, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import {
@@ -32,6 +32,9 @@ export interface Batch {
 }
 
 const BATCHES: Kind<Batch> = { name: 'batches' };
+
+/** How tasks ended that were started anew, in another batch, while others of theirs still went on. */
+const OVERTAKEN: Kind<Execution> = { name: 'overtaken_executions' };
 
 /** A batch that goes on in this process. */
 interface Running {
@@ -111,10 +114,13 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
   records.write(BATCHES, id, { id, start_request_id, publish_date, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
     keepTask(records, { ...task, manual_state: null });
+    const before = findExecution(records, task.key);
+    if (before && !findBatch(records, before.batch_id).finished_at)
+      records.write(OVERTAKEN, overtakenId(before), before);
     queueExecution(task.key, id, records);
   }
   running.set(id, { ended: Promise.withResolvers(), lastRead: Date.now() });
-  awaitStep(id, sidecar);
+  follow(id, sidecar);
   return replyOf(id, records);
 }
 
@@ -122,8 +128,10 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
 export function holdTask(taskKey: string, paused: boolean, sidecar: Sidecar): void {
   const execution = findExecution(sidecar.records, taskKey);
   if (!execution || hasEnded(execution)) throw new Refusal('该任务没有在执行', 'not_running');
-  keepExecution(sidecar.records, { ...execution, paused });
-  awaitStep(execution.batch_id, sidecar);
+  // One that has stopped already waits for its turn, as another may be under way by now.
+  const state = execution.state === '已暂停' && !paused ? '等待' : execution.state;
+  keepExecution(sidecar.records, { ...execution, paused, state });
+  follow(execution.batch_id, sidecar);
 }
 
 /** Lets a paused task go on to its end: a mark says that there is nothing more to wait for. */
@@ -137,14 +145,16 @@ export function stopTasks(_: object, sidecar: Sidecar): void {
 }
 
 export function stopBatch(id: string, sidecar: Sidecar): void {
-  const last = endEarly(findBatch(sidecar.records, id), '已取消', '', sidecar);
-  report(last, sidecar);
+  const batch = findBatch(sidecar.records, id);
+  if (batch.finished_at) return;
+  report(endEarly(batch, '已取消', '', sidecar), sidecar);
+  follow(id, sidecar);
 }
 
-/** Whether a task is part of a batch that goes on. */
+/** Whether a task is being published, or is still to be in its batch. */
 export function isLive(records: Records, taskKey: string): boolean {
   const execution = findExecution(records, taskKey);
-  return execution !== undefined && running.has(execution.batch_id);
+  return execution !== undefined && !hasEnded(execution);
 }
 
 /** Somebody reads how the batches go, which moves them on where a test wants it so. */
@@ -153,39 +163,70 @@ export function noteRead(sidecar: Sidecar): void {
   for (const [id, batch] of running) {
     batch.lastRead = Date.now();
     advance(id, sidecar);
+    follow(id, sidecar);
   }
 }
 
 async function replyOf(id: string, records: Records): Promise<RunReply> {
   await running.get(id)?.ended.promise;
-  return findBatch(records, id).reply as RunReply;
+  // There is no batch when its start could not be kept. Then nobody waits for this answer.
+  return records.read(BATCHES, id)?.reply as RunReply;
 }
 
 export function isCancelled({ status, manual_state }: Task): boolean {
   return status === '已取消' || manual_state?.status === MARKED_CANCELLED;
 }
 
-function executionsOf({ task_keys }: Batch, records: Records): Execution[] {
-  return task_keys.map(key => findExecution(records, key) as Execution);
+function executionsOf({ id, task_keys }: Batch, records: Records): Execution[] {
+  return task_keys.map(key => {
+    const latest = findExecution(records, key) as Execution;
+    if (latest.batch_id === id) return latest;
+    return records.read(OVERTAKEN, overtakenId({ task_key: key, batch_id: id })) as Execution;
+  });
 }
 
-function awaitStep(id: string, sidecar: Sidecar): void {
-  const batch = running.get(id);
-  if (!batch) return;
-  const wait = sidecar.script().step_ms || Math.max(0, batch.lastRead + PATIENCE - Date.now());
-  clearTimeout(batch.timer);
-  batch.timer = setTimeout(() => sidecar.records.change(() => advance(id, sidecar)), wait);
+function overtakenId({ task_key, batch_id }: Pick<Execution, 'task_key' | 'batch_id'>): string {
+  return `${batch_id} ${task_key}`;
+}
+
+/** Has a batch go on as its records say, once the change under way has landed or was taken back. */
+function follow(id: string, sidecar: Sidecar): void {
+  const { records, script } = sidecar;
+  queueMicrotask(() => {
+    const here = running.get(id);
+    if (!here) return;
+    clearTimeout(here.timer);
+    const batch = records.read(BATCHES, id);
+    if (!batch || batch.finished_at) {
+      running.delete(id);
+      here.ended.resolve();
+      return;
+    }
+    // With only paused tasks left, it waits for a word of the seller's.
+    if (!nextExecution(batch, records)) return;
+    const wait = script().step_ms || Math.max(0, here.lastRead + PATIENCE - Date.now());
+    here.timer = setTimeout(() => {
+      changeUnasked(records, () => advance(id, sidecar));
+      follow(id, sidecar);
+    }, wait);
+  });
+}
+
+/** The tasks take turns: one that was begun comes to its end first, unless it is paused. */
+function nextExecution(batch: Batch, records: Records): Execution | undefined {
+  const executions = executionsOf(batch, records);
+  return (
+    executions.find(({ state }) => state === '运行中') ?? executions.find(({ state }) => state === '等待')
+  );
 }
 
 function advance(id: string, sidecar: Sidecar): void {
   const { records } = sidecar;
   const batch = findBatch(records, id);
-  const next = executionsOf(batch, records).find(execution => !hasEnded(execution)) as Execution;
-  // Only a word of the seller's moves it on.
-  if (next.paused && next.state === '已暂停') return;
+  const next = nextExecution(batch, records);
+  if (!next) return;
   const execution = takeStep(next, sidecar);
   if (executionsOf(batch, records).every(hasEnded)) finish(batch, sidecar);
-  else awaitStep(id, sidecar);
   report(execution, sidecar);
 }
 
@@ -213,10 +254,6 @@ function finish(batch: Batch, sidecar: Sidecar): void {
       message: summary(executions),
     },
   });
-  const here = running.get(batch.id);
-  clearTimeout(here?.timer);
-  running.delete(batch.id);
-  here?.ended.resolve();
 }
 
 function summary(executions: Execution[]): string {

@@ -21,7 +21,7 @@ function listSkus(request: { record_id: string }, { records }: Sidecar): TaskSku
   return { title: form.title || code, skus, rows: skus };
 }
 
-function skuRow(sku: DraftSku, ofStores: Record<string, object>[]): TaskSku {
+function skuRow(sku: DraftSku, ofStores: (Record<string, object> | null)[]): TaskSku {
   const { id, code, value1, value2, price, stock, source_specification } = sku;
   const wording = [value1, value2].filter(Boolean).join(' / ');
   return {
@@ -31,7 +31,7 @@ function skuRow(sku: DraftSku, ofStores: Record<string, object>[]): TaskSku {
     wording,
     price,
     stock,
-    shared: !ofStores.some(own => own[id]),
+    shared: !ofStores.some(own => own?.[id]),
   };
 }
 

@@ -180,15 +180,15 @@ test('a store that asked for a login takes the product after a check', async t =
 test('a run pauses, goes on and is stopped; a cancelled task starts again only when that is confirmed', async t => {
   const sidecar = await withTasks(t, 0);
   const { invoke } = sidecar;
-  const [first, second] = KEYS as [string, string];
+  const second = KEYS[1] as string;
   const run = invoke('tasks.run', SELECTION);
-  await readUntil(sidecar, ([status]) => status?.stage === '上传图片');
-  await invoke('tasks.pause', { task_key: first });
+  await readUntil(sidecar, ([, status]) => status?.stage === '上传图片');
+  await invoke('tasks.pause', { task_key: second });
   await invoke('tasks.status');
-  const [paused] = await invoke('tasks.status');
+  const [, paused] = await invoke('tasks.status');
   assert.deepEqual([paused?.state, paused?.stage, paused?.execution_live], ['已暂停', '上传图片', true]);
-  await invoke('tasks.resume', { task_key: first });
-  await readUntil(sidecar, ([status]) => status?.state === '已完成');
+  await invoke('tasks.resume', { task_key: second });
+  await readUntil(sidecar, ([, status]) => status?.stage === '保存草稿');
   await invoke('tasks.stop');
   assert.deepEqual(
     (await run).results.map(result => result.status),
@@ -233,7 +233,45 @@ test('a product that a store may have is asked about until the store takes one',
   assert.equal((await invoke('tasks.run', alone)).duplicate_pending, true);
 });
 
-test('a paused task that is marked as settled lets the others go on', async t => {
+test('a paused task holds up none of the others, and goes on when it has the next turn', async t => {
+  const sidecar = await withTasks(t, 0);
+  const { invoke } = sidecar;
+  const task_key = KEYS[0] as string;
+  const run = invoke('tasks.run', SELECTION);
+  await readUntil(sidecar, ([first]) => first?.stage === '填写资料');
+  await invoke('tasks.pause', { task_key });
+  await readUntil(sidecar, ([, second]) => second?.stage === '上传图片');
+  await invoke('tasks.resume', { task_key });
+  const [waiting] = await readUntil(sidecar, ([, second]) => second?.state === '已完成');
+  assert.deepEqual([waiting?.state, waiting?.stage], ['等待', '填写资料']);
+  assert.deepEqual(
+    (await run).results.map(result => result.status),
+    ['已发布', '已发布'],
+  );
+});
+
+test('what has ended is started again while another task of its batch is paused', async t => {
+  const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
+  const sidecar = await withTasks(t, 0, {}, [{ ...first, on_submission: 'refuse' }, ...others]);
+  const { invoke } = sidecar;
+  const [refused, paused] = KEYS as [string, string];
+  const run = invoke('tasks.run', SELECTION);
+  await invoke('tasks.pause', { task_key: paused });
+  await readUntil(sidecar, ([, status]) => status?.state === '已暂停');
+  const again = await invoke('tasks.run', { ...SELECTION, task_keys: [refused] });
+  assert.equal(again.results[0]?.status, '发布失败');
+  assert.equal((await invoke('tasks.status'))[1]?.state, '已暂停');
+
+  await invoke('tasks.resume', { task_key: paused });
+  const { results } = await run;
+  assert.deepEqual(
+    results.map(result => result.status),
+    ['发布失败', '已发布'],
+  );
+  assert.notEqual(results[0]?.run_id, again.results[0]?.run_id);
+});
+
+test('a paused task that is marked as settled comes to its end', async t => {
   const sidecar = await withTasks(t, 0);
   const [first] = KEYS as [string];
   const run = sidecar.invoke('tasks.run', SELECTION);

@@ -1,0 +1,70 @@
+import type { DraftForm } from './drafts.ts';
+import { isRecord, isTooDeep } from './payload.ts';
+
+/** Answers what the program can work with of a value: all of it, a part, or undefined. */
+type Reading = (value: unknown) => unknown;
+
+const text: Reading = value => (typeof value === 'string' ? value : undefined);
+const number: Reading = value => (typeof value === 'number' ? value : undefined);
+const anything: Reading = value => (isTooDeep(value) ? undefined : value);
+
+function listOf(read: Reading): Reading {
+  return value => {
+    if (!Array.isArray(value)) return undefined;
+    if (value.every(item => read(item) === item)) return value;
+    return value.map(read).filter(item => item !== undefined);
+  };
+}
+
+/** A record whose fields are read by their names; without a reading of its own, a field may hold anything. */
+function recordOf(fields: Record<string, Reading>, others = anything): Reading {
+  return value => {
+    if (!isRecord(value)) return undefined;
+    const read = (key: string) => {
+      const reading = Object.hasOwn(fields, key) ? fields[key] : others;
+      // A field that is not filled in.
+      return value[key] === null ? null : reading?.(value[key]);
+    };
+    const keys = Object.keys(value);
+    if (keys.every(key => read(key) === value[key])) return value;
+    return Object.fromEntries(keys.map(key => [key, read(key)]).filter(([, field]) => field !== undefined));
+  };
+}
+
+/** A record whose keys are ids. */
+function mapOf(read: Reading): Reading {
+  return recordOf({}, read);
+}
+
+const FORM: Record<string, Reading> = {
+  title: text,
+  description: text,
+  brand: text,
+  store_id: text,
+  store_ids: listOf(text),
+  publish_date: text,
+  category1: text,
+  category2: text,
+  category3: text,
+  spec1: text,
+  spec2: text,
+  attributes: listOf(recordOf({ name: text, value: text })),
+  qualifications: listOf(recordOf({ name: text, image: text })),
+  skus: listOf(
+    recordOf({ id: text, code: text, value1: text, value2: text, price: number, stock: number, image: text }),
+  ),
+  store_overrides: mapOf(mapOf(recordOf({ price: number, stock: number }))),
+};
+const readForm = recordOf(FORM);
+
+/** The first field of a form that the program can't work with as it is. */
+export function unusableField(form: DraftForm): string | undefined {
+  const usable = readForm(form) as DraftForm;
+  return Object.keys(form).find(key => usable[key] !== form[key]);
+}
+
+/** A form without what the program can't work with, and without fields that are not filled in. */
+export function usableForm(form: DraftForm): DraftForm {
+  const fields = Object.entries(readForm(form) as DraftForm);
+  return Object.fromEntries(fields.filter(([key, field]) => field !== null || !Object.hasOwn(FORM, key)));
+}
