@@ -259,6 +259,13 @@ test('a hand-off ends where what was found leaves it', () => {
       1,
       /未确认/,
     ],
+    [
+      'refused, in a word without its id',
+      { run: [{ error: '店铺未登录' } as RunReply] },
+      'unconfirmed',
+      1,
+      /^店铺未登录$/,
+    ],
     ['stopped before the first step', { run: [STOPPED] }, 'cancelled', 1],
     ['no answer', { run: [LOST] }, 'uncertain', 1, /未知/],
   ];

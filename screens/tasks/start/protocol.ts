@@ -37,7 +37,7 @@ export interface PendingStart {
  * them is reached once, or once more with the seller's consent.
  */
 export interface Start {
-  /** Goes with everything that is sent for it; only answers with this id are believed. */
+  /** Goes with everything that is sent for it. An answer with another id is not believed. */
   id: string;
   handoff: TakenHandoff | null;
   request: PendingStart;
@@ -255,16 +255,19 @@ function afterRun(start: Start, reply: RunReply): Start {
     const agreed = { do: 'restart', payload: { ...runRequest(start), restart_confirmed: true } } as const;
     return askFirst(start, restartCancelled(reply.message), agreed);
   }
-  const own = reply.start_request_id === start.id;
-  const ended: Start = { ...start, step: null, ended: own ? endingOf(reply.results) : null };
-  if (start.acknowledged || (own && reply.run_started))
+  const { start_request_id, run_started, results = [], error } = reply;
+  // A refusal may come without an id. Only what names another start is not about this one.
+  const foreign = Boolean(start_request_id) && start_request_id !== start.id;
+  const ended: Start = { ...start, step: null, ended: foreign ? null : endingOf(results) };
+  if (start.acknowledged || (start_request_id === start.id && run_started))
     return { ...ended, acknowledged: true, state: 'started' };
+  if (foreign) return end(ended, 'unconfirmed', NOT_CONFIRMED);
   // The seller has stopped them before the first step.
-  if (own && reply.results.length > 0 && reply.results.every(({ status }) => status === RUN_CANCELLED))
+  if (results.length > 0 && results.every(({ status }) => status === RUN_CANCELLED))
     return end(ended, 'cancelled');
-  const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
-  const errors = failed.map(({ error, status }) => userErrorText(error || status)).join('\n');
-  return end(ended, 'unconfirmed', errors || (own && userErrorText(reply.error)) || NOT_CONFIRMED);
+  const failed = results.filter(({ ok }) => ok === false);
+  const errors = failed.map(result => userErrorText(result.error || result.status)).join('\n');
+  return end(ended, 'unconfirmed', errors || userErrorText(error) || NOT_CONFIRMED);
 }
 
 function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>): Start {
