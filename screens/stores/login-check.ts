@@ -8,7 +8,7 @@ import {
 import { invokeBridge } from '../kit/bridge.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { STEP_MS, within } from '../kit/within.ts';
 
 /** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
 export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
@@ -100,7 +100,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     changeResults([record_id], { ...CONNECTING, ...attempt });
     try {
       for (let action: 'start' | 'check' = 'start'; ; action = 'check') {
-        const answer = within(ANSWER_MS, send({ ...attempt, action }));
+        const answer = within(STEP_MS, send({ ...attempt, action }));
         const receipt = await Promise.race([run.end.promise, answer]);
         if (run.cancelled) return;
         if (!isAnswerTo(attempt, receipt)) throw new Error('核验回执身份不一致，请重试');
@@ -133,7 +133,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
     change({ busy: true, binding: true });
     try {
-      const receipt = await within(ANSWER_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
+      const receipt = await within(STEP_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
       if (!isAnswerTo(attempt, receipt)) throw new Error('身份保存回执不匹配');
       changeResults([record_id], receipt);
       change({ progress: '店铺身份已保存' });

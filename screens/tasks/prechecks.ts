@@ -1,7 +1,7 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 import { storeLines } from './store-lines.ts';
@@ -60,7 +60,7 @@ async function check(
 ): Promise<ValidationReply | null> {
   board.change({ prechecking: true });
   try {
-    const reply = await within(ANSWER_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
+    const reply = await within(STEP_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
     board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {

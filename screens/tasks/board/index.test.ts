@@ -301,9 +301,13 @@ test('a sync asks for the missing connection, and brings the tasks once it stand
   assert.equal(board.state().setupRequired, true);
   assert.deepEqual(board.state().selectedRecordIds, ['r1']);
 
-  answers = {};
+  // The tables lie elsewhere, and may take their time.
+  const slow = Promise.withResolvers<void>();
+  answers = { 'tasks.sync': payload => slow.promise.then(() => usual['tasks.sync']?.(payload)) };
   const syncing = board.syncTaskList();
   assert.equal(board.state().taskListBusy, true);
+  await pass(100);
+  slow.resolve();
   await syncing;
   const { setupRequired, taskListBusy, selectedRecordIds, targetStoreIds } = board.state();
   assert.deepEqual(

@@ -3,7 +3,7 @@ import type { invokeCommand } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/shell/command-error-dialog.tsx';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
 import { byTask } from '../phases.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
@@ -46,10 +46,7 @@ export function createReads(
       change({ syncing: true });
       try {
         const { taskDate: publish_date } = state();
-        const { stores } = await within(
-          ANSWER_MS,
-          invoke('tasks.sync', { publish_date, select_stores: true }),
-        );
+        const { stores } = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
         const storeIds = new Set(stores.map(({ record_id }) => record_id));
         await takeOver([tasks, executions], () => ({
           chosenStoreIds: state().chosenStoreIds.filter(id => storeIds.has(id)),
