@@ -68,6 +68,10 @@ test('a store whose check fails keeps its reason, and the next one has its turn'
   const cases: [fail: () => Promise<void>, note: RegExp][] = [
     [() => answer('verified', { attempt_id: 'another' }), /^核验回执身份不一致，请重试$/],
     [() => answer('verified', { record_id: 'b' }), /^核验回执身份不一致，请重试$/],
+    [
+      () => answer('failed', { record_id: '', attempt_id: '', note: '店铺浏览器没有启动' }),
+      /^店铺浏览器没有启动$/,
+    ],
     [async () => last().answer.reject(new Error('店铺浏览器没有启动')), /^店铺浏览器没有启动$/],
     [() => pass(STEP_MS), /没有回应/],
   ];

@@ -103,7 +103,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
         const answer = within(STEP_MS, send({ ...attempt, action }));
         const receipt = await Promise.race([run.end.promise, answer]);
         if (run.cancelled) return;
-        if (!isAnswerTo(attempt, receipt)) throw new Error('核验回执身份不一致，请重试');
+        demandAnswerTo(attempt, receipt, '核验回执身份不一致，请重试');
         changeResults([record_id], receipt);
         if (!UNDER_WAY.includes(receipt.status)) return;
         await pause(run);
@@ -134,7 +134,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     change({ busy: true, binding: true });
     try {
       const receipt = await within(STEP_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
-      if (!isAnswerTo(attempt, receipt)) throw new Error('身份保存回执不匹配');
+      demandAnswerTo(attempt, receipt, '身份保存回执不匹配');
       changeResults([record_id], receipt);
       change({ progress: '店铺身份已保存' });
     } catch (failure) {
@@ -149,8 +149,12 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
   return { state, subscribe, run, cancel, bind };
 }
 
-function isAnswerTo(attempt: Attempt, receipt: LoginReceipt): boolean {
-  return receipt.record_id === attempt.record_id && receipt.attempt_id === attempt.attempt_id;
+/** Refuses a receipt that doesn't name the attempt. One that says itself what failed keeps its reason. */
+function demandAnswerTo(attempt: Attempt, receipt: LoginReceipt, fault: string): void {
+  const { record_id, attempt_id, status, note } = receipt;
+  if (record_id === attempt.record_id && attempt_id === attempt.attempt_id) return;
+  const refusal = !record_id && !attempt_id && status === 'failed' && note;
+  throw new Error(refusal || fault);
 }
 
 async function pause({ end }: Run): Promise<void> {
