@@ -62,7 +62,7 @@ function open(): [TaskBoard, () => void] {
   return [board, board.open()];
 }
 
-for (const kind of ['success', 'error', 'warning'] as const) mock.method(message, kind, () => {});
+for (const kind of ['success', 'info', 'error', 'warning'] as const) mock.method(message, kind, () => {});
 
 beforeEach(() => {
   localStorage.clear();
@@ -208,9 +208,10 @@ test('who does not approve the warnings of a product gets back to its listing, a
   const usual = answers['tasks.precheck'] as () => object;
   const warned = { task_key: 'rec1:s1', ok: false, requires_confirmation: true, warnings: ['价格低于3元'] };
   answers['tasks.precheck'] = () => ({ ok: false, results: [warned], warnings: [] });
-  const [, close] = open();
+  const [board, close] = open();
   await pause(5);
   answers['tasks.precheck'] = usual;
+  assert.equal(board.state().handoffNotice, '已返回修改，未启动任务。');
   assert.deepEqual([opened, localStorage.getItem('builder.selected')], [['builder'], draft.id]);
   assert.deepEqual([stateOf(), runs()], ['cancelled', 0]);
   close();

@@ -187,11 +187,11 @@ export function createStarts(board: StartBoard): Starts {
       else if (ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
-      const returns =
-        state === 'blocked'
-          ? await ask(stoppedStart(reason))
-          : last.do === 'ask' && last.agreed.do === 'approve';
-      if (returns) await board.openDraft(handoff.item_id);
+      const declined = last.do === 'ask' && last.agreed.do === 'approve';
+      // The page with its notice gives way to the listing.
+      if (declined) void message.info(reason);
+      if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
+        await board.openDraft(handoff.item_id);
     }
   }
 

@@ -237,7 +237,7 @@ test('a hand-off ends where what was found leaves it', () => {
     ['the day has changed', { recheck: [day({ today: '2026-12-31' })] }, 'blocked', 0, /新的一天/],
     ['a fault', { precheck: [checked([{ ok: false, error: '没有主图' }, {}])] }, 'blocked', 0, /没有主图/],
     ['a task was not checked', { precheck: [checked([{}])] }, 'blocked', 0, /未全部通过/],
-    ['warnings, not approved', { ...warnings, ask: [false] }, 'cancelled', 0],
+    ['warnings, not approved', { ...warnings, ask: [false] }, 'cancelled', 0, /^已返回修改，未启动任务。$/],
     ['warnings, approved', warnings, 'started', 1],
     ['warnings of another kind by then', { ...warnings, approve: [WARNED] }, 'blocked', 0, /仍未通过/],
     ['another page took it', { claim: [false] }, 'consumed', 0],

@@ -178,6 +178,7 @@ export function isStarting({ step }: Start): boolean {
 const NOTHING_YET = { step: null, acknowledged: false, ended: null };
 
 const FORGOTTEN = '离开页面时还没有收到启动结果，请核对各店铺的进度';
+const RETURNED = '已返回修改，未启动任务。';
 const LEFT = '离开上架任务时启动还没有完成，没有任务开始运行';
 const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
 const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
@@ -271,7 +272,7 @@ function afterRun(start: Start, reply: RunReply): Start {
 }
 
 function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>): Start {
-  if (!agrees) return end(start, 'cancelled');
+  if (!agrees) return end(start, 'cancelled', agreed.do === 'approve' ? RETURNED : undefined);
   return { ...start, step: agreed, state: isSending(agreed) ? 'starting' : start.state };
 }
 
