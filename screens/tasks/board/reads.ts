@@ -36,6 +36,11 @@ export function createReads(
   return {
     readTasks: () => takeOver([tasks]),
     reloadLiveStatus: () => takeOver([executions]),
+    /** The checks of before this visit. One that was made since counts for more. */
+    async readEarlierChecks(): Promise<void> {
+      const earlier = await within(ANSWER_MS, invoke('tasks.prechecks'));
+      change({ precheckResults: { ...earlier, ...state().precheckResults } });
+    },
     reloadTasks: () => takeOver([tasks, executions]),
     /** Whatever is being read belongs to another day. */
     dropTaskReads: tasks.dropOpen,

@@ -217,6 +217,19 @@ test('who does not approve the warnings of a product gets back to its listing, a
   close();
 });
 
+test('earlier checks are shown while a product is handed over, whose own check counts for more', async t => {
+  writeTaskHandoff(draft);
+  const earlier = Promise.withResolvers<object>();
+  t.mock.method(answers, 'tasks.prechecks', () => earlier.promise);
+  const [board, close] = open();
+  await pause(5);
+  earlier.resolve({ 'rec1:s1': { ok: false }, 'rec2:s1': { ok: false } });
+  await pause(1);
+  const { precheckResults } = board.state();
+  assert.deepEqual([precheckResults['rec1:s1']?.ok, precheckResults['rec2:s1']?.ok], [true, false]);
+  close();
+});
+
 test('a product for another day is selected, and left to the seller', async () => {
   const publish_date = localDay(new Date(Date.now() + 2 * 24 * 3600_000));
   writeTaskHandoff({ ...draft, form: { ...draft.form, publish_date } });
