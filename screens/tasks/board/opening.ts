@@ -31,6 +31,7 @@ export function openingFacts(): BoardFacts {
     taskDate,
     taskRows: null,
     liveStatus: {},
+    storeLogins: null,
     precheckResults: {},
     taskSchedules: [],
     lastRun: readLastRun(taskDate),

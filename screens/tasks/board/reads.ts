@@ -5,6 +5,7 @@ import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
 import { byTask } from '../phases.ts';
+import { failedForLogin } from './derived.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
@@ -40,6 +41,12 @@ export function createReads(
     async readEarlierChecks(): Promise<void> {
       const earlier = await within(ANSWER_MS, invoke('tasks.prechecks'));
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
+    },
+    /** Only a task that failed for want of a login makes the stores matter. */
+    async readLogins(): Promise<void> {
+      if (!Object.values(state().liveStatus).some(failedForLogin)) return;
+      const stores = await within(ANSWER_MS, invoke('stores.list')).catch(() => state().storeLogins ?? []);
+      change({ storeLogins: stores });
     },
     reloadTasks: () => takeOver([tasks, executions]),
     /** Whatever is being read belongs to another day. */
