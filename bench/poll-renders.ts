@@ -61,7 +61,7 @@ async function withFullList(measure: (list: TaskList) => Promise<number>): Promi
   try {
     await page.evaluateOnNewDocument(hurryPolls);
     await logRenders(page);
-    await (await page.waitForSelector('button[data-page=tasks]'))?.click();
+    await page.locator('button[data-page=tasks]').click();
     await showRows(page, ROWS_A_PAGE);
     await polls(2);
     await takeRenders(page);
@@ -114,8 +114,8 @@ function storeOf(index: number) {
 
 async function showRows(page: Page, count: number): Promise<void> {
   await page.waitForSelector('tr[data-row-key]');
-  await page.click('.ant-pagination-options .ant-select');
-  await (await page.waitForSelector(`.ant-select-item-option[title^="${count} "]`))?.click();
+  await page.locator('.ant-pagination-options .ant-select').click();
+  await page.locator(`.ant-select-item-option[title^="${count} "]`).click();
   await page.waitForFunction(
     count => document.querySelectorAll('tr[data-row-key]').length === count,
     {},

@@ -46,7 +46,7 @@ function createDraft(page: Page, count: number): Promise<string> {
 async function openDraft(page: Page, draft: string): Promise<void> {
   await page.evaluate(id => localStorage.setItem('builder.selected', id), draft);
   await page.reload();
-  await (await page.waitForSelector('button[data-page=builder]'))?.click();
+  await page.locator('button[data-page=builder]').click();
   await page.waitForSelector(FIELD);
   await page.waitForNetworkIdle();
   await page.focus(FIELD);

@@ -236,7 +236,7 @@ export interface TaskSku {
   wording: string;
   price: number | null;
   stock: number | null;
-  /** The task has no values of its own. */
+  /** No store has a price or stock of its own. */
   shared: boolean;
 }
 

@@ -2,7 +2,7 @@ import { type Draft, type DraftCheck, type DraftState, targetStores } from '../.
 import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 import { CREATE_TASK, type DraftEditor, type EditorServices, JOIN_LIST } from './draft-editor/index.ts';
 
 /** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
@@ -31,8 +31,6 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
-/** How long a step may take that goes beyond this machine. */
-const STEP_MS = 120_000;
 const IN_DOUBT = '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。';
 
 export function createListing({ editor, invoke, ask, navigate }: ListingServices): Listing {

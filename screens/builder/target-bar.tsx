@@ -4,9 +4,9 @@ import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { DateField } from '../kit/date-field.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
-import { PublishDate } from './publish-date.tsx';
 import './target-bar.css';
 
 const STATE_LABELS: Record<DraftState, string> = {
@@ -118,11 +118,14 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
         onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
       />
       <label htmlFor="builder-date">发布时间（日期）</label>
-      <PublishDate
+      <DateField
         key={draft.id}
-        date={draft.form.publish_date}
-        editable={editable}
-        send={publish_date => editor.editBuilderForm({ publish_date })}
+        id="builder-date"
+        label="发布日期"
+        placeholder="如：2027-01-05"
+        disabled={!editable}
+        value={draft.form.publish_date ?? ''}
+        change={publish_date => editor.editBuilderForm({ publish_date })}
       />
       <SaveStatus {...props} draft={draft} />
     </div>

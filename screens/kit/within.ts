@@ -13,3 +13,5 @@ const TOO_LATE = '助手服务没有回应，请稍后重试';
 
 /** How long a read or a save on this machine may take before it counts as lost. */
 export const ANSWER_MS = 30_000;
+/** The same for a step that goes beyond this machine. */
+export const STEP_MS = 120_000;

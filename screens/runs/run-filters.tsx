@@ -1,5 +1,4 @@
-import { DatePicker, Input, Select } from 'antd';
-import dayjs from 'dayjs';
+import { Input, Select } from 'antd';
 import { type FormEvent, useState } from 'react';
 import {
   RUN_CANCELLED,
@@ -9,6 +8,7 @@ import {
   RUN_UNDERWAY,
 } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { DateField } from '../kit/date-field.tsx';
 import type { RunRecordFilter } from './run-records.ts';
 
 const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN_UNDERWAY].map(value => ({
@@ -59,15 +59,17 @@ export function RunFilters({ busy, load }: Props) {
         value={status || undefined}
         onChange={(text = '') => edit({ status: text })}
       />
-      <FilterDate
+      <DateField
         label="开始日期"
-        date={date_from}
+        placeholder="开始日期"
+        value={date_from}
         latest={date_to}
         change={date => edit({ date_from: date })}
       />
-      <FilterDate
+      <DateField
         label="结束日期"
-        date={date_to}
+        placeholder="结束日期"
+        value={date_to}
         earliest={date_from}
         change={date => edit({ date_to: date })}
       />
@@ -78,29 +80,5 @@ export function RunFilters({ busy, load }: Props) {
         重置筛选
       </ActionButton>
     </form>
-  );
-}
-
-interface FilterDateProps {
-  label: string;
-  /** YYYY-MM-DD, or empty, as are the bounds. */
-  date: string;
-  earliest?: string;
-  latest?: string;
-  change(date: string): void;
-}
-
-/** A day from the calendar. The picker would forget a typed one unless Enter is pressed, so that it takes none. */
-function FilterDate({ label, date, earliest, latest, change }: FilterDateProps) {
-  return (
-    <DatePicker
-      aria-label={label}
-      placeholder={label}
-      inputReadOnly
-      value={date ? dayjs(date) : null}
-      minDate={earliest ? dayjs(earliest) : undefined}
-      maxDate={latest ? dayjs(latest) : undefined}
-      onChange={day => change(day?.format('YYYY-MM-DD') ?? '')}
-    />
   );
 }

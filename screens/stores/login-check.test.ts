@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import type { LoginReceipt, LoginRequest, LoginState } from '../../contract/stores.ts';
-import { ANSWER_MS } from '../kit/within.ts';
+import { STEP_MS } from '../kit/within.ts';
 import { createLoginCheck } from './login-check.ts';
 
 const STORES = ['a', 'b'].map(record_id => ({ record_id, name: `${record_id}店` }));
@@ -68,8 +68,12 @@ test('a store whose check fails keeps its reason, and the next one has its turn'
   const cases: [fail: () => Promise<void>, note: RegExp][] = [
     [() => answer('verified', { attempt_id: 'another' }), /^核验回执身份不一致，请重试$/],
     [() => answer('verified', { record_id: 'b' }), /^核验回执身份不一致，请重试$/],
+    [
+      () => answer('failed', { record_id: '', attempt_id: '', note: '店铺浏览器没有启动' }),
+      /^店铺浏览器没有启动$/,
+    ],
     [async () => last().answer.reject(new Error('店铺浏览器没有启动')), /^店铺浏览器没有启动$/],
-    [() => pass(ANSWER_MS), /没有回应/],
+    [() => pass(STEP_MS), /没有回应/],
   ];
   for (const [fail, note] of cases) {
     const login = check();
@@ -98,7 +102,7 @@ test('after a cancel nothing is asked, and whatever still comes changes nothing'
     login.cancel();
     await run;
     start.answer.resolve(receipt('verified', start));
-    await pass(ANSWER_MS);
+    await pass(STEP_MS);
     assert.deepEqual(actions(), ['a start', 'a cancel'], moment);
     assert.equal(last().attempt_id, start.attempt_id);
     assert.deepEqual(statuses(login), ['cancelled', 'cancelled'], moment);

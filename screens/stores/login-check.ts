@@ -8,7 +8,7 @@ import {
 import { invokeBridge } from '../kit/bridge.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { STEP_MS, within } from '../kit/within.ts';
 
 /** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
 export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
@@ -100,10 +100,10 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     changeResults([record_id], { ...CONNECTING, ...attempt });
     try {
       for (let action: 'start' | 'check' = 'start'; ; action = 'check') {
-        const answer = within(ANSWER_MS, send({ ...attempt, action }));
+        const answer = within(STEP_MS, send({ ...attempt, action }));
         const receipt = await Promise.race([run.end.promise, answer]);
         if (run.cancelled) return;
-        if (!isAnswerTo(attempt, receipt)) throw new Error('核验回执身份不一致，请重试');
+        demandAnswerTo(attempt, receipt, '核验回执身份不一致，请重试');
         changeResults([record_id], receipt);
         if (!UNDER_WAY.includes(receipt.status)) return;
         await pause(run);
@@ -133,8 +133,8 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
     change({ busy: true, binding: true });
     try {
-      const receipt = await within(ANSWER_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
-      if (!isAnswerTo(attempt, receipt)) throw new Error('身份保存回执不匹配');
+      const receipt = await within(STEP_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
+      demandAnswerTo(attempt, receipt, '身份保存回执不匹配');
       changeResults([record_id], receipt);
       change({ progress: '店铺身份已保存' });
     } catch (failure) {
@@ -149,8 +149,12 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
   return { state, subscribe, run, cancel, bind };
 }
 
-function isAnswerTo(attempt: Attempt, receipt: LoginReceipt): boolean {
-  return receipt.record_id === attempt.record_id && receipt.attempt_id === attempt.attempt_id;
+/** Refuses a receipt that doesn't name the attempt. One that says itself what failed keeps its reason. */
+function demandAnswerTo(attempt: Attempt, receipt: LoginReceipt, fault: string): void {
+  const { record_id, attempt_id, status, note } = receipt;
+  if (record_id === attempt.record_id && attempt_id === attempt.attempt_id) return;
+  const refusal = !record_id && !attempt_id && status === 'failed' && note;
+  throw new Error(refusal || fault);
 }
 
 async function pause({ end }: Run): Promise<void> {

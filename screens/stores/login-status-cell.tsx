@@ -18,7 +18,9 @@ interface Props {
 
 /** What is known of a store's login. */
 export function LoginStatusCell({ store, result }: Props) {
-  if (!result)
+  // A run may have found out since that nobody is logged in any more.
+  const outdated = (store.last_checked ?? 0) > (result?.checked_at ?? Number.POSITIVE_INFINITY);
+  if (!result || outdated)
     return (
       <>
         <StatusTag status={store.login_status || '未检测'} />

@@ -59,6 +59,7 @@ async function invoke(type: string, payload = {} as LoginRequest) {
     note: '',
     actual_id: '7',
     actual_name: '七号店',
+    checked_at: 2,
   };
 }
 Object.assign(window, { listingApp: { invoke } });
@@ -124,6 +125,16 @@ test('the shop that a check found is saved once the seller has looked at it', as
   await click('确认保存此身份');
   assert.deepEqual(checked(), ['b start', 'c start', 'c bind']);
   assert.match(row(2).textContent ?? '', /verified/);
+});
+
+test('what a run has found since the last check of a login counts for more', async () => {
+  await show();
+  await click('核验', row(0));
+  assert.match(row(0).textContent ?? '', /verified/);
+  list = async () => [{ ...(STORES[0] as StoreRecord), login_status: '未登录', last_checked: 3 }];
+  await show(false);
+  await show();
+  assert.match(row(0).textContent ?? '', /未登录（上次检测）/);
 });
 
 test('what the search takes away does not come back selected', async () => {

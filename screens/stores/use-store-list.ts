@@ -5,7 +5,7 @@ import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
 export function useStoreList() {
@@ -27,7 +27,7 @@ export function useStoreList() {
       () => {},
     );
     try {
-      const answer = await within(ANSWER_MS, ask());
+      const answer = await ask();
       if (!isNewest()) return;
       setStores(answer);
       setSetupRequired(false);
@@ -40,9 +40,15 @@ export function useStoreList() {
     }
   }, []);
 
-  const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
+  const loadStores = useCallback(
+    () => readStores(() => within(ANSWER_MS, cachedInvoke('stores.list'))),
+    [readStores],
+  );
   /** Stores that the seller has just added to the store table come only with this. */
-  const syncStores = useCallback(() => readStores(() => invokeCommand('stores.sync')), [readStores]);
+  const syncStores = useCallback(
+    () => readStores(() => within(STEP_MS, invokeCommand('stores.sync'))),
+    [readStores],
+  );
 
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
     newest.current += 1;

@@ -3,7 +3,7 @@ import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
-import { asksForLogin, LoginLink } from './login-link.tsx';
+import { LoginLink } from './login-link.tsx';
 import { TASK_PHASE_COLORS } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -54,10 +54,8 @@ function LastRun() {
 
 /** The way on when a store took no product because its browser is not logged in. */
 function RefusedLogin({ batchId }: { batchId: string }) {
-  const refused = useBoard(({ liveStatus }) =>
-    Object.values(liveStatus).some(
-      ({ batch_id, state, error }) => batch_id === batchId && state === '失败' && asksForLogin(error),
-    ),
+  const refused = useBoard(({ liveStatus, tasksWithoutLogin }) =>
+    tasksWithoutLogin.some(key => liveStatus[key]?.batch_id === batchId),
   );
   return refused && <LoginLink />;
 }

@@ -2,10 +2,6 @@ import { ArrowRightOutlined } from '@ant-design/icons';
 import { ActionButton } from '../kit/actions/index.ts';
 import { useTaskBoard } from './use-board.ts';
 
-export function asksForLogin(error: string): boolean {
-  return error.includes('登录');
-}
-
 export function LoginLink() {
   const { navigate } = useTaskBoard();
   return (

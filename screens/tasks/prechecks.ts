@@ -1,9 +1,10 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
+import { CHANGE_A_COPY } from './start/questions.ts';
 import { storeLines } from './store-lines.ts';
 
 /** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
@@ -60,7 +61,7 @@ async function check(
 ): Promise<ValidationReply | null> {
   board.change({ prechecking: true });
   try {
-    const reply = await within(ANSWER_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
+    const reply = await within(STEP_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
     board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {
@@ -75,9 +76,13 @@ function warningsQuestion(warned: PrecheckResult[]) {
   const lines = storeLines(warned, ({ product_label, warnings }) => [product_label, ...warnings].join('\n'));
   return {
     title: '预检有提醒，确认无误吗？',
-    content: [...lines.map(warningLine), '', '确认只针对以上任务的当前资料，不会启动上架。'].join('\n'),
+    content: [
+      lines.map(warningLine).join('\n'),
+      '确认只针对以上任务的当前资料，不会启动上架。',
+      CHANGE_A_COPY,
+    ].join('\n\n'),
     okText: '确认无误',
-    cancelText: '返回修改',
+    cancelText: '返回',
   };
 }
 

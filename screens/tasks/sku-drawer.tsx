@@ -12,7 +12,11 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
   { title: '本任务文案', dataIndex: 'wording' },
   { title: '价格', width: 90, align: 'right', render: (_, { price }) => price?.toFixed(2) ?? '-' },
   { title: '库存', width: 80, align: 'right', render: (_, { stock }) => stock ?? '-' },
-  { title: '资料来源', width: 120, render: (_, { shared }) => (shared ? '沿用商品资料' : '本任务资料') },
+  {
+    title: '资料来源',
+    width: 190,
+    render: (_, { shared }) => (shared ? '沿用商品资料' : '部分店铺另有价格或库存'),
+  },
 ];
 
 /** What a product sells: the source's words beside those that its task publishes. */

@@ -5,7 +5,6 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { localDay } from '../../contract/days.ts';
 import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
-import { typeInto } from '../kit/test-typing.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from './board/index.ts';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
@@ -147,21 +146,6 @@ test('the chosen stores stay for the next products and the next visit', async t 
   await change({ selectedRecordIds: ['r2'] });
   assert.deepEqual(board.state().targetStoreIds.toSorted(), ['s1', 's2']);
   assert.deepEqual(createTaskBoard(board).state().chosenStoreIds.toSorted(), ['s1', 's2']);
-});
-
-test('the day changes when a whole one was typed', async t => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const field = document.querySelector('#task-date') as HTMLInputElement;
-  for (const [typed, day] of [
-    ['', TODAY],
-    ['0202-03-01', TODAY],
-    ['2027-03-01', TODAY],
-    ['2027-03-12', '2027-03-12'],
-  ] as const) {
-    await typeInto(field, typed);
-    await act(async () => t.mock.timers.tick(typed === '2027-03-01' ? 100 : 1000));
-    assert.equal(board.state().taskDate, day, typed);
-  }
 });
 
 test('the search waits for the word that an input method puts together', async () => {

@@ -9,6 +9,7 @@ import {
 } from '@ant-design/icons';
 import { message } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
+import { DateField } from '../kit/date-field.tsx';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { ANSWER_MS, within } from '../kit/within.ts';
 import { allowed } from './allowed.ts';
@@ -16,12 +17,12 @@ import type { TaskBoard } from './board/index.ts';
 import { validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';
 import { TargetStores } from './target-stores.tsx';
-import { TaskDate } from './task-date.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 /** Where and when the selected products are published, and what is done with them. */
 export function Toolbar() {
   const board = useTaskBoard();
+  const taskDate = useBoard(state => state.taskDate);
   const taskListBusy = useBoard(state => state.taskListBusy);
   const prechecking = useBoard(state => state.prechecking);
   const anyExecutionLive = useBoard(state => state.anyExecutionLive);
@@ -38,7 +39,13 @@ export function Toolbar() {
       <label htmlFor="task-date">
         <CalendarOutlined aria-hidden /> 发布日期
       </label>
-      <TaskDate />
+      <DateField
+        id="task-date"
+        label="发布日期"
+        disabled={taskListBusy}
+        value={taskDate}
+        change={board.changeTaskDate}
+      />
       <ActionButton icon={<SyncOutlined />} loading={taskListBusy} onClick={() => void board.syncTaskList()}>
         同步任务
       </ActionButton>

@@ -30,6 +30,11 @@ test('a product says in few lines how all its stores took the check, failures be
     'ST3：待确认 · 1 条提醒',
     'ST3：未通过 · 缺少主图 · 1 条提醒',
   ]);
+  const reminded = { ...warned, ok: true, requires_confirmation: false };
+  assert.deepEqual(await lines(reminded, { ...reminded, task_key: 'r:4', warnings_approved: true }), [
+    'ST3：通过 · 1 条提醒',
+    'ST3：通过 · 已确认',
+  ]);
   const passed = [1, 2, 3, 4, 5].map(store => result(store));
   assert.deepEqual(await lines(...passed, result(6, '已停用')), ['5 家通过', 'ST6：未通过 · 已停用']);
   assert.deepEqual(

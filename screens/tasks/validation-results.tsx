@@ -96,9 +96,9 @@ function verdictOf({ ok, error, requires_confirmation }: PrecheckResult): Verdic
 }
 
 function outcomeOf(result: PrecheckResult): string {
-  const { ok, error, warnings, requires_confirmation } = result;
+  const { ok, error, warnings, warnings_approved, requires_confirmation } = result;
   const parts = [WORDS[verdictOf(result)], redactSecrets(error)];
-  if (requires_confirmation) parts.push(`${warnings.length} 条提醒`);
-  else if (ok && warnings.length > 0) parts.push('已确认');
+  if (ok && warnings_approved) parts.push('已确认');
+  else if (warnings.length > 0 && (ok || requires_confirmation)) parts.push(`${warnings.length} 条提醒`);
   return parts.filter(Boolean).join(' · ');
 }

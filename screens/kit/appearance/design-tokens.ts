@@ -7,6 +7,11 @@ const FIELD = {
   colorBgContainer: 'var(--business-input-bg)',
   hoverBg: 'var(--business-input-bg)',
   activeBg: 'var(--business-input-bg)',
+  // Where the cursor stands is no failure, even where the palette's main colour is red.
+  hoverBorderColor: 'var(--ui-focus)',
+  activeBorderColor: 'var(--ui-focus)',
+  activeShadow: 'none',
+  activeOutlineColor: 'transparent',
 };
 
 /** A palette as the control kit takes it. */

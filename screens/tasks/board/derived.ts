@@ -6,6 +6,7 @@ import {
   type TaskExecutionStatus,
   taskKey,
 } from '../../../contract/tasks.ts';
+import { statusTone } from '../../kit/tones.tsx';
 import { missingTasks } from '../allowed.ts';
 import {
   filterTaskRows,
@@ -33,6 +34,7 @@ export function boardState(facts: BoardFacts): BoardState {
     pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
     ...startable(taskRows, facts),
     dismissibleIds: selectedRecordIds.filter(id => isDismissible(products[id]?.phase)),
+    tasksWithoutLogin: tasksWithoutLogin(facts),
     taskListBusy: facts.syncing || facts.startUnclear || facts.autoStartPending,
     anyExecutionLive: executions.some(({ execution_live }) => execution_live),
     activeBatchStates: executions.filter(
@@ -70,6 +72,22 @@ function startable(
 /** Whether an execution belongs to a batch that may have run for this day. */
 export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskDate: string): boolean {
   return batch_id !== '' && (!publish_date || publish_date === taskDate);
+}
+
+export function failedForLogin({ state, error }: TaskExecutionStatus): boolean {
+  return state === '失败' && /登录/.test(error);
+}
+
+function tasksWithoutLogin({ liveStatus, storeLogins }: BoardFacts): string[] {
+  const isLoggedIn = ({ task_key, finished_at }: TaskExecutionStatus) =>
+    storeLogins?.some(
+      ({ record_id, login_status, last_checked = 0 }) =>
+        task_key.endsWith(`:${record_id}`) &&
+        statusTone(login_status) === 'success' &&
+        last_checked * 1000 > Date.parse(finished_at),
+    );
+  const failed = storeLogins ? Object.values(liveStatus).filter(failedForLogin) : [];
+  return failed.filter(execution => !isLoggedIn(execution)).map(({ task_key }) => task_key);
 }
 
 function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {

@@ -128,6 +128,16 @@ test('opens with what the builder has left, for one visit', async () => {
   assert.equal(localStorage.getItem('selected-task-keys'), '["r1","r2"]');
 });
 
+test('a day that is over is not opened again, a later one is', () => {
+  for (const [left, opened] of [
+    ['2026-03-06', TODAY],
+    ['2026-03-08', '2026-03-08'],
+  ] as const) {
+    localStorage.setItem('publish.taskdate', left);
+    assert.equal(createTaskBoard(services).state().taskDate, opened);
+  }
+});
+
 test('what cannot be read in the storage opens today, with nothing selected', () => {
   for (const key of ['publish.taskdate', 'selected-task-keys', LAST_RUN]) localStorage.setItem(key, '{');
   sessionStorage.setItem('builder.targets', '{');
@@ -301,9 +311,13 @@ test('a sync asks for the missing connection, and brings the tasks once it stand
   assert.equal(board.state().setupRequired, true);
   assert.deepEqual(board.state().selectedRecordIds, ['r1']);
 
-  answers = {};
+  // The tables lie elsewhere, and may take their time.
+  const slow = Promise.withResolvers<void>();
+  answers = { 'tasks.sync': payload => slow.promise.then(() => usual['tasks.sync']?.(payload)) };
   const syncing = board.syncTaskList();
   assert.equal(board.state().taskListBusy, true);
+  await pass(100);
+  slow.resolve();
   await syncing;
   const { setupRequired, taskListBusy, selectedRecordIds, targetStoreIds } = board.state();
   assert.deepEqual(

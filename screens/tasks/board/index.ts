@@ -5,6 +5,7 @@ import { writePageState } from '../../kit/page-state.ts';
 import type { Navigate } from '../../kit/shell/use-navigation.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
@@ -72,6 +73,8 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
     polling = startPolling({ state, ...reads });
+    // Until its start is sent, a hand-over keeps the polls from reading them.
+    if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
     const endings = [followLastRun(store), followSelection(), polling.end, starts.end];
     void starts.autoStartHandoff();
     return () => {

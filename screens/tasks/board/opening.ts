@@ -24,12 +24,14 @@ export function openingFacts(): BoardFacts {
   const builderStores = takeFromSession(TASK_STORES);
   const lastStores = readPageState(CHOSEN_STORES) as readonly string[] | undefined;
   const builderDate = takeFromSession(TASK_DATE);
-  const date = autoStart?.publish_date || builderDate || readStored(LAST_TASK_DATE) || '';
-  const taskDate = /^\d{4}-\d{2}-\d{2}$/.test(date) ? date : localDay(new Date());
+  const today = localDay(new Date());
+  const date = autoStart?.publish_date || builderDate || lastDate(today);
+  const taskDate = /^\d{4}-\d{2}-\d{2}$/.test(date) ? date : today;
   return {
     taskDate,
     taskRows: null,
     liveStatus: {},
+    storeLogins: null,
     precheckResults: {},
     taskSchedules: [],
     lastRun: readLastRun(taskDate),
@@ -60,6 +62,12 @@ export function openingFacts(): BoardFacts {
     copyingRecordId: '',
     scheduleDialogOpen: false,
   };
+}
+
+/** The date that the page was left with, unless its day is over. */
+function lastDate(today: string): string {
+  const date = readStored(LAST_TASK_DATE) ?? '';
+  return date > today ? date : today;
 }
 
 /** Earlier versions have stored task keys, which begin with the product's record id. */

@@ -11,6 +11,7 @@ interface Polled {
   state(): BoardState;
   readTasks(): Promise<void>;
   reloadLiveStatus(): Promise<void>;
+  readLogins(): Promise<void>;
   refreshSchedules(): Promise<void>;
 }
 
@@ -28,6 +29,7 @@ export function startPolling({ state, ...reads }: Polled): Polling {
   let liveReadAt = Number.NEGATIVE_INFINITY;
   let pollTasks = poll(reads.readTasks);
   const pollLiveStatus = poll(reads.reloadLiveStatus);
+  const pollLogins = poll(reads.readLogins);
   const pollSchedules = poll(reads.refreshSchedules);
 
   /** A read that is skipped while its last one is open, and that tells the first of several failures in a row. */
@@ -57,7 +59,7 @@ export function startPolling({ state, ...reads }: Polled): Polling {
   function readLiveStatus(): void {
     if (seconds - liveReadAt < LIVE_EVERY) return;
     liveReadAt = seconds;
-    void pollLiveStatus();
+    void pollLiveStatus().then(pollLogins);
   }
 
   function refresh(): void {

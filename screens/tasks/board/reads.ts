@@ -3,8 +3,9 @@ import type { invokeCommand } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/shell/command-error-dialog.tsx';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
 import { byTask } from '../phases.ts';
+import { failedForLogin } from './derived.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
@@ -36,6 +37,17 @@ export function createReads(
   return {
     readTasks: () => takeOver([tasks]),
     reloadLiveStatus: () => takeOver([executions]),
+    /** The checks of before this visit. One that was made since counts for more. */
+    async readEarlierChecks(): Promise<void> {
+      const earlier = await within(ANSWER_MS, invoke('tasks.prechecks'));
+      change({ precheckResults: { ...earlier, ...state().precheckResults } });
+    },
+    /** Only a task that failed for want of a login makes the stores matter. */
+    async readLogins(): Promise<void> {
+      if (!Object.values(state().liveStatus).some(failedForLogin)) return;
+      const stores = await within(ANSWER_MS, invoke('stores.list')).catch(() => state().storeLogins ?? []);
+      change({ storeLogins: stores });
+    },
     reloadTasks: () => takeOver([tasks, executions]),
     /** Whatever is being read belongs to another day. */
     dropTaskReads: tasks.dropOpen,
@@ -46,10 +58,7 @@ export function createReads(
       change({ syncing: true });
       try {
         const { taskDate: publish_date } = state();
-        const { stores } = await within(
-          ANSWER_MS,
-          invoke('tasks.sync', { publish_date, select_stores: true }),
-        );
+        const { stores } = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
         const storeIds = new Set(stores.map(({ record_id }) => record_id));
         await takeOver([tasks, executions], () => ({
           chosenStoreIds: state().chosenStoreIds.filter(id => storeIds.has(id)),

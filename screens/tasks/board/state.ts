@@ -30,6 +30,8 @@ export interface BoardFacts extends TaskFilters {
   /** Null until the day's tasks were read. */
   taskRows: readonly ListingTaskRow[] | null;
   liveStatus: LiveStatus;
+  /** The stores with their latest login checks; null until a task failed for want of a login and they were read. */
+  storeLogins: readonly StoreRecord[] | null;
   /** The latest check of each task, by task key. */
   precheckResults: Readonly<Record<string, PrecheckResult>>;
   taskSchedules: readonly TaskSchedule[];
@@ -97,6 +99,8 @@ export interface BoardState extends BoardFacts {
   startTaskKeys: readonly string[];
   /** The selected products that may be taken off the list. */
   dismissibleIds: readonly string[];
+  /** The tasks that failed for want of a login, but for those whose store was found logged in since. */
+  tasksWithoutLogin: readonly string[];
   /** A sync, or a start that nobody has seen running yet. */
   taskListBusy: boolean;
   anyExecutionLive: boolean;

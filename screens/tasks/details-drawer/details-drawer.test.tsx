@@ -95,12 +95,23 @@ test('each state is told in its words, with what a person said about it', async 
   }
 });
 
-test('a store that asks for a login leads to the stores', async () => {
-  await report({ state: '失败', error: '店铺登录已过期，请重新登录后再上架' });
-  await press('去核验登录');
-  assert.deepEqual(pages, ['stores']);
-  await report({ state: '失败', error: '标题超过60个字' });
-  assert.equal(button('去核验登录'), null);
+test('a store that asks for a login leads to the stores, until it was found logged in', async () => {
+  const error = '店铺登录已过期，请重新登录后再上架';
+  const finished_at = '2026-12-30T09:00:00Z';
+  const cases: [error: string, login: string, checked: string, leads: boolean][] = [
+    [error, '已登录', '2026-12-30T08:59:00Z', true],
+    [error, '未登录', '2026-12-30T09:01:00Z', true],
+    [error, '已登录', '2026-12-30T09:01:00Z', false],
+    ['标题超过60个字', '未登录', '2026-12-30T09:01:00Z', false],
+  ];
+  for (const [error, login_status, checked, leads] of cases) {
+    const store = { record_id: 's1', login_status, last_checked: Date.parse(checked) / 1000 };
+    await act(async () => board.change({ storeLogins: [store] }));
+    await report({ state: '失败', error, finished_at });
+    assert.equal(button('去核验登录') !== null, leads, `${login_status} ${checked}`);
+    if (leads) await press('去核验登录');
+  }
+  assert.deepEqual(pages, ['stores', 'stores']);
 });
 
 test('a product that is gone says so', async () => {

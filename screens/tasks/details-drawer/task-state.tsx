@@ -1,7 +1,7 @@
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ToneTag } from '../../kit/tones.tsx';
-import { asksForLogin, LoginLink } from '../login-link.tsx';
+import { LoginLink } from '../login-link.tsx';
 import {
   type LiveStatus,
   standingMark,
@@ -10,6 +10,7 @@ import {
   TASK_PHASE_LABELS,
   taskItemStatus,
 } from '../phases.ts';
+import { useBoard } from '../use-board.ts';
 
 /** How a task stands, what a person said about it, and why it failed. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
@@ -18,6 +19,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
   const phase = taskItemStatus(task, liveStatus);
   const text = execution?.display_status || TASK_PHASE_LABELS[phase];
   const error = execution?.error ?? '';
+  const lacksLogin = useBoard(({ tasksWithoutLogin }) => tasksWithoutLogin.includes(task.task_key));
   return (
     <>
       <ToneTag color={marked ? 'default' : stateColor(text)}>
@@ -36,7 +38,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
           {userErrorText(error)}
         </div>
       )}
-      {asksForLogin(error) && !marked && <LoginLink />}
+      {lacksLogin && !marked && <LoginLink />}
     </>
   );
 }

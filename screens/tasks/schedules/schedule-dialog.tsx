@@ -1,10 +1,13 @@
-import { Alert, Input } from 'antd';
+import { Alert } from 'antd';
 import { useState } from 'react';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { DateField } from '../../kit/date-field.tsx';
 import { selectedStart } from '../start/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { createSchedule, presetRunAt } from './schedules.ts';
 import './schedules.css';
+
+const FORM = 'schedule-form';
 
 /** Plans the selected products for a time instead of starting them at once. */
 export function ScheduleDialog() {
@@ -32,27 +35,31 @@ function OpenDialog() {
       title="定时启动"
       okText="创建计划"
       cancelText="返回"
+      // Enter in the form presses it.
+      okButtonProps={{ htmlType: 'submit', form: FORM }}
       confirmLoading={creating}
       onOk={() => void create()}
       onCancel={() => creating || board.change({ scheduleDialogOpen: false })}
     >
-      <div className="schedule-dialog">
+      <form id={FORM} className="schedule-dialog" onSubmit={event => event.preventDefault()}>
         <p>
           已选择 {products} 个商品、{storeIds.length} 家店铺，共 {taskKeys.length} 条任务，任务日期 {taskDate}
           。
         </p>
         <label htmlFor="schedule-run-at">执行时间</label>
-        <Input
+        <DateField
           id="schedule-run-at"
-          type="datetime-local"
+          label="执行时间"
+          withTime
           autoFocus
           disabled={creating}
           value={runAt}
-          onChange={({ target }) => setRunAt(target.value)}
-          onPressEnter={() => void create()}
+          earliest={taskDate}
+          latest={taskDate}
+          change={setRunAt}
         />
         <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
-      </div>
+      </form>
     </ActionModal>
   );
 }

@@ -79,7 +79,11 @@ const show = (...taskSchedules: TaskSchedule[]) => {
   return act(async () => board.change({ taskSchedules }));
 };
 const field = () => document.querySelector<HTMLInputElement>('#schedule-run-at');
-const enter = (time: string) => typeInto(field() as HTMLInputElement, time);
+async function enter(time: string): Promise<void> {
+  await act(async () => field()?.focus());
+  await typeInto(field() as HTMLInputElement, time);
+  await act(async () => field()?.blur());
+}
 const select = () =>
   act(async () =>
     board.change({
@@ -128,7 +132,7 @@ test('a plan is sent only for a time ahead on the day on show; a failure keeps t
 
   replies['tasks.schedule.create'] = new Error('请先选择任务');
   await click(button('创建计划'));
-  assert.equal(field()?.value, `${DAY}T09:59`);
+  assert.equal(field()?.value, `${DAY} 09:59`);
   replies['tasks.schedule.create'] = {};
   await click(button('创建计划'));
   assert.equal(field(), null);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
 import { HandoffProgressList } from './handoff-progress.ts';
 
@@ -65,4 +65,19 @@ test('tells how far each store is, and what came of it all', () => {
     const texts = Object.fromEntries(lines.map(({ label, text }) => [label, text]));
     assert.deepEqual([texts.暖屿家居, texts.小满厨房, texts.最终结果], ['已发布', store, result], what);
   }
+});
+
+test('a product that is started by hand without a passed check has none ticked off', () => {
+  const refused: TaskHandoff = {
+    ...HANDOFF,
+    state: 'blocked',
+    progress: { synced: true, reason: '没有主图' },
+  };
+  const live = { 'rec1:s2': { state: '运行中', stage: '上传图片' } as TaskExecutionStatus };
+  const checkLine = (ok: boolean) => {
+    const results = ['rec1:s1', 'rec1:s2'].map(key => [key, { ok } as PrecheckResult]);
+    const lines = HandoffProgressList(refused, ROWS, live, Object.fromEntries(results));
+    return lines.find(({ label }) => label === '数据预检')?.text;
+  };
+  assert.deepEqual([checkLine(false), checkLine(true)], ['未完成', '✓']);
 });

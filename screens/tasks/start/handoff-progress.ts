@@ -41,7 +41,9 @@ export function HandoffProgressList(
   // From then on the stores themselves tell how it goes, whatever became of the automatic start.
   const begun = storesHaveBegun(handoff, rows, liveStatus);
   const state = begun ? 'started' : handoff.state;
-  const progress = begun ? { synced: true, validated: true } : (handoff.progress ?? {});
+  const checked =
+    handoff.progress?.validated || store_ids.every(store => prechecks[taskKey(product_record_id, store)]?.ok);
+  const progress = begun ? { synced: true, validated: checked } : (handoff.progress ?? {});
   const halted = HALTED[state];
   const waiting = IN_DOUBT.includes(state) ? '待核对' : halted ? '未启动' : '等待执行';
 
@@ -93,6 +95,7 @@ export function storesHaveBegun(
 function precheckText(state: HandoffState, progress: HandoffProgress, halted: string | undefined): string {
   if (state === 'already_published') return '已完成店铺，无需执行';
   if (state === 'selection_only') return '已预选，启动前再检查';
+  if (state === 'started') return '未完成';
   return halted ?? (progress.synced ? '进行中…' : '等待同步');
 }
 

@@ -62,7 +62,7 @@ function open(): [TaskBoard, () => void] {
   return [board, board.open()];
 }
 
-for (const kind of ['success', 'error', 'warning'] as const) mock.method(message, kind, () => {});
+for (const kind of ['success', 'info', 'error', 'warning'] as const) mock.method(message, kind, () => {});
 
 beforeEach(() => {
   localStorage.clear();
@@ -208,11 +208,25 @@ test('who does not approve the warnings of a product gets back to its listing, a
   const usual = answers['tasks.precheck'] as () => object;
   const warned = { task_key: 'rec1:s1', ok: false, requires_confirmation: true, warnings: ['价格低于3元'] };
   answers['tasks.precheck'] = () => ({ ok: false, results: [warned], warnings: [] });
-  const [, close] = open();
+  const [board, close] = open();
   await pause(5);
   answers['tasks.precheck'] = usual;
+  assert.equal(board.state().handoffNotice, '已返回修改，未启动任务。');
   assert.deepEqual([opened, localStorage.getItem('builder.selected')], [['builder'], draft.id]);
   assert.deepEqual([stateOf(), runs()], ['cancelled', 0]);
+  close();
+});
+
+test('earlier checks are shown while a product is handed over, whose own check counts for more', async t => {
+  writeTaskHandoff(draft);
+  const earlier = Promise.withResolvers<object>();
+  t.mock.method(answers, 'tasks.prechecks', () => earlier.promise);
+  const [board, close] = open();
+  await pause(5);
+  earlier.resolve({ 'rec1:s1': { ok: false }, 'rec2:s1': { ok: false } });
+  await pause(1);
+  const { precheckResults } = board.state();
+  assert.deepEqual([precheckResults['rec1:s1']?.ok, precheckResults['rec2:s1']?.ok], [true, false]);
   close();
 });
 

@@ -11,7 +11,7 @@ import {
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -49,8 +49,6 @@ export interface Starts {
   end(): void;
 }
 
-/** How long something may take that goes beyond this machine. */
-const STEP_MS = 120_000;
 /** After so long the executions tell whether a start has arrived. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
@@ -189,11 +187,11 @@ export function createStarts(board: StartBoard): Starts {
       else if (ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
-      const returns =
-        state === 'blocked'
-          ? await ask(stoppedStart(reason))
-          : last.do === 'ask' && last.agreed.do === 'approve';
-      if (returns) await board.openDraft(handoff.item_id);
+      const declined = last.do === 'ask' && last.agreed.do === 'approve';
+      // The page with its notice gives way to the listing.
+      if (declined) void message.info(reason);
+      if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
+        await board.openDraft(handoff.item_id);
     }
   }
 

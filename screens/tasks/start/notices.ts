@@ -18,6 +18,7 @@ export function handoffNotice({ state, progress, request }: Start, today: string
   if (state === 'consumed') return consumedNotice(progress);
   if (state === 'needs_confirmation' && progress.validated) return '等待确认，确认后继续启动。';
   if (state === 'selection_only') return selectionNotice(request.publishDate, today);
+  if (state === 'cancelled') return progress.reason || NOTICES.cancelled;
   if (state === 'blocked') return `${NOTICES.blocked}：${progress.reason}`;
   return NOTICES[state];
 }

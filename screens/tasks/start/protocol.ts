@@ -37,7 +37,7 @@ export interface PendingStart {
  * them is reached once, or once more with the seller's consent.
  */
 export interface Start {
-  /** Goes with everything that is sent for it; only answers with this id are believed. */
+  /** Goes with everything that is sent for it. An answer with another id is not believed. */
   id: string;
   handoff: TakenHandoff | null;
   request: PendingStart;
@@ -178,6 +178,7 @@ export function isStarting({ step }: Start): boolean {
 const NOTHING_YET = { step: null, acknowledged: false, ended: null };
 
 const FORGOTTEN = '离开页面时还没有收到启动结果，请核对各店铺的进度';
+const RETURNED = '已返回修改，未启动任务。';
 const LEFT = '离开上架任务时启动还没有完成，没有任务开始运行';
 const STORE_GONE = '有目标店铺已停用或不在店铺表中，已停止自动启动';
 const ACTIVE = '该商品有任务正在执行、等待执行或结果待确认，请先核对，已停止自动启动';
@@ -255,20 +256,23 @@ function afterRun(start: Start, reply: RunReply): Start {
     const agreed = { do: 'restart', payload: { ...runRequest(start), restart_confirmed: true } } as const;
     return askFirst(start, restartCancelled(reply.message), agreed);
   }
-  const own = reply.start_request_id === start.id;
-  const ended: Start = { ...start, step: null, ended: own ? endingOf(reply.results) : null };
-  if (start.acknowledged || (own && reply.run_started))
+  const { start_request_id, run_started, results = [], error } = reply;
+  // A refusal may come without an id. Only what names another start is not about this one.
+  const foreign = Boolean(start_request_id) && start_request_id !== start.id;
+  const ended: Start = { ...start, step: null, ended: foreign ? null : endingOf(results) };
+  if (start.acknowledged || (start_request_id === start.id && run_started))
     return { ...ended, acknowledged: true, state: 'started' };
+  if (foreign) return end(ended, 'unconfirmed', NOT_CONFIRMED);
   // The seller has stopped them before the first step.
-  if (own && reply.results.length > 0 && reply.results.every(({ status }) => status === RUN_CANCELLED))
+  if (results.length > 0 && results.every(({ status }) => status === RUN_CANCELLED))
     return end(ended, 'cancelled');
-  const failed = own ? reply.results.filter(({ ok }) => ok === false) : [];
-  const errors = failed.map(({ error, status }) => userErrorText(error || status)).join('\n');
-  return end(ended, 'unconfirmed', errors || (own && userErrorText(reply.error)) || NOT_CONFIRMED);
+  const failed = results.filter(({ ok }) => ok === false);
+  const errors = failed.map(result => userErrorText(result.error || result.status)).join('\n');
+  return end(ended, 'unconfirmed', errors || userErrorText(error) || NOT_CONFIRMED);
 }
 
 function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>): Start {
-  if (!agrees) return end(start, 'cancelled');
+  if (!agrees) return end(start, 'cancelled', agreed.do === 'approve' ? RETURNED : undefined);
   return { ...start, step: agreed, state: isSending(agreed) ? 'starting' : start.state };
 }
 

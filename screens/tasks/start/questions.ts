@@ -1,6 +1,10 @@
 import type { PrecheckResult, ValidationReply } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
+/** A listing that has tasks stays as it is, also for those who go back to it. */
+export const CHANGE_A_COPY =
+  '商品已创建，资料不能再改。要修改，请复制为新商品，只选还没有它的店铺，再把原任务标记为已取消。';
+
 /** Asks for an approval of exactly what the check of a product that was handed over has found. */
 export function approvePrecheck(
   results: readonly PrecheckResult[],
@@ -12,7 +16,11 @@ export function approvePrecheck(
   if (duplicate_pending) found.push(error);
   return {
     title: duplicate_pending ? DUPLICATE : 'SKU预警人工确认',
-    content: [...new Set(found), '', '确认只针对本次方案、店铺及当前资料；尚未发送启动请求。'].join('\n'),
+    content: [
+      [...new Set(found)].join('\n'),
+      '确认只针对本次方案、店铺及当前资料；尚未发送启动请求。',
+      CHANGE_A_COPY,
+    ].join('\n\n'),
     okText: '确认预警并继续',
     cancelText: '返回修改',
   };
@@ -34,7 +42,7 @@ export function restartCancelled(message: string): Question {
 export function stoppedStart(reason: string): Question {
   return {
     title: '自动启动已停止',
-    content: `${reason}\n\n商品和上架任务都已保留，处理后可以在本页手动启动。`,
+    content: `${reason}\n\n商品和上架任务都已保留，处理后可以在本页手动启动。\n\n${CHANGE_A_COPY}`,
     okText: '返回商品填写',
     cancelText: '留在本页',
   };
