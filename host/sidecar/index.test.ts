@@ -229,6 +229,21 @@ test('a child that cannot be started fails the request, and the next request tri
   await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
 });
 
+test('a question is put only to a child that runs, and is no open work', async t => {
+  const { sidecar, records } = startSidecar(
+    t,
+    "onRequest(request => request.type !== 'silence' && answer(request, request.type));",
+  );
+  assert.equal(await sidecar.ask('tasks.status'), undefined);
+  assert.equal(records('start').length, 0);
+  await sidecar.invoke('system.ping');
+  const unanswered = assert.rejects(sidecar.ask('silence'), /退出/);
+  assert.equal(await sidecar.ask('tasks.status'), 'tasks.status');
+  assert.equal(sidecar.openRequests(), 0);
+  await sidecar.end();
+  await unanswered;
+});
+
 test('a child that does not end by itself is killed when that is asked for', async t => {
   const { sidecar } = startSidecar(
     t,

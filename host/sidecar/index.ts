@@ -8,6 +8,11 @@ import { type Run, startRun } from './run.ts';
 export interface Sidecar {
   /** Starts the child when none runs. A refusal keeps the sidecar's message and `code`. */
   invoke(type: string, payload?: object): Promise<unknown>;
+  /**
+   * What a child that runs says; nothing when none does. The question is no open request: it holds nothing up when it
+   * is never answered.
+   */
+  ask(type: string): Promise<unknown>;
   /** What is run. */
   command: SidecarCommand;
   openRequests(): number;
@@ -109,6 +114,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
 
   return {
     invoke,
+    ask: async type => (await current)?.request(type, {}),
     command,
     openRequests: () => openRequests,
     async end({ force } = { force: false }) {
