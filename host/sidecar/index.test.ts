@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause, setImmediate } from 'node:timers/promises';
-import type { SidecarEvent } from '../../contract/events.ts';
+import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { createSidecar, type SidecarOptions } from './index.ts';
 
 /** What every child of these tests begins with. */
@@ -263,7 +263,7 @@ test('a child that does not end by itself is killed when that is asked for', asy
 });
 
 test('a child that ends by itself comes back without being asked, one that was told to end does not', async t => {
-  const { sidecar, root } = startSidecar(
+  const { sidecar, root, posted } = startSidecar(
     t,
     `import { appendFileSync } from 'node:fs';
     appendFileSync('starts', '.');
@@ -275,4 +275,5 @@ test('a child that ends by itself comes back without being asked, one that was t
   await sidecar.end();
   await pause(2500);
   assert.equal(starts(), 2);
+  assert.deepEqual(posted, Array(2).fill({ type: SIDECAR_OVER }));
 });

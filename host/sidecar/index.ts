@@ -1,4 +1,4 @@
-import type { SidecarEvent } from '../../contract/events.ts';
+import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
@@ -28,7 +28,7 @@ export interface SidecarOptions extends Paths {
   machineId(): string | Promise<string>;
   recoveryFaults: boolean;
   log: Log;
-  /** Takes every message for the page. */
+  /** Takes every message for the page, and after the last one of a child that it is over. */
   post(event: SidecarEvent): void;
   /** Take the messages that the host answers itself. */
   handlers: Record<keyof typeof FAILED_ANSWER, (message: never) => Promise<unknown>>;
@@ -72,6 +72,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       await retired;
       if (retire()) revive(Date.now() - began);
       await over;
+      post({ type: SIDECAR_OVER });
     } catch {
       if (retire()) revive(0);
     }

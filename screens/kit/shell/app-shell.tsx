@@ -29,7 +29,7 @@ const StoresPage = onDemand(async () => (await import('../../stores/stores-page.
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   const { page, planHandoff, leaveGuard, navigate } = useNavigation();
   const status = useStatus();
-  useCloseGuard(status.execution_live === true);
+  useCloseGuard();
   useConflictDialogs();
   useFeedbackTargets(navigate);
 
