@@ -40,7 +40,8 @@ async function holdBack(event: Event): Promise<void> {
   if (asking) return;
   asking = true;
   try {
-    const { ask } = await import('../actions/ask.tsx');
+    const load = () => import('../actions/ask.tsx');
+    const { ask } = await load().catch(load);
     if (!(await ask(QUESTION))) return;
     window.removeEventListener('beforeunload', holdBack);
     window.close();
