@@ -55,6 +55,15 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   assert.deepEqual(texts('.page-heading h4, .plan-sections [aria-current=page]'), ['基础资料', '基础资料']);
 });
 
+test('the workspace of a product plan lives on while its sections change', async () => {
+  const open = (section: string) =>
+    act(async () => container.querySelector<HTMLElement>(`.plan-sections [data-page=${section}]`)?.click());
+  const workspace = container.querySelector('main section');
+  await open('plan-images');
+  assert.deepEqual(texts('.page-heading h4'), ['商品图片']);
+  assert.ok(workspace && container.contains(workspace));
+});
+
 test('the window is held back while products are being published, whatever else is told', async () => {
   const live = { type: 'task.progress', stage: '上传图片', execution_live: true };
   const messages: [message: SidecarEvent, closes: boolean][] = [

@@ -6,7 +6,7 @@ import { CommanderUiBridge } from '../commander-bridge.tsx';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../storage.ts';
 import { onWindowEvent } from '../window-events.ts';
-import { isPlanPage, NAV_ENTRIES } from './navigation.tsx';
+import { isPlanPage, NAV_ENTRIES, workspaceOf } from './navigation.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
@@ -80,7 +80,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         <Suspense fallback={PAGE_LOADING}>
           <RegionErrorBoundary region={shownPage} resetKey={shownPage}>
             <PageRouter
-              key={shownPage}
+              key={workspaceOf(shownPage)}
               name={shownPage}
               event={status}
               navigate={navigate}
