@@ -92,7 +92,8 @@ test('the Feishu connection is saved, and the template is upgraded after a quest
 
   await page.waitForSelector('[data-action-label=升级模板]:not([disabled])');
   await page.click('[data-action-label=升级模板]');
-  await page.locator('.ant-modal-confirm [data-ui-role=primary]').click();
+  // A dialog that is still on the move is easily missed.
+  await page.locator('.ant-modal-confirm:not([class*=-zoom-]) [data-ui-role=primary]').click();
   await page.waitForFunction(() => document.querySelector('main')?.textContent?.includes('备份与执行记录'));
   for (const file of ['startup.log', 'sidecar-requests.jsonl']) {
     assert.doesNotMatch(readFileSync(join(program.root, 'runtime/logs', file), 'utf8'), /s3cret-value/);
