@@ -22,7 +22,7 @@ export interface ProgressEvent extends SidecarEvent {
   message?: string;
   /** 0 to 100. */
   progress?: number;
-  /** True until the whole batch has ended. */
+  /** True while anything is being published, whichever batch the message is about. */
   execution_live?: boolean;
   error?: string;
   detail?: string;
@@ -45,6 +45,9 @@ export interface CommanderUiRequest {
   args: Record<string, unknown>;
   task_id?: string;
 }
+
+/** The host says so when a run of the sidecar is over: whatever was under way in it is no more. */
+export const SIDECAR_OVER = 'sidecar.over';
 
 const NOT_PROGRESS = ['agent.delta', 'shared_data.conflict', 'commander.ui_request'];
 

@@ -41,8 +41,8 @@ export function openBackground(options: BackgroundOptions): Background {
     emit: onUpdate,
     openWork: () => sidecar.openRequests() + (opened?.openWork() ?? 0),
     async publishing() {
-      const statuses = (await sidecar.invoke('tasks.status')) as TaskExecutionStatus[];
-      return statuses.some(({ execution_live }) => execution_live);
+      const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
+      return statuses?.some(({ execution_live }) => execution_live) ?? false;
     },
     endSidecar: sidecar.end,
     quit: () => void desktop.close(),

@@ -19,3 +19,17 @@ test('the manual opens in a window of its own only where the system has no progr
 
   await assert.rejects(openFeishuHelp(withProgram, { ...findPaths(), packaged: true }));
 });
+
+test('the manual still opens when the system fails after it seemed to have a program', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const program = Promise.withResolvers<void>();
+  const window = Promise.withResolvers<void>();
+  const answer = openFeishuHelp(
+    { openWithSystem: () => program.promise, openDocumentWindow: async () => window.resolve() },
+    findPaths(),
+  );
+  t.mock.timers.tick(3_000);
+  assert.deepEqual(await answer, { opened: true, mode: 'system' });
+  program.reject(new Error('no program'));
+  await window.promise;
+});

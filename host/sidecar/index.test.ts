@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause, setImmediate } from 'node:timers/promises';
-import type { SidecarEvent } from '../../contract/events.ts';
+import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { createSidecar, type SidecarOptions } from './index.ts';
 
 /** What every child of these tests begins with. */
@@ -234,6 +234,21 @@ test('a child that cannot be started fails the request, and the next request tri
   await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
 });
 
+test('a question is put only to a child that runs, and is no open work', async t => {
+  const { sidecar, records } = startSidecar(
+    t,
+    "onRequest(request => request.type !== 'silence' && answer(request, request.type));",
+  );
+  assert.equal(await sidecar.ask('tasks.status'), undefined);
+  assert.equal(records('start').length, 0);
+  await sidecar.invoke('system.ping');
+  const unanswered = assert.rejects(sidecar.ask('silence'), /退出/);
+  assert.equal(await sidecar.ask('tasks.status'), 'tasks.status');
+  assert.equal(sidecar.openRequests(), 0);
+  await sidecar.end();
+  await unanswered;
+});
+
 test('a child that does not end by itself is killed when that is asked for', async t => {
   const { sidecar } = startSidecar(
     t,
@@ -253,7 +268,7 @@ test('a child that does not end by itself is killed when that is asked for', asy
 });
 
 test('a child that ends by itself comes back without being asked, one that was told to end does not', async t => {
-  const { sidecar, root } = startSidecar(
+  const { sidecar, root, posted } = startSidecar(
     t,
     `import { appendFileSync } from 'node:fs';
     appendFileSync('starts', '.');
@@ -265,4 +280,5 @@ test('a child that ends by itself comes back without being asked, one that was t
   await sidecar.end();
   await pause(2500);
   assert.equal(starts(), 2);
+  assert.deepEqual(posted, Array(2).fill({ type: SIDECAR_OVER }));
 });

@@ -1,4 +1,4 @@
-import type { SidecarEvent } from '../../contract/events.ts';
+import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
@@ -8,6 +8,11 @@ import { type Run, startRun } from './run.ts';
 export interface Sidecar {
   /** Starts the child when none runs. A refusal keeps the sidecar's message and `code`. */
   invoke(type: string, payload?: object): Promise<unknown>;
+  /**
+   * What a child that runs says; nothing when none does. The question is no open request: it holds nothing up when it
+   * is never answered.
+   */
+  ask(type: string): Promise<unknown>;
   /** What is run. */
   command: SidecarCommand;
   openRequests(): number;
@@ -23,7 +28,7 @@ export interface SidecarOptions extends Paths {
   machineId(): string | Promise<string>;
   recoveryFaults: boolean;
   log: Log;
-  /** Takes every message for the page. */
+  /** Takes every message for the page, and after the last one of a child that it is over. */
   post(event: SidecarEvent): void;
   /** Take the messages that the host answers itself. */
   handlers: Record<keyof typeof FAILED_ANSWER, (message: never) => Promise<unknown>>;
@@ -67,6 +72,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       await retired;
       if (retire()) revive(Date.now() - began);
       await over;
+      post({ type: SIDECAR_OVER });
     } catch {
       if (retire()) revive(0);
     }
@@ -109,6 +115,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
 
   return {
     invoke,
+    ask: async type => (await current)?.request(type, {}),
     command,
     openRequests: () => openRequests,
     async end({ force } = { force: false }) {

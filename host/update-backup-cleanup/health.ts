@@ -3,8 +3,8 @@ import { isRecord } from '../../contract/payload.ts';
 import { isSameVersion } from '../../contract/updates.ts';
 import { readJson } from '../../platform/files.ts';
 import type { Router } from '../router/index.ts';
+import { within } from '../within.ts';
 import { appPayload, upperCaseDigests } from './app-payload.ts';
-import { within } from './within.ts';
 
 /** The program as it runs now. */
 export interface RunningProgram {

@@ -2,9 +2,9 @@ import type { ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
+import { within } from '../within.ts';
 import type { Diagnose } from './diagnostics.ts';
 import type { ScriptStart } from './scripts.ts';
-import { within } from './within.ts';
 
 export type LauncherResult =
   | { status: 'completed' | 'failed'; exit_code: number | null; signal: NodeJS.Signals | null }

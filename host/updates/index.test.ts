@@ -70,28 +70,36 @@ test('an installed program looks for updates by itself, a checkout and a test ve
 test('an installation waits for open work and for the sidecar, but not for ever', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   try {
-    const forever = new Promise<void>(() => {});
+    const forever = new Promise<never>(() => {});
     const attempts: [
       name: string,
       workEndsAt: number,
-      batchEndsAt: number,
+      publishing: (passed: number) => boolean | Promise<boolean>,
       sidecarEnds: Promise<void>,
       outcome: RegExp,
     ][] = [
-      ['all ends in time', 119_000, 0, Promise.resolve(), /^ready after 119\d\d\d$/],
-      ['a plan publishes', 0, 60_000, Promise.resolve(), /^ready after 60\d\d\d$/],
-      ['work stays open', Infinity, 0, Promise.resolve(), /^还有操作没有完成/],
-      ['the sidecar hangs', 0, 0, forever, /^助手服务没有及时结束/],
+      ['all ends in time', 119_000, () => false, Promise.resolve(), /^ready after 119\d\d\d$/],
+      ['a plan publishes', 0, passed => passed < 60_000, Promise.resolve(), /^ready after 60\d\d\d$/],
+      [
+        'an answer gets lost',
+        0,
+        passed => passed === 0 && forever,
+        Promise.resolve(),
+        /^ready after 30\d\d\d$/,
+      ],
+      ['nobody answers', 0, () => forever, Promise.resolve(), /^不能确定.*没有安装。请重新打开程序/],
+      ['work stays open', Infinity, () => false, Promise.resolve(), /^还有操作没有完成/],
+      ['the sidecar hangs', 0, () => false, forever, /^助手服务没有及时结束/],
     ];
-    for (const [name, workEndsAt, batchEndsAt, sidecarEnds, outcome] of attempts) {
+    for (const [name, workEndsAt, plan, sidecarEnds, outcome] of attempts) {
       const begun = Date.now();
       const openWork = () => (Date.now() - begun < workEndsAt ? 1 : 0);
-      const publishing = async () => Date.now() - begun < batchEndsAt;
+      const publishing = async () => plan(Date.now() - begun);
       const settled = prepareUpdateInstall({ openWork, publishing, endSidecar: () => sidecarEnds }).then(
         () => `ready after ${Date.now() - begun}`,
         error => error.message,
       );
-      await pass(121_000);
+      await pass(155_000);
       assert.match(await Promise.race([settled, turn('still waiting')]), outcome, name);
     }
   } finally {

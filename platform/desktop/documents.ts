@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { askWindows } from '../windows-script.ts';
@@ -15,9 +16,6 @@ const OPEN = `
 $start = New-Object Diagnostics.ProcessStartInfo -Property @{ FileName = $data.path; UseShellExecute = $true }
 [void][Diagnostics.Process]::Start($start)
 `;
-
-/** The opener may be the program itself, which then lasts as long as its window. */
-const OPENED_MS = 3000;
 
 /** The document stands in a page of the program's own, which keeps the title and is all that the window can load. */
 export async function openDocumentWindow(first: FirstWindow, document: DocumentWindow): Promise<void> {
@@ -45,15 +43,7 @@ export async function openWithSystem(path: string): Promise<void> {
     return;
   }
   const opener = spawn('xdg-open', [path], { stdio: 'ignore', detached: true });
-  const opened = Promise.withResolvers<void>();
-  const refuse = () => opened.reject(new Error('系统没有打开此文件的程序'));
-  const timer = setTimeout(opened.resolve, OPENED_MS);
-  opener.on('error', refuse);
-  opener.on('exit', code => (code === 0 ? opened.resolve() : refuse()));
-  try {
-    await opened.promise;
-  } finally {
-    clearTimeout(timer);
-    opener.unref();
-  }
+  opener.unref();
+  const [code] = await once(opener, 'exit').catch(() => []);
+  if (code !== 0) throw new Error('系统没有打开此文件的程序');
 }

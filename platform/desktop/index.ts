@@ -54,7 +54,10 @@ export interface Desktop {
   openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
   /** A window of its own that shows one local file and goes nowhere else. */
   openDocumentWindow(document: DocumentWindow): Promise<void>;
-  /** Hands a file to the program that the system opens it with. Rejects when there is none. */
+  /**
+   * Hands a file to the program that the system opens it with. Rejects when there is none, and may settle only when
+   * that program has ended.
+   */
   openWithSystem(path: string): Promise<void>;
   /** The chosen paths, or null when the dialog was cancelled. */
   chooseFiles(options: ChooseFilesOptions): Promise<string[] | null>;

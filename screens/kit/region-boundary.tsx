@@ -1,4 +1,4 @@
-import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
+import { Component, createContext, type ErrorInfo, type ReactNode } from 'react';
 import { ActionButton } from './actions/index.ts';
 import { reportUiError } from './ui-report.ts';
 
@@ -12,12 +12,15 @@ interface Props {
 
 interface State {
   error: unknown;
-  retryKey: number;
+  attempt: number;
 }
+
+/** How often the region has been tried again. */
+export const AttemptContext = createContext(0);
 
 /** Keeps the failure of one region away from the rest of the window. */
 export class RegionErrorBoundary extends Component<Props, State> {
-  override state: State = { error: null, retryKey: 0 };
+  override state: State = { error: null, attempt: 0 };
 
   static getDerivedStateFromError(error: unknown): Partial<State> {
     return { error: error ?? new Error() };
@@ -29,14 +32,20 @@ export class RegionErrorBoundary extends Component<Props, State> {
 
   override componentDidUpdate(previous: Props, before: State): void {
     const heldBefore = before.error !== null && this.state.error !== null;
-    if (heldBefore && previous.resetKey !== this.props.resetKey) this.setState({ error: null });
+    if (heldBefore && previous.resetKey !== this.props.resetKey) this.retry();
   }
 
-  retry = (): void => this.setState(({ retryKey }) => ({ error: null, retryKey: retryKey + 1 }));
+  retry = (): void => this.setState(({ attempt }) => ({ error: null, attempt: attempt + 1 }));
 
   override render(): ReactNode {
-    const { error, retryKey } = this.state;
-    if (error === null) return <Fragment key={retryKey}>{this.props.children}</Fragment>;
+    const { error, attempt } = this.state;
+    if (error === null) {
+      return (
+        <AttemptContext key={attempt} value={attempt}>
+          {this.props.children}
+        </AttemptContext>
+      );
+    }
     return (
       <div className="region-error" role="alert">
         <span>这部分内容暂时无法显示，其他功能不受影响。</span>

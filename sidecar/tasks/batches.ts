@@ -274,7 +274,8 @@ function report(execution: Execution, sidecar: Sidecar): void {
     state,
     message: `${product_code} · ${store.name}`,
     progress: Math.round((100 * steps) / (batch.task_keys.length * STEP_COUNT)),
-    execution_live: batch.finished_at === '',
+    // Another batch may go on.
+    execution_live: running.size > 0,
     ...(error && { error }),
   });
 }

@@ -222,6 +222,15 @@ test('a task under way is not started a second time', async t => {
   });
 });
 
+test('of two runs side by side only the end of the last one says that nothing is published any more', async t => {
+  const sidecar = await withTasks(t, 0);
+  const runs = KEYS.map(key => sidecar.invoke('tasks.run', { ...SELECTION, task_keys: [key] }));
+  await readUntil(sidecar, statuses => statuses.some(({ state }) => state === '已完成'));
+  await Promise.all(runs);
+  const live = sidecar.unsolicited.map(line => JSON.parse(line).execution_live);
+  assert.deepEqual(live, [...Array(11).fill(true), false]);
+});
+
 test('a product that a store may have is asked about until the store takes one', async t => {
   const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
   const { invoke } = await withTasks(t, 1, {}, [{ ...first, on_submission: 'refuse' }, ...others]);

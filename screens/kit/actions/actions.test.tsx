@@ -36,6 +36,35 @@ test('a button is busy while the promise of its handler is open, and keeps the k
   assert.equal(document.activeElement, button());
 });
 
+test('a button follows the run that it started, not that of its namesake in another card', async () => {
+  const runs = [0, 1, 2].map(() => Promise.withResolvers<void>());
+  let started = 0;
+  const retry = () => runs[started++]?.promise;
+  await show(
+    <>
+      <ActionButton onClick={retry}>重试</ActionButton>
+      <ActionButton onClick={retry}>重试</ActionButton>
+    </>,
+  );
+  const buttons = () => [...document.querySelectorAll('button')];
+  const busy = () => buttons().map(({ disabled }) => disabled);
+  const click = (index: number) => act(async () => buttons()[index]?.click());
+  const end = async (run: number) => {
+    runs[run]?.resolve();
+    await settle();
+  };
+  await click(0);
+  assert.deepEqual(busy(), [true, false]);
+  await end(0);
+  await click(1);
+  assert.deepEqual(busy(), [false, true]);
+  await click(0);
+  await end(1);
+  assert.deepEqual(busy(), [true, false]);
+  await end(2);
+  assert.deepEqual(busy(), [false, false]);
+});
+
 test('a button that its page disables meanwhile has the focus back, unless it had lost it before', async () => {
   const page = (disabled: boolean) => (
     <>

@@ -12,7 +12,7 @@ import { childrenText } from './children-text.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { actionButtonKey } from './keys.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, ROLE_ICONS, type UiRole } from './roles.tsx';
-import { runTrackedAction, useActionRunning } from './store.ts';
+import { type ActionRecord, startAction, useRunning } from './store.ts';
 
 /** Whether the form around a button is being submitted. */
 export const FormPendingContext = createContext(false);
@@ -42,20 +42,21 @@ export function ActionButton({
   const control = useRef<HTMLButtonElement>(null);
   useImperativeHandle(ref, () => control.current as HTMLButtonElement);
 
-  const [lastKey, setLastKey] = useState('');
+  const [lastRun, setLastRun] = useState<ActionRecord>();
   const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';
-  const busy = useActionRunning(lastKey) || submitting;
+  const busy = useRunning(() => lastRun) || submitting;
   const focused = useFocusReturn(busy || Boolean(disabled));
   const closedReason = useContext(ClosedReasonContext);
 
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
-    const key = actionButtonKey(event.currentTarget, label);
-    setLastKey(key);
     // The reason that a disabled button has around it makes a new element of it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
-    return runTrackedAction(key, label, () => onClick?.(event)).catch(() => {});
+    const key = actionButtonKey(event.currentTarget, label);
+    const run = startAction(key, label, () => onClick?.(event));
+    setLastRun(run);
+    return run.settled.promise.catch(() => {});
   };
 
   const shown = (

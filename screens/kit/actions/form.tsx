@@ -2,7 +2,7 @@ import { Form } from 'antd';
 import type { ComponentProps } from 'react';
 import { FormPendingContext } from './button.tsx';
 import { useFocusReturn } from './focus-return.ts';
-import { runTrackedAction, useActionRunning } from './store.ts';
+import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
 
 export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form<Values>>, 'onFinish'> {
   /** A returned promise keeps the form disabled until it settles. */
@@ -12,7 +12,7 @@ export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form
 // biome-ignore lint/suspicious/noExplicitAny: the kit's forms take their values untyped unless told otherwise.
 function TrackedForm<Values = any>({ onFinish, disabled, ...form }: ActionFormProps<Values>) {
   const key = `form|${form.name || form.id || 'form'}`;
-  const running = useActionRunning(key);
+  const running = useRunning(() => getActionRecord(key));
   const focused = useFocusReturn(running);
   const submit = (values: Values) => {
     const field = document.activeElement as HTMLElement | null;

@@ -3,7 +3,7 @@ import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'a
 import type { MouseEvent } from 'react';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
-import { runTrackedAction, useActionRunning } from './store.ts';
+import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
 
 export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
   onOk?: (event: MouseEvent<HTMLButtonElement>) => unknown;
@@ -16,7 +16,7 @@ export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
 
 function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, ...modal }: ActionModalProps) {
   const key = `modal|${childrenText(modal.title)}`;
-  const running = useActionRunning(key);
+  const running = useRunning(() => getActionRecord(key));
   const label = childrenText(okText);
   return (
     <Modal

@@ -48,6 +48,11 @@ let active: ActionRecord | undefined;
  * belong to it; it is over when all of them are.
  */
 export function runTrackedAction(key: string, label: string, action: () => unknown): Promise<unknown> {
+  return startAction(key, label, action).settled.promise;
+}
+
+/** The same for a control that follows its own run, whatever else runs under the same key. */
+export function startAction(key: string, label: string, action: () => unknown): ActionRecord {
   const record = startRecord(key, label);
   const outer = active;
   active = record;
@@ -61,7 +66,7 @@ export function runTrackedAction(key: string, label: string, action: () => unkno
     active = outer;
   }
   finishActionRecord(record);
-  return record.settled.promise;
+  return record;
 }
 
 function startRecord(key: string, label: string): ActionRecord {
@@ -147,12 +152,6 @@ export function getActionRecord(key: string): ActionRecord | undefined {
   return last;
 }
 
-/** Whether the control behind a key has work under way. */
-export function isActionRunning(key: string): boolean {
-  const record = getActionRecord(key);
-  return Boolean(record?.running && record.async);
-}
-
 export function dismissActionRecord(record: ActionRecord): void {
   if (record.dismissed) return;
   record.dismissed = true;
@@ -194,9 +193,12 @@ export function useActionStore(): number {
   return useSyncExternalStore(subscribeActionStore, () => version);
 }
 
-/** Renders a control again only when its own work begins or ends. */
-export function useActionRunning(key: string): boolean {
-  return useSyncExternalStore(subscribeActionStore, () => isActionRunning(key));
+/** Whether a run has work under way. Renders a control again only when that changes. */
+export function useRunning(find: () => ActionRecord | undefined): boolean {
+  return useSyncExternalStore(subscribeActionStore, () => {
+    const record = find();
+    return Boolean(record?.running && record.async);
+  });
 }
 
 function isThenable(value: unknown): value is PromiseLike<unknown> {

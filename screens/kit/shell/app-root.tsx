@@ -1,6 +1,6 @@
 import { Alert, ConfigProvider, theme } from 'antd';
 import zhCN from 'antd/locale/zh_CN';
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
 import { ActionFeedbackBanner } from '../actions/index.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
@@ -9,14 +9,10 @@ import { redactSecrets } from '../error-text.ts';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
 import { failureText } from '../ui-report.ts';
 import { AppShell } from './app-shell.tsx';
-import { idle } from './on-demand.ts';
+import { whenIdle } from './on-demand.ts';
 
-// No update is offered in the first seconds: the first page comes before it.
-const UpdatePanel = lazy(async () => {
-  await idle();
-  const { UpdatePanel } = await import('../updates/update-panel.tsx');
-  return { default: UpdatePanel };
-});
+// No update is offered in the first seconds.
+const UpdatePanel = whenIdle(async () => (await import('../updates/update-panel.tsx')).UpdatePanel);
 
 /** Everything on screen: the shell once the program has said what it is, and what lies above every page. */
 export function AppRoot() {

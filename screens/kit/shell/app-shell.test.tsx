@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { SidecarEvent } from '../../../contract/events.ts';
+import { SIDECAR_OVER, type SidecarEvent } from '../../../contract/events.ts';
 import { fireWindowEvent } from '../window-events.ts';
 import { AppShell } from './app-shell.tsx';
 
@@ -55,12 +55,31 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   assert.deepEqual(texts('.page-heading h4, .plan-sections [aria-current=page]'), ['基础资料', '基础资料']);
 });
 
-test('the window is held back while products are being published', async () => {
-  const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
-  await post({ type: 'task.progress', stage: '上传图片', execution_live: true });
-  assert.equal(closes(), false);
-  await post({ type: 'task.progress', stage: '已发布', execution_live: false });
-  assert.equal(closes(), true);
+test('the workspace of a product plan lives on while its sections change', async () => {
+  const open = (section: string) =>
+    act(async () => container.querySelector<HTMLElement>(`.plan-sections [data-page=${section}]`)?.click());
+  const workspace = container.querySelector('main section');
+  await open('plan-images');
+  assert.deepEqual(texts('.page-heading h4'), ['商品图片']);
+  assert.ok(workspace && container.contains(workspace));
+});
+
+test('the window is held back while products are being published, whatever else is told', async () => {
+  const live = { type: 'task.progress', stage: '上传图片', execution_live: true };
+  const messages: [message: SidecarEvent, closes: boolean][] = [
+    [live, false],
+    [{ type: 'commander.notice', stage: '任务指令器', message: '已打开上架任务' }, false],
+    [{ ...live, stage: '已发布' }, false],
+    [{ ...live, stage: '已发布', execution_live: false }, true],
+    [live, false],
+    [{ type: SIDECAR_OVER }, true],
+  ];
+  for (const [message, closes] of messages) {
+    await post(message);
+    const left = window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    assert.equal(left, closes, JSON.stringify(message));
+  }
+  assert.deepEqual(texts('.status-pill .status-tag'), ['空闲', '等待任务']);
   await act(async () => {});
 });
 

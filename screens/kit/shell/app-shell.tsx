@@ -1,4 +1,4 @@
-import { lazy, Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AppInfo } from '../../../contract/app.ts';
 import type { SharedDataConflict } from '../../../contract/events.ts';
 import { setActionPage } from '../actions/index.ts';
@@ -6,9 +6,9 @@ import { CommanderUiBridge } from '../commander-bridge.tsx';
 import { RegionErrorBoundary } from '../region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../storage.ts';
 import { onWindowEvent } from '../window-events.ts';
-import { isPlanPage, NAV_ENTRIES } from './navigation.tsx';
+import { isPlanPage, NAV_ENTRIES, workspaceOf } from './navigation.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
-import { idle, onDemand } from './on-demand.ts';
+import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { IDLE_STATUS, nextStatus } from './status.ts';
@@ -16,20 +16,17 @@ import { TopBar } from './top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
 import { type Navigate, useNavigation } from './use-navigation.ts';
 
-// Most days it has nothing to say: the first page comes before it.
-const FeishuTemplatePanel = lazy(async () => {
-  await idle();
-  const { FeishuTemplatePanel } = await import('../settings/feishu-template-panel.tsx');
-  return { default: FeishuTemplatePanel };
-});
-
+// Most days it has nothing to say.
+const FeishuTemplatePanel = whenIdle(
+  async () => (await import('../settings/feishu-template-panel.tsx')).FeishuTemplatePanel,
+);
 const StoresPage = onDemand(async () => (await import('../../stores/stores-page.tsx')).StoresPage);
 
 /** The frame around every page. */
 export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   const { page, planHandoff, leaveGuard, navigate } = useNavigation();
   const status = useStatus();
-  useCloseGuard(status.execution_live === true);
+  useCloseGuard();
   useConflictDialogs();
   useFeedbackTargets(navigate);
 
@@ -83,7 +80,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         <Suspense fallback={PAGE_LOADING}>
           <RegionErrorBoundary region={shownPage} resetKey={shownPage}>
             <PageRouter
-              key={shownPage}
+              key={workspaceOf(shownPage)}
               name={shownPage}
               event={status}
               navigate={navigate}
@@ -112,7 +109,9 @@ function useConflictDialogs() {
     () =>
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
-        const { openConflictDialog } = await import('./shared-data-conflicts.tsx');
+        const load = () => import('./shared-data-conflicts.tsx');
+        // Nobody else would try again.
+        const { openConflictDialog } = await load().catch(load);
         openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
       }),
     [],

@@ -75,3 +75,8 @@ export function pageLabel(page: PageKey): string {
 export function isPlanPage(page: string | null): page is PlanPage {
   return PLAN_PAGES.some(section => section === page);
 }
+
+/** The sections of the product plan are views of one workspace: going from one to the other leaves nothing. */
+export function workspaceOf(page: PageKey): string {
+  return isPlanPage(page) ? 'plan' : page;
+}

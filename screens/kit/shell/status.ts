@@ -1,4 +1,4 @@
-import { isProgress, type ProgressEvent, type SidecarEvent } from '../../../contract/events.ts';
+import { isProgress, type ProgressEvent, SIDECAR_OVER, type SidecarEvent } from '../../../contract/events.ts';
 import { redactSecrets } from '../error-text.ts';
 import { stateLabel } from '../labels.ts';
 
@@ -32,6 +32,7 @@ const FINISH_WORDS = [
 
 /** The status after an event: the step that runs, or the idle one when the last step has ended. */
 export function nextStatus(status: Status, event: SidecarEvent): Status {
+  if (event.type === SIDECAR_OVER) return IDLE_STATUS;
   if (!isProgress(event)) return status;
   if (isFinished(event)) return IDLE_STATUS;
   return {

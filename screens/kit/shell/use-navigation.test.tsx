@@ -49,7 +49,7 @@ test('other names of a page lead to it, and only a plan section is remembered', 
   assert.deepEqual(state(), ['agent', null]);
 });
 
-test('a page that does not let go stays, and its guard ends with it', async () => {
+test('a page that does not let go stays, and its guard is asked until it has gone', async () => {
   const toast = mock.method(message, 'error', () => {});
   await start('plan-copy');
   let calls = 0;
@@ -71,11 +71,17 @@ test('a page that does not let go stays, and its guard ends with it', async () =
   shell.leaveGuard.current = () => {
     calls += 1;
   };
-  assert.equal(await go('plan-copy'), true);
-  assert.equal(calls, 0);
-  assert.equal(await go('marketing'), true);
-  assert.equal(await go('home'), true);
-  assert.equal(calls, 1);
+  for (const [page, asked] of [
+    ['plan-copy', 0],
+    // The sections of a plan are one workspace.
+    ['plan-images', 0],
+    ['marketing', 1],
+    ['plan-check', 2],
+    ['home', 3],
+  ] as const) {
+    assert.equal(await go(page), true);
+    assert.equal(calls, asked, page);
+  }
 });
 
 test('a plan reaches the builder once', async () => {

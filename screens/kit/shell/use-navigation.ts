@@ -2,7 +2,7 @@ import { type RefObject, useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../../contract/pages.ts';
 import { LAST_PLAN_PAGE, readStored, writeStored } from '../storage.ts';
 import { tellFailure } from '../tell-failure.ts';
-import { isPlanPage } from './navigation.tsx';
+import { isPlanPage, workspaceOf } from './navigation.tsx';
 
 /** An adopted product plan on its way to the listing builder. */
 export interface PlanHandoff {
@@ -25,10 +25,13 @@ export type Destination = PageKey | keyof typeof ALIASES;
 /** Resolves to false when the current page would not let go, else to true. */
 export type Navigate = (to: Destination, handoff?: PlanHandoff) => Promise<boolean>;
 
-/** Asked before its page is left. Answering false refuses; so does failing, with the reason as a message. */
+/** Asked before its workspace is left. Answering false refuses; so does failing, with the reason as a message. */
 export type LeaveGuard = () => unknown;
 
-/** Where the page on show puts its guard, and takes it back when it goes. */
+/**
+ * Where the workspace on show puts its guard. It alone takes it back, when it goes: it may still be there while the next
+ * one is on its way, and the user may come back to it.
+ */
 export type LeaveGuardSlot = RefObject<LeaveGuard | null>;
 
 /** The current page, and the only way to another one. */
@@ -43,11 +46,10 @@ export function useNavigation() {
     const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
     requests.current += 1;
     const request = requests.current;
-    if (next !== current.current) {
+    if (workspaceOf(next) !== workspaceOf(current.current)) {
       if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
       // Whoever has chosen another page meanwhile goes there, or stays.
       if (request !== requests.current) return false;
-      leaveGuard.current = null;
     }
     if (next === 'builder') setPlanHandoff(handoff ?? null);
     writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);

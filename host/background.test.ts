@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { generateKeyPairSync, sign } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Desktop } from '../platform/desktop/index.ts';
+import { bytesDigest } from '../platform/digest.ts';
+import { openBackground } from './background.ts';
+import { createSidecar } from './sidecar/index.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'host-background-'));
+after(() => rmSync(root, { recursive: true }));
+
+const INSTALLER = Buffer.from('#!/bin/sh\n');
+const keys = generateKeyPairSync('ed25519', {
+  publicKeyEncoding: { type: 'spki', format: 'pem' },
+  privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+});
+
+/** Announces an update and has its installer; answers with the settings that lead there. */
+async function publishUpdate() {
+  const promise = { version: '9.0.0', file: 'installer', size: INSTALLER.length };
+  const signed = JSON.stringify({ ...promise, sha256: bytesDigest(INSTALLER) });
+  const signature = sign(null, Buffer.from(signed), keys.privateKey).toString('base64');
+  const server = createServer(({ url }, response) => {
+    response.end(url === '/installer' ? INSTALLER : JSON.stringify({ signed, signature }));
+  }).listen(0, '127.0.0.1');
+  after(() => server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  return { update_feed_url: `http://127.0.0.1:${port}/feed`, update_public_key: keys.publicKey };
+}
+
+test('an update that may bring a working sidecar is installed although the present one never starts', async () => {
+  const paths = { root, program: root, resources: root, packaged: true };
+  mkdirSync(join(root, 'config'));
+  writeFileSync(join(root, 'config', 'settings.json'), JSON.stringify(await publishUpdate()));
+  const log = () => {};
+  const unused = async () => {};
+  const sidecar = createSidecar({
+    ...paths,
+    machineId: () => 'machine',
+    recoveryFaults: false,
+    log,
+    post: log,
+    handlers: {
+      'multi_link.image_request': unused,
+      'multi_link.sku_preview_request': unused,
+      'commander.desktop_action': unused,
+    },
+  });
+  await assert.rejects(sidecar.invoke('system.ping'), { code: 'ENOENT' });
+
+  const quit = Promise.withResolvers<void>();
+  const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
+  const invoke = () => Promise.reject(new Error('not asked'));
+  const { updates, close } = openBackground({
+    paths,
+    version: '1.0.0',
+    desktop,
+    sidecar,
+    invoke,
+    log,
+    onUpdate: log,
+  });
+  for (const step of ['check', 'download', 'install']) await updates.invoke(`updates.${step}`);
+  await quit.promise;
+  close();
+  await sidecar.end();
+});
