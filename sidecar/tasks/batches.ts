@@ -275,7 +275,7 @@ function report(execution: Execution, sidecar: Sidecar): void {
     message: `${product_code} · ${store.name}`,
     progress: Math.round((100 * steps) / (batch.task_keys.length * STEP_COUNT)),
     // Another batch may go on.
-    execution_live: running.size > 0,
+    execution_live: [...running.keys()].some(id => records.read(BATCHES, id)?.finished_at === ''),
     ...(error && { error }),
   });
 }
