@@ -320,6 +320,21 @@ test('whoever leaves a draft that cannot be saved is asked, and finds the edits 
   assert.equal((await open()).state().lostEdits, null);
 });
 
+test('a page that stays although the seller agreed to leave it goes on saving', async () => {
+  const editor = await open();
+  answers['builder.save'] = never;
+  editor.editBuilderForm({ title: 'slow' });
+  agreed = true;
+  const leaving = editor.mayLeave();
+  await pass(3000);
+  assert.equal(await leaving, true);
+  answers = {};
+  await pass(30_000);
+  editor.editBuilderForm({ title: 'stayed' });
+  await pass(500);
+  assert.equal(stored.a?.form.title, 'stayed');
+});
+
 test('edits on offer wait until the seller has decided, whatever is edited meanwhile', async () => {
   const first = await open();
   answers['builder.save'] = never;

@@ -108,6 +108,8 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   const { accept, read, reread, create, readRecords, readStores } = createReads(store, invoke);
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
+  /** The form that the seller agreed to leave unsaved. */
+  let leftBehind: DraftForm | undefined;
 
   async function start(): Promise<void> {
     change({ shown: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
@@ -118,7 +120,8 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   function end(): void {
     const unsaved = hasUnsaved();
     change({ shown: false });
-    if (unsaved) saves.save().catch(() => {});
+    if (unsaved && facts().draft?.form === leftBehind) saves.stop();
+    else if (unsaved) saves.save().catch(() => {});
   }
 
   /** Saves what there is. When that doesn't succeed, the seller decides. */
@@ -141,7 +144,8 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     // What is typed from now on would be cut off when the page goes.
     change({ leaving: true });
     const outcome = await saveOrAsk().finally(() => change({ leaving: false }));
-    if (outcome === 'goes without') saves.stop();
+    // They may stay after all, and then every save counts.
+    if (outcome === 'goes without') leftBehind = facts().draft?.form;
     return outcome !== 'stays';
   }
 
