@@ -55,6 +55,14 @@ test('an update that may bring a working sidecar is installed although the prese
   });
   await assert.rejects(sidecar.invoke('system.ping'), { code: 'ENOENT' });
 
+  const asked: string[] = [];
+  const watched = {
+    ...sidecar,
+    invoke(type: string) {
+      asked.push(type);
+      return sidecar.invoke(type);
+    },
+  };
   const quit = Promise.withResolvers<void>();
   const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
   const invoke = () => Promise.reject(new Error('not asked'));
@@ -62,11 +70,16 @@ test('an update that may bring a working sidecar is installed although the prese
     paths,
     version: '1.0.0',
     desktop,
-    sidecar,
+    sidecar: watched,
     invoke,
     log,
     onUpdate: log,
   });
+  for (const step of ['check', 'download']) await updates.invoke(`updates.${step}`);
+  rmSync(join(root, 'runtime/downloads/updates/Vendara-9.0.0.exe'));
+  await assert.rejects(updates.invoke('updates.install'));
+  assert.deepEqual(asked, ['system.ping'], 'the sidecar, where plans wait, is back');
+
   for (const step of ['check', 'download', 'install']) await updates.invoke(`updates.${step}`);
   await quit.promise;
   close();

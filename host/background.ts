@@ -45,6 +45,7 @@ export function openBackground(options: BackgroundOptions): Background {
       return statuses?.some(({ execution_live }) => execution_live) ?? false;
     },
     endSidecar: sidecar.end,
+    wakeSidecar: () => void sidecar.invoke('system.ping').catch(() => {}),
     quit: () => void desktop.close(),
   });
   const workbench = openWorkbench({ paths, version, desktop, updates, invoke, log }).then(ready => {

@@ -30,6 +30,7 @@ function setup(root: string, packaged: boolean) {
     openWork: () => 0,
     publishing: async () => false,
     endSidecar: async () => {},
+    wakeSidecar() {},
     quit() {},
   };
   return { updates: setupUpdates(options), log };

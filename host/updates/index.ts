@@ -19,6 +19,8 @@ export interface UpdatesOptions extends OpenWork {
   version: string;
   log: Log;
   emit(state: UpdateState): void;
+  /** Starts the sidecar when none runs. */
+  wakeSidecar(): void;
   quit(): void;
 }
 
@@ -42,7 +44,7 @@ const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;
 const TEST_MODE: TestModeStatus = { status: 'disabled', message: '营销测试版不执行在线更新' };
 
 export function setupUpdates(options: UpdatesOptions): HostUpdates {
-  const { paths, version, log, emit, quit } = options;
+  const { paths, version, log, emit, wakeSidecar, quit } = options;
   const { root, packaged } = paths;
   if (existsSync(join(root, 'marketing-test-mode.json'))) return testMode;
 
@@ -74,20 +76,23 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
 
   async function prepare(): Promise<void> {
     installing = true;
-    try {
+    await orGoOn(async () => {
       await prepareUpdateInstall(options);
       if (closed) throw new Error('软件正在退出，更新没有安装');
-    } catch (error) {
-      installing = false;
-      throw error;
-    }
+    });
   }
 
-  async function quitAndInstall(): Promise<void> {
+  function quitAndInstall(): Promise<void> {
+    return orGoOn(client.quitAndInstall);
+  }
+
+  /** Takes a step of the installation. Where it fails, the program goes on, and with it the plans for later. */
+  async function orGoOn(step: () => Promise<void>): Promise<void> {
     try {
-      await client.quitAndInstall();
+      await step();
     } catch (error) {
       installing = false;
+      if (!closed) wakeSidecar();
       throw error;
     }
   }
