@@ -81,6 +81,32 @@ test('a rename that is refused for moments is repeated, any other refusal is fin
   assert.deepEqual(readdirSync(place), ['store.json']);
 });
 
+test('a new name is flushed with its folder, where there is a way to do that', {
+  skip: process.platform === 'win32',
+}, async t => {
+  const place = emptyFolder('flushed');
+  const path = join(place, 'store.json');
+  const open = fs.open;
+  const flushed: string[] = [];
+  t.mock.method(fs, 'open', async (...opened: Parameters<typeof open>) => {
+    const file = await open(...opened);
+    if (opened[0] === place) {
+      t.mock.method(file, 'sync', async () => {
+        flushed.push(readFileSync(path, 'utf8'));
+        throw Object.assign(new Error('invalid argument'), { code: 'EINVAL' });
+      });
+    }
+    return file;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (const text of ['old', 'new']) await replaceFile(path, text);
+  assert.deepEqual(flushed, ['old', 'new']);
+});
+
 test('reading JSON tells a missing file from a damaged one and from one that is too large', async () => {
   const place = emptyFolder('json');
   const path = join(place, 'store.json');
