@@ -3,6 +3,8 @@
 /** The Feishu connection is missing: stores and tasks can't be read. */
 export const SETUP_REQUIRED_PHRASE = '请先完成飞书连接设置';
 
+export const DISK_FULL = '磁盘空间不足，请清理磁盘后重试';
+
 export const DRAFT_GONE = '填写记录不存在';
 /** Once its product was created, a draft stays as it is. */
 export const DRAFT_LOCKED = '记录已提交，不能修改';

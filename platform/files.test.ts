@@ -14,6 +14,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { DISK_FULL } from '../contract/phrases.ts';
+import { messageOf } from './failure.ts';
 import { DamagedFileError, insideFolder, isBelow, readJson, replaceFile, setAside } from './files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'));
@@ -76,9 +78,12 @@ test('a rename that is refused for moments is repeated, any other refusal is fin
 
   await replaceFile(path, 'new');
   assert.equal(readFileSync(path, 'utf8'), 'new');
-  refusals.push('ENOSPC');
-  await assert.rejects(replaceFile(path, 'newer'), { code: 'ENOSPC' });
+  for (const full of ['ENOSPC', 'EDQUOT']) {
+    refusals.push(full);
+    await assert.rejects(replaceFile(path, 'newer'), error => messageOf(error) === DISK_FULL);
+  }
   assert.deepEqual(readdirSync(place), ['store.json']);
+  assert.equal(readFileSync(path, 'utf8'), 'new');
 });
 
 test('a new name is flushed with its folder, where there is a way to do that', {
