@@ -119,6 +119,8 @@ export interface Served {
   status: number;
   contentType: string;
   body: Uint8Array;
+  /** What a page may load and run that needs something else than the main one. */
+  policy?: string;
 }
 
 export interface MainWindowOptions {

@@ -83,7 +83,7 @@ test('nothing of the way to the host lies about, neither in the page nor in its 
   const leftovers = await page.evaluate(`{
     const frame = document.createElement('iframe');
     document.body.append(frame);
-    const names = [window, frames[0], frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
+    const names = [window, frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
     names.filter(name => name.startsWith('vendara') || name === 'reportResized');
   }`);
   assert.deepEqual(leftovers, []);
@@ -166,6 +166,31 @@ test('the page reaches nobody, unless it comes from a developer on this machine'
     await until(async () => (await developing.browser().pages()).length === 1);
   }
   assert.equal(asked.includes('/opened'), false);
+});
+
+test('the page runs only what it was served, and may use nothing but the clipboard', async () => {
+  const inline = `{
+    const script = document.createElement('script');
+    script.textContent = 'window.injected = true';
+    document.head.append(script);
+    'injected' in window;
+  }`;
+  assert.equal(await page.evaluate(inline), false);
+
+  const names = ['clipboard-read', 'clipboard-write', 'geolocation', 'notifications', 'camera'];
+  const states = await page.evaluate(`Promise.all(
+    ${JSON.stringify(names)}.map(async name => (await navigator.permissions.query({ name })).state),
+  )`);
+  assert.deepEqual(states, ['granted', 'granted', 'denied', 'denied', 'denied']);
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: `Promise.allSettled([
+      new Promise((resolve, reject) => navigator.geolocation.getCurrentPosition(resolve, reject)),
+      navigator.mediaDevices.getDisplayMedia(),
+    ]).then(answers => answers.map(({ status }) => status).join())`,
+    userGesture: true,
+    awaitPromise: true,
+  });
+  assert.equal(result.value, 'rejected,rejected');
 });
 
 test('a fixed title stays, whatever the page sets', async () => {

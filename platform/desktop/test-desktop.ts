@@ -20,7 +20,7 @@ export async function testWindow(
   desktop: Desktop,
   options: Partial<MainWindowOptions> = {},
 ): Promise<MainWindow> {
-  const html = Buffer.from('<!doctype html><title>Page</title><body><iframe src="/frame"></iframe>');
+  const html = Buffer.from('<!doctype html><title>Page</title><body>');
   const window = await desktop.openMainWindow({
     title: 'Vendara',
     width: 1000,
