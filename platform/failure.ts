@@ -2,6 +2,8 @@ import { DISK_FULL } from '../contract/phrases.ts';
 
 /** No room on the disk, or none left of the user's share of it. */
 const FULL = ['ENOSPC', 'EDQUOT'];
+/** The same in a database's own numbers. */
+const SQLITE_FULL = 13;
 
 /** What a failure says, whatever was thrown. A full disk says what the seller can do about it. */
 export function messageOf(error: unknown): string {
@@ -9,11 +11,12 @@ export function messageOf(error: unknown): string {
   return isDiskFull(error) ? DISK_FULL : error.message;
 }
 
-export function isDiskFull(error: unknown): boolean {
-  return FULL.includes((error as NodeJS.ErrnoException).code ?? '');
-}
-
 /** The same with the way there, for a log. */
 export function traceOf(error: unknown): string {
   return (error instanceof Error && error.stack) || messageOf(error);
+}
+
+export function isDiskFull(error: unknown): boolean {
+  const { code = '', errcode } = error as NodeJS.ErrnoException & { errcode?: number };
+  return FULL.includes(code) || errcode === SQLITE_FULL;
 }
