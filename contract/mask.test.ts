@@ -25,6 +25,15 @@ test('secrets are hidden wherever a text carries them, and the text around them 
     ['App Secret：abc 密码：def', 'App Secret：[已隐藏] 密码：[已隐藏]'],
     ['Authorization: Token abc, next', 'Authorization: [已隐藏], next'],
     ['https://user:abc@proxy:8080/x', 'https://user:[已隐藏]@proxy:8080/x'],
+    ['sk-proj-Ab1_cdefghijklmnopqrst-9 is wrong', '[已隐藏] is wrong'],
+    ['sent eyJhbGciOi.eyJzdWIi.c2ln-_x, twice', 'sent [已隐藏], twice'],
+    ['deploy --access-token abc --name x', 'deploy --access-token [已隐藏] --name x'],
+    ['Incorrect API key provided: abc**yz, see', 'Incorrect API key provided: [已隐藏], see'],
+    [
+      'sk-summer-dress-2025-red-xl 与 SK-6901234567890 重复',
+      'sk-summer-dress-2025-red-xl 与 SK-6901234567890 重复',
+    ],
+    ['--token 不能为空；Invalid SKU provided: A-100', '--token 不能为空；Invalid SKU provided: A-100'],
     ['App Secret：不能为空，请填写', 'App Secret：不能为空，请填写'],
     ['飞书多维表格没有权限 91403', '飞书多维表格没有权限 91403'],
   ];

@@ -25,9 +25,17 @@ const VALUE = [
   `(?!\\[已隐藏\\])[[{][^\\]}]*[\\]}]?`,
   `(?!\\[已隐藏\\]|[\\u3400-\\u9fff])(?:(?:bearer|basic|digest|token)\\s+)?[^\\s,;}"'，；。]+`,
 ].join('|');
-const NAMED_VALUE = new RegExp(`((?:${NAME})["']?\\s*[:=：]\\s*)(?:${VALUE})`, 'gi');
+// A name with its value, a command line's option, and the way in which services repeat the key that they refuse.
+const NAMED = [
+  `(?:${NAME})["']?\\s*[:=：]\\s*`,
+  `(?<![\\w-])--[\\w-]*(?:${NAME})\\s+(?!-)`,
+  `(?:${NAME}|key|credentials?)\\s+provided\\s*[:：]\\s*`,
+].join('|');
+const NAMED_VALUE = new RegExp(`(${NAMED})(?:${VALUE})`, 'gi');
 const COOKIE = /(cookie["']?\s*[:=：]\s*)(?!\s*["']?\[已隐藏\])[^\r\n]+/gi;
 const BEARER = /(bearer\s+)[\w.~+/=-]+/gi;
+/** Keys that are known by their form. The code of a product may begin like one, but has no such long piece. */
+const BARE_KEY = /(?<![\w-])(?:sk-(?=[\w-]{0,200}?[A-Za-z0-9]{16})[\w-]+|eyJ[\w-]+\.[\w-]+(?:\.[\w-]+)?)/g;
 const ADDRESS = /(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g;
 
 /** Hides every secret that a text carries. Whatever reaches a log, or a screen as a raw failure, goes through here. */
@@ -37,5 +45,6 @@ export function maskSecrets(text: string): string {
     .replace(COOKIE, `$1${HIDDEN}`)
     .replace(NAMED_VALUE, `$1$2$3${HIDDEN}$3$2`)
     .replace(BEARER, `$1${HIDDEN}`)
+    .replace(BARE_KEY, HIDDEN)
     .replace(ADDRESS, `$1${HIDDEN}`);
 }

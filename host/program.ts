@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { APP_TITLE } from '../contract/app.ts';
-import { openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
+import { isLoopback, openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
 import { messageOf } from '../platform/failure.ts';
 import { type Instance, takeInstance } from '../platform/instance.ts';
@@ -49,9 +49,23 @@ export async function runProgram(paths: Paths): Promise<void> {
 /** The browser takes longest to come up: it is on its way before the rest of the program is even read. */
 export async function openHost(paths: Paths, log: Log): Promise<Host> {
   const profile = join(paths.root, 'runtime', 'app-data', 'session');
-  const desktop = openDesktop({ profile, title: APP_TITLE, background: FIRST_COLORS.background });
+  const desktop = openDesktop({
+    profile,
+    title: APP_TITLE,
+    background: FIRST_COLORS.background,
+    address: pageAddress(process.env.VENDARA_PAGE_URL, paths),
+  });
   const { startHost } = await import('./start.ts');
   return startHost(desktop, paths, log);
+}
+
+/** The server of a developer who works on the screens, if any. A packaged program listens to no such wish. */
+export function pageAddress(
+  wished: string | undefined,
+  { packaged }: Pick<Paths, 'packaged'>,
+): string | undefined {
+  if (packaged || !wished || !URL.canParse(wished)) return undefined;
+  return isLoopback(new URL(wished)) ? wished : undefined;
 }
 
 /** Nothing that fails unseen ends the program: the seller's other work goes on. */

@@ -6,7 +6,7 @@ import { PAGE_COMMANDS } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import packageRecord from '../package.json' with { type: 'json' };
-import { type Desktop, isLoopback, type MainWindow, PAGE_ORIGIN } from '../platform/desktop/index.ts';
+import type { Desktop, MainWindow } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
 import type { Background } from './background.ts';
@@ -99,7 +99,6 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     minWidth: 1080,
     minHeight: 680,
     background: FIRST_COLORS.background,
-    address: pageAddress(process.env.VENDARA_PAGE_URL, paths),
     serve: servePageFiles(join(program, 'dist-web'), root),
     bridge: await pageScript(new URL('./preload.page.ts', import.meta.url)),
     bridgeSettings: { allowed: PAGE_COMMANDS },
@@ -132,10 +131,4 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       await background?.exit();
     }),
   };
-}
-
-/** The built screens, or the server of a developer who works on them. A packaged program listens to no such wish. */
-export function pageAddress(wished: string | undefined, { packaged }: Pick<Paths, 'packaged'>): string {
-  if (packaged || !wished || !URL.canParse(wished)) return `${PAGE_ORIGIN}/`;
-  return isLoopback(new URL(wished)) ? wished : `${PAGE_ORIGIN}/`;
 }

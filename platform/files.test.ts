@@ -14,6 +14,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { DISK_FULL } from '../contract/phrases.ts';
+import { messageOf } from './failure.ts';
 import { DamagedFileError, insideFolder, isBelow, readJson, replaceFile, setAside } from './files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'));
@@ -76,9 +78,38 @@ test('a rename that is refused for moments is repeated, any other refusal is fin
 
   await replaceFile(path, 'new');
   assert.equal(readFileSync(path, 'utf8'), 'new');
-  refusals.push('ENOSPC');
-  await assert.rejects(replaceFile(path, 'newer'), { code: 'ENOSPC' });
+  for (const full of ['ENOSPC', 'EDQUOT']) {
+    refusals.push(full);
+    await assert.rejects(replaceFile(path, 'newer'), error => messageOf(error) === DISK_FULL);
+  }
   assert.deepEqual(readdirSync(place), ['store.json']);
+  assert.equal(readFileSync(path, 'utf8'), 'new');
+});
+
+test('a new name is flushed with its folder, where there is a way to do that', {
+  skip: process.platform === 'win32',
+}, async t => {
+  const place = emptyFolder('flushed');
+  const path = join(place, 'store.json');
+  const open = fs.open;
+  const flushed: string[] = [];
+  t.mock.method(fs, 'open', async (...opened: Parameters<typeof open>) => {
+    const file = await open(...opened);
+    if (opened[0] === place) {
+      t.mock.method(file, 'sync', async () => {
+        flushed.push(readFileSync(path, 'utf8'));
+        throw Object.assign(new Error('invalid argument'), { code: 'EINVAL' });
+      });
+    }
+    return file;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (const text of ['old', 'new']) await replaceFile(path, text);
+  assert.deepEqual(flushed, ['old', 'new']);
 });
 
 test('reading JSON tells a missing file from a damaged one and from one that is too large', async () => {

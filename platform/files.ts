@@ -47,6 +47,13 @@ export async function whenFree(work: () => Promise<void>): Promise<void> {
   await work();
 }
 
+/** Gives something its new name for good: after this, not even a power failure brings the old one back. */
+export async function renameForGood(from: string, to: string): Promise<void> {
+  await whenFree(() => rename(from, to));
+  // Windows can't flush a folder, and neither can some file systems. The new name stands all the same.
+  if (process.platform !== 'win32') await flushFolder(dirname(to)).catch(() => {});
+}
+
 /** Removes what replacements left beside a file when the program ended in their midst. What is held stays for now. */
 export async function removeUnfinished(path: string): Promise<void> {
   const folder = dirname(path);
@@ -87,7 +94,7 @@ export async function setAside(path: string): Promise<string> {
   const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
   const kept = await reserveName(stem);
   try {
-    await whenFree(() => rename(path, kept));
+    await renameForGood(path, kept);
   } catch (error) {
     await rm(kept, { force: true });
     throw error;
@@ -132,11 +139,16 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await writeFlushed(temporary, data);
-    await whenFree(() => rename(temporary, target));
+    await renameForGood(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
   }
+}
+
+async function flushFolder(path: string): Promise<void> {
+  await using folder = await open(path);
+  await folder.sync();
 }
 
 async function writeFlushed(path: string, data: FileData): Promise<void> {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { DISK_FULL_EXIT } from '../contract/phrases.ts';
+import { isDiskFull } from '../platform/failure.ts';
 import { lineReader } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { BEGINNINGS } from './commands.ts';
@@ -8,7 +9,6 @@ import { requestLog } from './protocol/request-log.ts';
 import { requestDesk } from './protocol/requests.ts';
 import { scriptFile } from './protocol/script.ts';
 import { openRecords } from './records.ts';
-import { isDiskFull } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;

@@ -1,8 +1,3 @@
-import { DISK_FULL } from '../contract/phrases.ts';
-
-/** What SQLite calls a full disk, and one without room for the index of its log. */
-const NO_ROOM = { SQLITE_FULL: 13, SQLITE_IOERR_SHMSIZE: 4874 };
-
 /** A command that is turned down. The message is what the user reads, the code is for logs. */
 export class Refusal extends Error {
   readonly code: string;
@@ -19,12 +14,6 @@ export function unknownCommand(type: string): Refusal {
 
 export function notFound(): Refusal {
   return new Refusal('记录不存在', 'not_found');
-}
-
-/** Whether something failed because a file or the database had no room to grow. */
-export function isDiskFull(error: unknown): boolean {
-  const { code, errcode, message } = Object(error);
-  return code === 'ENOSPC' || message === DISK_FULL || Object.values(NO_ROOM).some(full => full === errcode);
 }
 
 /** Somebody else has changed the record since the sender read it. */

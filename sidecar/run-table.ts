@@ -3,9 +3,10 @@ import { dirname, join } from 'node:path';
 import { localDay } from '../contract/days.ts';
 import { maskSecrets } from '../contract/mask.ts';
 import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
+import { isDiskFull } from '../platform/failure.ts';
 import { replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
-import { isDiskFull, Refusal } from './refusal.ts';
+import { Refusal } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** By it a spreadsheet knows that the texts are not in the system's own encoding. */

@@ -1,11 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { DISK_FULL, DISK_FULL_EXIT, SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { lineReader } from '../../platform/lines.ts';
+import { logWriter } from '../../platform/log-file.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
 import type { SidecarCommand } from './command.ts';
@@ -61,11 +61,11 @@ export async function startRun(options: RunOptions): Promise<Run> {
   });
 
   const errors = lineReader(LONGEST_NOTE);
-  const errorLog = join(root, 'sidecar-error.log');
+  const writeError = logWriter(join(root, 'sidecar-error.log'));
   stderr.on('data', (chunk: Buffer) => {
     const lines = errors.read(chunk).map(line => `${note(line)}\n`);
     diagnostics.recordStderr(chunk.length, lines.join(''));
-    append(errorLog, lines.join(''));
+    writeError(lines.join(''));
   });
 
   for (const stream of [stdin, stdout, stderr]) {
@@ -92,7 +92,7 @@ export async function startRun(options: RunOptions): Promise<Run> {
     if (!exchange.receive(output.rest())) diagnostics.recordStdout(0, note(output.rest()));
     if (errors.rest() !== '') {
       diagnostics.recordStderr(0, note(errors.rest()));
-      append(errorLog, `${note(errors.rest())}\n`);
+      writeError(`${note(errors.rest())}\n`);
     }
     exchange.abandon(exitMessage(code, signal));
     await diagnostics.exit(code, signal);
@@ -138,12 +138,6 @@ async function spawnChild({ command, args, root, env }: RunOptions): Promise<Chi
 /** A line as a log may keep it. */
 function note(line: string): string {
   return line.length > LONGEST_NOTE ? `${maskSecrets(line.slice(0, LONGEST_NOTE))}…` : maskSecrets(line);
-}
-
-function append(file: string, text: string): void {
-  try {
-    appendFileSync(file, text);
-  } catch {}
 }
 
 function exitMessage(code: number | null, signal: string | null): string {

@@ -4,6 +4,7 @@ import { finished } from 'node:stream/promises';
 import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { isRecord, isTooDeep } from '../../contract/payload.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../sop-api/refusal.ts';
 import type { ListingJobService } from '../sop-api/service.ts';
 import { imagePlanCommand } from './image-plans.ts';
@@ -98,12 +99,12 @@ async function skipRest(request: IncomingMessage): Promise<void> {
 
 /** An error without a status, or with one of some other kind, is a bad request. */
 function failure(error: unknown): Answer {
-  const { message, status = 400, blocking_items } = error as Failure;
+  const { status = 400, blocking_items } = error as Failure;
   return {
     status: status >= 400 && status < 600 ? status : 400,
     body: {
       ok: false,
-      error: maskSecrets(message),
+      error: maskSecrets(messageOf(error)),
       ...(Array.isArray(blocking_items) && { blocking_items }),
     },
   };

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
+import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../sop-api/refusal.ts';
 import type { DispatcherOptions } from './index.ts';
@@ -26,7 +27,8 @@ export async function downloadTemplate(
   if (!path) return { cancelled: true };
   try {
     await replaceFile(path, await readFile(template));
-  } catch {
+  } catch (error) {
+    if (isDiskFull(error)) throw error;
     throw refuse('模板无法保存到这里。同名文件若正在Excel中打开，请先关闭再试');
   }
   return { ok: true, path };

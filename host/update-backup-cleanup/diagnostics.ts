@@ -1,13 +1,13 @@
 import { join } from 'node:path';
-import { appendLine } from '../startup-log.ts';
+import { logWriter } from '../../platform/log-file.ts';
 
 /** Writes down one event of the cleanup or of the program's end. Never fails. */
 export type Diagnose = (event: string, fields?: object) => void;
 
 export function createCleanupDiagnostics(folder: string): Diagnose {
-  const file = join(folder, 'update-cleanup-exit-diagnostic.log');
+  const write = logWriter(join(folder, 'update-cleanup-exit-diagnostic.log'));
   return (event, fields) => {
     const entry = { timestamp: new Date().toISOString(), pid: process.pid, event, ...fields };
-    appendLine(file, JSON.stringify(entry));
+    write(`${JSON.stringify(entry)}\n`);
   };
 }

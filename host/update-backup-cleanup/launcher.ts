@@ -1,7 +1,8 @@
 import type { ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync, mkdirSync, openSync } from 'node:fs';
+import { closeSync } from 'node:fs';
 import { join } from 'node:path';
+import { openLog } from '../../platform/log-file.ts';
 import { within } from '../within.ts';
 import type { Diagnose } from './diagnostics.ts';
 import type { ScriptStart } from './scripts.ts';
@@ -57,10 +58,9 @@ function start(
     windowsHide: true,
     stdio: { stdin: 'ignore', stdout, stderr },
   });
-  mkdirSync(logs, { recursive: true });
   const files: number[] = [];
   try {
-    for (const file of [stdout, stderr]) files.push(openSync(file, 'a'));
+    for (const file of [stdout, stderr]) files.push(openLog(file));
     return launch(executable, args, { windowsHide: true, stdio: ['ignore', ...files] });
   } finally {
     for (const file of files) closeSync(file);

@@ -17,6 +17,9 @@ $start = New-Object Diagnostics.ProcessStartInfo -Property @{ FileName = $data.p
 [void][Diagnostics.Process]::Start($start)
 `;
 
+/** The page holds its document and nothing else. */
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-src 'self'";
+
 /** The document stands in a page of the program's own, which keeps the title and is all that the window can load. */
 export async function openDocumentWindow(first: FirstWindow, document: DocumentWindow): Promise<void> {
   const body = await readFile(document.path);
@@ -29,7 +32,7 @@ export async function openDocumentWindow(first: FirstWindow, document: DocumentW
     answerRequests(session, ({ pathname, origin }) => {
       if (origin !== ORIGIN) return false;
       if (pathname === file.pathname) return { status: 200, contentType: 'application/pdf', body };
-      return pathname === '/' && { status: 200, contentType: 'text/html', body: page };
+      return pathname === '/' && { status: 200, contentType: 'text/html', body: page, policy: POLICY };
     }),
     keepFrame(session, { address: `${ORIGIN}/`, title: document.title, titleStays: true }),
   ]);

@@ -12,24 +12,29 @@ export const PAGE_ORIGIN = 'https://vendara';
 /** The window that the browser starts with. The program's page moves into it. */
 export interface FirstWindow extends BrowserProcess, OpenPage {
   pages: Pages;
+  /** Where the program's page lives. */
+  address: string;
 }
 
 /** A world of its own in a page's document: the same elements, but nothing that the page's scripts can reach. */
 export const OWN_WORLD = 'vendara';
 
-/**
- * The program's windows live on what it hands them. A proxy that nobody answers for keeps them from the network, and
- * leaves loopback to a developer.
- */
+/** The program's windows live on what it hands them. A proxy that nobody answers for keeps them from the network. */
 const OFFLINE = '--proxy-server=127.0.0.1:9';
+/** Nor do they get past the proxy to this machine's own servers, or by a call from browser to browser. */
+const NO_WAY_ROUND = [
+  '--proxy-bypass-list=<-loopback>',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
 
 const PATIENCE_MS = 60_000;
 
 /** Starts the browser at the page's own address: the process that it prepares can then show the page. */
-export async function openFirstWindow(profile: string): Promise<FirstWindow> {
+export async function openFirstWindow(profile: string, address = `${PAGE_ORIGIN}/`): Promise<FirstWindow> {
   // After a crash, the browser would take it for that of another one that still runs.
   rmSync(join(profile, 'SingletonLock'), { force: true });
-  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE);
+  const own = new URL(address).origin === PAGE_ORIGIN;
+  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE, ...(own ? NO_WAY_ROUND : []));
   const late = setTimeout(() => process.end(), PATIENCE_MS);
   const pages = await watchPages(process.pipe).catch(async () => {
     const reason = await process.ended;
@@ -37,7 +42,7 @@ export async function openFirstWindow(profile: string): Promise<FirstWindow> {
   });
   clearTimeout(late);
   maximise(pages.first.session).catch(() => {});
-  return { ...process, ...pages.first, pages };
+  return { ...process, ...pages.first, pages, address };
 }
 
 /** The browser remembers it, so it is seen once in the life of a profile. */

@@ -8,7 +8,6 @@ import { openMainWindow } from './main-window.ts';
 import type { Question } from './page-messages.ts';
 
 export { findBrowser } from './browser.ts';
-export { PAGE_ORIGIN } from './first-window.ts';
 export { isLoopback, pageOf } from './main-window.ts';
 export type { BridgeHost, Question } from './page-messages.ts';
 export { WindowClosedError } from './pipe.ts';
@@ -17,7 +16,7 @@ const FAREWELL_MS = 500;
 
 /** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
 export function openDesktop(options: DesktopOptions): Desktop {
-  const first = openFirstWindow(options.profile);
+  const first = openFirstWindow(options.profile, options.address);
   let pageIsReady = false;
   const waiting = first.then(window => (pageIsReady ? undefined : showStart(window, options)));
   // Whatever needs the window tells why there is none.
@@ -77,6 +76,8 @@ export interface DesktopOptions {
   /** What the window shows until the program has a page for it. */
   title: string;
   background: string;
+  /** Where the page lives, unless that is the window's own made-up origin: a developer's server on loopback. */
+  address?: string;
 }
 
 export interface DocumentWindow {
@@ -121,6 +122,8 @@ export interface Served {
   status: number;
   contentType: string;
   body: Uint8Array;
+  /** What a page may load and run that needs something else than the main one. */
+  policy?: string;
 }
 
 export interface MainWindowOptions {
@@ -132,8 +135,6 @@ export interface MainWindowOptions {
   minWidth: number;
   minHeight: number;
   background: string;
-  /** Where the page lives: the window's own made-up origin, or a developer's server on loopback. */
-  address: string;
   /** Answers every request to the window's own origin. */
   serve(path: string): Promise<Served>;
   /** Source text of a function that runs in the window before the page; see `BridgeHost` for its argument. */

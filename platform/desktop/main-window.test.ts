@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
@@ -81,7 +83,7 @@ test('nothing of the way to the host lies about, neither in the page nor in its 
   const leftovers = await page.evaluate(`{
     const frame = document.createElement('iframe');
     document.body.append(frame);
-    const names = [window, frames[0], frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
+    const names = [window, frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
     names.filter(name => name.startsWith('vendara') || name === 'reportResized');
   }`);
   assert.deepEqual(leftovers, []);
@@ -110,7 +112,11 @@ test('the window stays at its page and opens no other', async () => {
   await until(() => page.evaluate('other.closed') as Promise<boolean>);
 });
 
-test('the page reaches no server, unless it comes from a developer on this machine', async () => {
+test('the page reaches nobody, unless it comes from a developer on this machine', async () => {
+  let calls = 0;
+  const callee = createSocket('udp4', () => calls++).bind(0, '127.0.0.1');
+  await once(callee, 'listening');
+  after(() => callee.close());
   const asked: string[] = [];
   const server = createServer(({ url = '' }, response) => {
     asked.push(url);
@@ -130,15 +136,61 @@ test('the page reaches no server, unless it comes from a developer on this machi
     fetch('http://127.0.0.1:${port}/data'),
     new Promise(resolve => { new WebSocket('ws://127.0.0.1:${port}/socket').onerror = resolve; }),
   ]).then(([{ status }]) => status)`;
+  const call = `{
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${callee.address().port}' }] });
+    call.createDataChannel('');
+    call.setLocalDescription();
+    new Promise(resolve => { call.onicecandidate = ({ candidate }) => candidate ?? resolve(); });
+  }`;
 
   assert.equal(await page.evaluate(reach), 'rejected');
-  assert.equal(asked.length, 0);
+  await page.evaluate(call);
+  assert.deepEqual([asked, calls], [[], 0]);
 
-  const developing = await pageOf(await testWindow(testDesktop(), { address: `http://127.0.0.1:${port}/` }));
+  const developing = await pageOf(await testWindow(testDesktop(`http://127.0.0.1:${port}/`)));
   assert.equal(await developing.evaluate(reach), 'fulfilled');
   assert.equal(await developing.evaluate(`fetch('https://example.com/').catch(() => 'refused')`), 'refused');
   assert.equal(await developing.evaluate(`host.send('from there')`), 'from there');
   assert.ok(asked.includes('/data') && asked.includes('/socket'));
+  await developing.evaluate(`${call}; 0`);
+  await until(() => calls > 0);
+
+  // Even there a window of the page's own is stopped before it asks for anything.
+  const seller = await developing.createCDPSession();
+  for (const opener of [
+    `window.other = open('http://127.0.0.1:${port}/opened')`,
+    `Object.assign(document.createElement('a'), { href: '/opened', target: '_blank' }).click()`,
+  ]) {
+    await seller.send('Runtime.evaluate', { expression: `${opener}; 0`, userGesture: true });
+    await sleep(200);
+    await until(async () => (await developing.browser().pages()).length === 1);
+  }
+  assert.equal(asked.includes('/opened'), false);
+});
+
+test('the page runs only what it was served, and may use nothing but the clipboard', async () => {
+  const inline = `{
+    const script = document.createElement('script');
+    script.textContent = 'window.injected = true';
+    document.head.append(script);
+    'injected' in window;
+  }`;
+  assert.equal(await page.evaluate(inline), false);
+
+  const names = ['clipboard-read', 'clipboard-write', 'geolocation', 'notifications', 'camera'];
+  const states = await page.evaluate(`Promise.all(
+    ${JSON.stringify(names)}.map(async name => (await navigator.permissions.query({ name })).state),
+  )`);
+  assert.deepEqual(states, ['granted', 'granted', 'denied', 'denied', 'denied']);
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: `Promise.allSettled([
+      new Promise((resolve, reject) => navigator.geolocation.getCurrentPosition(resolve, reject)),
+      navigator.mediaDevices.getDisplayMedia(),
+    ]).then(answers => answers.map(({ status }) => status).join())`,
+    userGesture: true,
+    awaitPromise: true,
+  });
+  assert.equal(result.value, 'rejected,rejected');
 });
 
 test('a fixed title stays, whatever the page sets', async () => {

@@ -16,8 +16,8 @@ const REST_MS = 100;
 const pages = new WeakMap<MainWindow, () => Promise<Page | null>>();
 
 export async function openMainWindow(first: FirstWindow, options: MainWindowOptions): Promise<MainWindow> {
-  const { session } = first;
-  const { address, fixedTitle, title } = options;
+  const { session, address } = first;
+  const { fixedTitle, title } = options;
 
   const events = new EventEmitter();
   const zoom = zoomOf(first.pipe, session, address);
@@ -44,22 +44,18 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
   // The page is under way while the rest is prepared, but none of its code comes before that. What is sent after the
   // navigation would wait for the page, and the page for it.
   const prepared = Promise.all([
-    linkPage(session, first.frame, options),
+    linkPage(first, options),
     keepFrame(session, { address, title: fixedTitle ?? title, titleStays: fixedTitle !== undefined }, () => {
       keepSize();
       events.emit('resized');
     }),
     colorBackground(session, background),
     session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    session.send('Browser.setPermission', {
-      permission: { name: 'clipboard-read' },
-      setting: 'granted',
-      origin: new URL(address).origin,
-    }),
+    settlePermissions(session),
   ]);
   const answering = answerRequests(session, async url => {
     await prepared;
-    return reply(url, options);
+    return reply(url, address, options);
   });
   session.send('Page.navigate', { url: address }).catch(() => {});
   const [[post]] = await Promise.all([prepared, answering]);
@@ -107,10 +103,19 @@ export function isLoopback({ hostname }: URL): boolean {
 }
 
 /** What the page may have: the program's own answers, and a developer's server when it comes from one. */
-function reply(url: URL, { address, serve }: MainWindowOptions): Reply | Promise<Reply> {
+function reply(url: URL, address: string, { serve }: MainWindowOptions): Reply | Promise<Reply> {
   const isImage = url.origin === new URL(address).origin && url.pathname.startsWith(LOCAL_IMAGE_PREFIX);
   if (url.origin === PAGE_ORIGIN || isImage) return serve(url.pathname);
   return isLoopback(new URL(address)) && isLoopback(url);
+}
+
+/** Gives the program's pages the clipboard and refuses them everything else, without asking the seller. */
+async function settlePermissions(session: Session): Promise<void> {
+  const granted = session.send('Browser.grantPermissions', {
+    permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+  });
+  // A browser that doesn't know how asks the seller.
+  await granted.catch(() => {});
 }
 
 /** The window starts out maximised. Restored for the first time it gets its size, and never stays below the least. */

@@ -2,6 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { evaluateBeside, type FirstWindow } from './first-window.ts';
 import type { OpenPage } from './pages.ts';
 
+/** The host alone fills such a window. What it shows comes from outside and is text, whatever it looks like. */
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'";
+
 interface Size {
   width: number;
   height: number;
@@ -35,6 +38,10 @@ export async function openDialog(first: FirstWindow, size: Size): Promise<Dialog
   await session.send('Runtime.evaluate', {
     expression: `{
       document.documentElement.lang = 'zh-CN';
+      const policy = document.createElement('meta');
+      policy.httpEquiv = 'Content-Security-Policy';
+      policy.content = ${JSON.stringify(POLICY)};
+      document.head.append(policy);
       document.documentElement.style.setProperty('--background', ${JSON.stringify(theme.value)});
       document.head.append(Object.assign(document.createElement('style'), { textContent: ${JSON.stringify(style)} }));
     }`,

@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as restOfTurn } from 'node:timers/promises';
 import { messageOf } from '../failure.ts';
 import { pageScript } from '../page-script.ts';
+import type { FirstWindow } from './first-window.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import type { HostMessage, LinkSettings } from './page-messages.ts';
 import type { Session } from './pipe.ts';
 
 type Tell = (message: HostMessage) => void;
-type LinkOptions = Pick<MainWindowOptions, 'address' | 'bridge' | 'bridgeSettings' | 'onCommand'>;
+type LinkOptions = Pick<MainWindowOptions, 'bridge' | 'bridgeSettings' | 'onCommand'>;
 
 /** The browser takes far longer over one long text than over the same in pieces. */
 const PIECE_LENGTH = 200_000;
@@ -16,9 +17,8 @@ const script = await pageScript(new URL('./page-link.page.ts', import.meta.url))
 
 /** Joins every page that the window loads at its address to the host. No other page or frame has a way to it. */
 export async function linkPage(
-  session: Session,
-  mainFrame: string,
-  { address, bridge, bridgeSettings, onCommand }: LinkOptions,
+  { session, frame, address }: FirstWindow,
+  { bridge, bridgeSettings, onCommand }: LinkOptions,
 ): Promise<MainWindow['post']> {
   const { origin } = new URL(address);
   // A constant of the page's own scope, out of reach of every script that doesn't know its name.
@@ -26,7 +26,7 @@ export async function linkPage(
   let tell: Tell | undefined;
 
   session.on('Runtime.executionContextCreated', ({ context }) => {
-    if (context.auxData.frameId !== mainFrame || !context.auxData.isDefault) return;
+    if (context.auxData.frameId !== frame || !context.auxData.isDefault) return;
     tell = context.origin === origin ? talk(session, context.id, link, onCommand) : undefined;
   });
   const settings: LinkSettings<unknown> = { origin, pieceLength: PIECE_LENGTH, bridgeSettings };

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { type Pipe, type Session, WindowClosedError } from './pipe.ts';
 
-/** The browser's pages. Only the program opens any: every other one is closed as soon as it appears. */
+/**
+ * The browser's pages. Only the program opens any: every other one is closed as soon as it appears, and until then it
+ * asks no server for anything.
+ */
 export interface Pages {
   /** The one that the browser started with. */
   first: OpenPage;
@@ -25,17 +28,17 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
   const first = Promise.withResolvers<OpenPage>();
   const expected = new Map<string, (page: OpenPage) => void>();
   const unknown = new Map<string, OpenPage>();
-  let started = false;
+  let firstFrame: string | undefined;
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
     if (type !== 'page') return;
     const page = openPage(targetId, sessionId);
     // Until then a page that opens another stands still.
     page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    if (!started) first.resolve(page);
+    if (!firstFrame) first.resolve(page);
     else if (expected.size === 0) page.close().catch(() => {});
     else unknown.set(targetId, page);
-    started = true;
+    firstFrame ??= targetId;
   });
   // A page has its address only a moment after it has been opened.
   browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
@@ -45,6 +48,15 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
     const take = expected.get(url);
     if (take) take(page);
     else page.close().catch(() => {});
+  });
+
+  // What the program answers itself never comes this far.
+  browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
+    const settled =
+      frameId === firstFrame
+        ? browser.send('Fetch.continueRequest', { requestId })
+        : browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    settled.catch(() => {});
   });
 
   function openPage(frame: string, sessionId: string): OpenPage {
@@ -79,6 +91,7 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
       flatten: true,
       filter,
     }),
+    browser.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
   ]);
   return {
     first: await Promise.race([first.promise, ended]),

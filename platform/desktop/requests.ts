@@ -5,10 +5,17 @@ import type { Session } from './pipe.ts';
 export type Reply = Served | boolean;
 type ReplyTo = (url: URL) => Reply | Promise<Reply>;
 
-/**
- * Sockets can't be intercepted, so the page is told to open none: it reaches the program over its bridge alone.
- */
-const POLICY = "connect-src 'self' data: blob:";
+/** A page has what the program hands it, and reaches the program over its bridge alone. */
+const POLICY = [
+  "default-src 'self'",
+  // The control kit writes the styles of its controls into the page.
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  ...['frame-src', 'object-src', 'base-uri', 'form-action'].map(kind => `${kind} 'none'`),
+].join('; ');
+
+/** What the browser would offer the seller for choice, whatever the page's permissions say. */
+const NOTHING_TO_CHOOSE = ['display-capture', 'usb', 'hid', 'serial'].map(kind => `${kind}=()`).join();
 
 const current = new WeakMap<Session, ReplyTo>();
 
@@ -38,7 +45,8 @@ async function settle(session: Session, requestId: string, answer: Reply): Promi
     responseCode: answer.status,
     responseHeaders: [
       { name: 'Content-Type', value: answer.contentType },
-      { name: 'Content-Security-Policy', value: POLICY },
+      { name: 'Content-Security-Policy', value: answer.policy ?? POLICY },
+      { name: 'Permissions-Policy', value: NOTHING_TO_CHOOSE },
       // An image file may be replaced under the same name.
       { name: 'Cache-Control', value: 'no-store' },
     ],

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
-import { type Desktop, type MainWindow, type MainWindowOptions, openDesktop, PAGE_ORIGIN } from './index.ts';
+import { type Desktop, type MainWindow, type MainWindowOptions, openDesktop } from './index.ts';
 
 /** A desktop with a profile of its own. Both are gone when the tests of the file have ended. */
-export function testDesktop(): Desktop {
+export function testDesktop(address?: string): Desktop {
   const profile = mkdtempSync(join(tmpdir(), 'vendara-'));
-  const desktop = openDesktop({ profile, title: 'Vendara', background: '#060f1d' });
+  const desktop = openDesktop({ profile, title: 'Vendara', background: '#060f1d', address });
   after(async () => {
     await desktop.close();
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
@@ -20,7 +20,7 @@ export async function testWindow(
   desktop: Desktop,
   options: Partial<MainWindowOptions> = {},
 ): Promise<MainWindow> {
-  const html = Buffer.from('<!doctype html><title>Page</title><body><iframe src="/frame"></iframe>');
+  const html = Buffer.from('<!doctype html><title>Page</title><body>');
   const window = await desktop.openMainWindow({
     title: 'Vendara',
     width: 1000,
@@ -28,7 +28,6 @@ export async function testWindow(
     minWidth: 800,
     minHeight: 500,
     background: '#060f1d',
-    address: `${PAGE_ORIGIN}/`,
     serve: async () => ({ status: 200, contentType: 'text/html', body: html }),
     bridge: 'host => { window.host = host; }',
     bridgeSettings: {},

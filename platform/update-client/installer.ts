@@ -3,7 +3,9 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { DISK_FULL } from '../../contract/phrases.ts';
 import { fileDigests } from '../digest.ts';
+import { isDiskFull } from '../failure.ts';
 import type { Promised } from './feed.ts';
 
 /** Keeps an installer as it arrives, when it is the promised one to the last byte. Else nothing is left of it. */
@@ -18,9 +20,8 @@ export async function keepInstaller(
     await writeFile(path, checked(), { mode: 0o700 });
   } catch (error) {
     await rm(path, { force: true });
-    const { code, syscall } = error as NodeJS.ErrnoException;
-    if (!syscall) throw error;
-    const reason = code === 'ENOSPC' ? '磁盘空间不足' : '文件无法写入';
+    if (!(error as NodeJS.ErrnoException).syscall) throw error;
+    const reason = isDiskFull(error) ? DISK_FULL : '文件无法写入';
     throw new Error(`更新没有下载完成：${reason}`, { cause: error });
   }
 

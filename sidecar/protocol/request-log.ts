@@ -1,6 +1,6 @@
-import { mkdirSync, openSync, statSync, writeSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { statSync, writeSync } from 'node:fs';
 import { HIDDEN, maskSecrets } from '../../contract/mask.ts';
+import { openLog } from '../../platform/log-file.ts';
 import type { Request } from './requests.ts';
 
 const LONGEST_TEXT = 200;
@@ -16,9 +16,8 @@ export interface RequestLog {
 
 /** Opens the log, or begins it anew when it has grown too large. */
 export function requestLog(file: string): RequestLog {
-  mkdirSync(dirname(file), { recursive: true });
   const { size = 0 } = statSync(file, { throwIfNoEntry: false }) ?? {};
-  const log = openSync(file, size > LARGEST_LOG ? 'w' : 'a');
+  const log = openLog(file, size > LARGEST_LOG ? 'w' : 'a');
   let settled: Parameters<RequestLog['add']>[] = [];
   return {
     add: (...entry) => void settled.push(entry),

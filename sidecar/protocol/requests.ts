@@ -1,8 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
 import { DISK_FULL } from '../../contract/phrases.ts';
+import { isDiskFull } from '../../platform/failure.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
-import { isDiskFull, Refusal, unknownCommand } from '../refusal.ts';
+import { Refusal, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
 import type { Rule, ScriptFile } from './script.ts';
