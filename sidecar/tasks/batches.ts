@@ -26,15 +26,14 @@ export interface Batch {
   start_request_id: string;
   publish_date: string;
   task_keys: string[];
+  /** How those of them ended that were started anew, in another batch, while others still went on. */
+  overtaken?: Execution[];
   /** Empty while it goes on. */
   finished_at: string;
   reply: RunReply | null;
 }
 
 const BATCHES: Kind<Batch> = { name: 'batches' };
-
-/** How tasks ended that were started anew, in another batch, while others of theirs still went on. */
-const OVERTAKEN: Kind<Execution> = { name: 'overtaken_executions' };
 
 /** A batch that goes on in this process. */
 interface Running {
@@ -114,9 +113,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
   records.write(BATCHES, id, { id, start_request_id, publish_date, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
     keepTask(records, { ...task, manual_state: null });
-    const before = findExecution(records, task.key);
-    if (before && !findBatch(records, before.batch_id).finished_at)
-      records.write(OVERTAKEN, overtakenId(before), before);
+    keepEnding(task.key, records);
     queueExecution(task.key, id, records);
   }
   running.set(id, { ended: Promise.withResolvers(), lastRead: Date.now() });
@@ -177,16 +174,17 @@ export function isCancelled({ status, manual_state }: Task): boolean {
   return status === '已取消' || manual_state?.status === MARKED_CANCELLED;
 }
 
-function executionsOf({ id, task_keys }: Batch, records: Records): Execution[] {
-  return task_keys.map(key => {
-    const latest = findExecution(records, key) as Execution;
-    if (latest.batch_id === id) return latest;
-    return records.read(OVERTAKEN, overtakenId({ task_key: key, batch_id: id })) as Execution;
-  });
+export function executionsOf({ task_keys, overtaken = [] }: Batch, records: Records): Execution[] {
+  const ended = new Map(overtaken.map(execution => [execution.task_key, execution]));
+  return task_keys.map(key => ended.get(key) ?? (findExecution(records, key) as Execution));
 }
 
-function overtakenId({ task_key, batch_id }: Pick<Execution, 'task_key' | 'batch_id'>): string {
-  return `${batch_id} ${task_key}`;
+/** Before a task is started anew: its last batch may still go on, and will have to tell how all of it ended. */
+function keepEnding(taskKey: string, records: Records): void {
+  const ended = findExecution(records, taskKey);
+  const batch = ended && findBatch(records, ended.batch_id);
+  if (!batch || batch.finished_at) return;
+  records.write(BATCHES, batch.id, { ...batch, overtaken: [...(batch.overtaken ?? []), ended] });
 }
 
 /** Has a batch go on as its records say, once the change under way has landed or was taken back. */

@@ -11,7 +11,7 @@ import type { Kind, Records } from '../records.ts';
 import { notFound, Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { keepTimetable } from '../timetable.ts';
-import { findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
+import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { findExecution } from './executions.ts';
 import { findTask, type Task, type TaskStatus } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
@@ -174,9 +174,9 @@ function asItStands(schedule: Schedule, records: Records): Schedule {
       return { ...schedule, error, duplicate_token };
     }
     case '执行中': {
-      const { task_keys, reply } = findBatch(records, schedule.id);
-      if (reply) return keepSchedule(records, { ...schedule, ...outcome(schedule, reply) });
-      const started = task_keys.filter(key => findExecution(records, key)?.run_id).length;
+      const batch = findBatch(records, schedule.id);
+      if (batch.reply) return keepSchedule(records, { ...schedule, ...outcome(schedule, batch.reply) });
+      const started = executionsOf(batch, records).filter(({ run_id }) => run_id !== '').length;
       return { ...schedule, started };
     }
     default:
