@@ -137,6 +137,8 @@ function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): S
   const tasks = tasksToStart(schedule, records);
   if (tasks.length === 0) {
     if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
+    if (schedule.task_keys.some(key => findExecution(records, key)?.paused))
+      throw new Refusal(leftOut(schedule, 0, records), 'paused');
     return keepSchedule(records, { ...schedule, state: '已执行', error: '任务在计划时间前都已处理' });
   }
   const reply = runTasks(
@@ -167,7 +169,7 @@ function readSchedules(records: Records): Schedule[] {
 function asItStands(schedule: Schedule, records: Records): Schedule {
   switch (schedule.state) {
     case '已计划':
-      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length) };
+      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length, records) };
     case '重复待确认': {
       const tasks = tasksToStart(schedule, records);
       const { error, duplicate_token } = unapprovedDuplicates(tasks, undefined, records);
@@ -175,7 +177,8 @@ function asItStands(schedule: Schedule, records: Records): Schedule {
     }
     case '执行中': {
       const batch = findBatch(records, schedule.id);
-      if (batch.reply) return keepSchedule(records, { ...schedule, ...outcome(schedule, batch.reply) });
+      if (batch.reply)
+        return keepSchedule(records, { ...schedule, ...outcome(schedule, batch.reply, records) });
       const started = executionsOf(batch, records).filter(({ run_id }) => run_id !== '').length;
       return { ...schedule, started };
     }
@@ -187,10 +190,11 @@ function asItStands(schedule: Schedule, records: Records): Schedule {
 function outcome(
   schedule: Schedule,
   { results, started, message }: RunReply,
+  records: Records,
 ): Pick<Schedule, 'state' | 'started' | 'error'> {
   const ended = (status: TaskStatus) => results.filter(result => result.status === status).length;
   const reasons = new Set(results.map(({ error }) => error));
-  const remarks = [message, leftOut(schedule, results.length), ...reasons].filter(Boolean);
+  const remarks = [message, leftOut(schedule, results.length, records), ...reasons].filter(Boolean);
   return {
     state: ended('已取消') > 0 ? '已停止' : ended('发布失败') === results.length ? '失败' : '已执行',
     started,
@@ -198,9 +202,15 @@ function outcome(
   };
 }
 
-/** Tells of the tasks that were settled before their time; empty when there are none. */
-function leftOut({ count }: Schedule, toStart: number): string {
-  return toStart < count ? `${count - toStart} 个任务已在计划时间前处理，不再启动` : '';
+/** Tells of the tasks that a schedule doesn't start, now or at its time; empty when there are none. */
+function leftOut({ count, task_keys }: Schedule, toStart: number, records: Records): string {
+  const paused = task_keys.filter(key => findExecution(records, key)?.paused).length;
+  const settled = count - toStart - paused;
+  const remarks = [
+    paused > 0 && `${paused} 个任务已暂停，到点不会自动继续，请在任务详情中继续`,
+    settled > 0 && `${settled} 个任务已在计划时间前处理，不再启动`,
+  ];
+  return remarks.filter(Boolean).join('；');
 }
 
 /** Without the tasks that the seller has taken in hand since they were planned. One that failed is tried again. */
