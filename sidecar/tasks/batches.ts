@@ -91,7 +91,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     return replyOf(earlier.id, records);
   }
   if (tasks.some(task => isLive(records, task.key)))
-    throw new Refusal('所选任务正在执行，请等待结束后再启动', 'running');
+    throw new Refusal('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
   const { keys: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);

@@ -124,8 +124,15 @@ function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
 
 function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
   if (state.setupRequired) return '请先在设置中连接飞书';
+  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在详情中继续已暂停的任务，或停止全部';
   if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
   const missing = missingTasks(state);
   if (missing) return missing;
   return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
+}
+
+/** Whoever waited for them would wait for ever. */
+function onlyPausedLeft({ liveStatus }: Pick<BoardFacts, 'liveStatus'>): boolean {
+  const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
+  return open.length > 0 && open.every(({ paused }) => paused);
 }
