@@ -5,6 +5,7 @@ import { changeUnasked, type Kind, type Records } from '../records.ts';
 import { Refusal, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import {
+  ENDINGS,
   type Execution,
   findExecution,
   hasEnded,
@@ -255,9 +256,11 @@ function finish(batch: Batch, sidecar: Sidecar): void {
 }
 
 function summary(executions: Execution[]): string {
-  const states = Map.groupBy(executions, ({ state }) => state);
-  const counts = [...states].map(([state, { length }]) => `${length} ${state === '已完成' ? '成功' : state}`);
-  return counts.join(' · ');
+  const counts = Object.keys(ENDINGS).map(ending => {
+    const { length } = executions.filter(({ state }) => state === ending);
+    return length > 0 && `${length} ${ending === '已完成' ? '成功' : ending}`;
+  });
+  return counts.filter(Boolean).join(' · ');
 }
 
 function report(execution: Execution, sidecar: Sidecar): void {
