@@ -74,11 +74,18 @@ export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskD
   return batch_id !== '' && (!publish_date || publish_date === taskDate);
 }
 
-export function failedForLogin({ state, error }: TaskExecutionStatus): boolean {
-  return state === '失败' && /登录/.test(error);
+/** The day's tasks that failed for want of a login. */
+export function failedForLogin({
+  liveStatus,
+  taskDate,
+}: Pick<BoardFacts, 'liveStatus' | 'taskDate'>): TaskExecutionStatus[] {
+  return Object.values(liveStatus).filter(
+    entry => entry.state === '失败' && /登录/.test(entry.error) && isOfBatch(entry, taskDate),
+  );
 }
 
-function tasksWithoutLogin({ liveStatus, storeLogins }: BoardFacts): string[] {
+function tasksWithoutLogin(facts: BoardFacts): string[] {
+  const { storeLogins } = facts;
   const isLoggedIn = ({ task_key, finished_at }: TaskExecutionStatus) =>
     storeLogins?.some(
       ({ record_id, login_status, last_checked = 0 }) =>
@@ -86,7 +93,7 @@ function tasksWithoutLogin({ liveStatus, storeLogins }: BoardFacts): string[] {
         statusTone(login_status) === 'success' &&
         last_checked * 1000 > Date.parse(finished_at),
     );
-  const failed = storeLogins ? Object.values(liveStatus).filter(failedForLogin) : [];
+  const failed = storeLogins ? failedForLogin(facts) : [];
   return failed.filter(execution => !isLoggedIn(execution)).map(({ task_key }) => task_key);
 }
 
