@@ -173,7 +173,9 @@ function asItStands(schedule: Schedule, records: Records): Schedule {
     case '重复待确认': {
       const tasks = tasksToStart(schedule, records);
       const { error, duplicate_token } = unapprovedDuplicates(tasks, undefined, records);
-      return { ...schedule, error, duplicate_token };
+      // The seller may have settled them since, and has to know what there still is to confirm.
+      const remark = error || `已没有重复商品，确认后上架 ${tasks.length} 条任务`;
+      return { ...schedule, error: remark, duplicate_token };
     }
     case '执行中': {
       const batch = findBatch(records, schedule.id);
