@@ -139,7 +139,7 @@ test('what the seller has taken in hand meanwhile is left out', async t => {
   const busy = await planTasks(t);
   busy.at('08:59:59', 60_000);
   void busy.invoke('tasks.run', BY_HAND).catch(() => {});
-  await busy.invoke('tasks.status');
+  assert.equal((await busy.latest()).error, '1 个任务正在执行，不会重复启动');
   busy.at('09:00:00');
   await busy.becomes('已执行');
   assert.deepEqual(await busy.published(), [0, 1]);

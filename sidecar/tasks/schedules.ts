@@ -137,9 +137,9 @@ function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): S
   const tasks = tasksToStart(schedule, records);
   if (tasks.length === 0) {
     if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
-    if (schedule.task_keys.some(key => findExecution(records, key)?.paused))
-      throw new Refusal(leftOut(schedule, 0, records), 'paused');
-    return keepSchedule(records, { ...schedule, state: '已执行', error: '任务在计划时间前都已处理' });
+    const isPaused = (key: string) => findExecution(records, key)?.paused;
+    const state = schedule.task_keys.some(isPaused) ? '失败' : '已执行';
+    return keepSchedule(records, { ...schedule, state, error: leftOut(schedule, 0, records) });
   }
   const reply = runTasks(
     {
@@ -206,10 +206,13 @@ function outcome(
 
 /** Tells of the tasks that a schedule doesn't start, now or at its time; empty when there are none. */
 function leftOut({ count, task_keys }: Schedule, toStart: number, records: Records): string {
-  const paused = task_keys.filter(key => findExecution(records, key)?.paused).length;
-  const settled = count - toStart - paused;
+  const live = task_keys.filter(key => isLive(records, key));
+  const paused = live.filter(key => findExecution(records, key)?.paused).length;
+  const underWay = live.length - paused;
+  const settled = count - toStart - live.length;
   const remarks = [
     paused > 0 && `${paused} 个任务已暂停，到点不会自动继续，请在任务详情中继续`,
+    underWay > 0 && `${underWay} 个任务正在执行，不会重复启动`,
     settled > 0 && `${settled} 个任务已在计划时间前处理，不再启动`,
   ];
   return remarks.filter(Boolean).join('；');
