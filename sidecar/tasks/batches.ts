@@ -5,6 +5,7 @@ import { changeUnasked, type Kind, type Records } from '../records.ts';
 import { Refusal, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import {
+  ENDINGS,
   type Execution,
   findExecution,
   hasEnded,
@@ -26,15 +27,14 @@ export interface Batch {
   start_request_id: string;
   publish_date: string;
   task_keys: string[];
+  /** How those of them ended that were started anew, in another batch, while others still went on. */
+  overtaken?: Execution[];
   /** Empty while it goes on. */
   finished_at: string;
   reply: RunReply | null;
 }
 
 const BATCHES: Kind<Batch> = { name: 'batches' };
-
-/** How tasks ended that were started anew, in another batch, while others of theirs still went on. */
-const OVERTAKEN: Kind<Execution> = { name: 'overtaken_executions' };
 
 /** A batch that goes on in this process. */
 interface Running {
@@ -92,7 +92,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     return replyOf(earlier.id, records);
   }
   if (tasks.some(task => isLive(records, task.key)))
-    throw new Refusal('所选任务正在执行，请等待结束后再启动', 'running');
+    throw new Refusal('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
   const { keys: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
@@ -114,9 +114,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
   records.write(BATCHES, id, { id, start_request_id, publish_date, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
     keepTask(records, { ...task, manual_state: null });
-    const before = findExecution(records, task.key);
-    if (before && !findBatch(records, before.batch_id).finished_at)
-      records.write(OVERTAKEN, overtakenId(before), before);
+    keepEnding(task.key, records);
     queueExecution(task.key, id, records);
   }
   running.set(id, { ended: Promise.withResolvers(), lastRead: Date.now() });
@@ -177,16 +175,17 @@ export function isCancelled({ status, manual_state }: Task): boolean {
   return status === '已取消' || manual_state?.status === MARKED_CANCELLED;
 }
 
-function executionsOf({ id, task_keys }: Batch, records: Records): Execution[] {
-  return task_keys.map(key => {
-    const latest = findExecution(records, key) as Execution;
-    if (latest.batch_id === id) return latest;
-    return records.read(OVERTAKEN, overtakenId({ task_key: key, batch_id: id })) as Execution;
-  });
+export function executionsOf({ task_keys, overtaken = [] }: Batch, records: Records): Execution[] {
+  const ended = new Map(overtaken.map(execution => [execution.task_key, execution]));
+  return task_keys.map(key => ended.get(key) ?? (findExecution(records, key) as Execution));
 }
 
-function overtakenId({ task_key, batch_id }: Pick<Execution, 'task_key' | 'batch_id'>): string {
-  return `${batch_id} ${task_key}`;
+/** Before a task is started anew: its last batch may still go on, and will have to tell how all of it ended. */
+function keepEnding(taskKey: string, records: Records): void {
+  const ended = findExecution(records, taskKey);
+  const batch = ended && findBatch(records, ended.batch_id);
+  if (!batch || batch.finished_at) return;
+  records.write(BATCHES, batch.id, { ...batch, overtaken: [...(batch.overtaken ?? []), ended] });
 }
 
 /** Has a batch go on as its records say, once the change under way has landed or was taken back. */
@@ -257,9 +256,11 @@ function finish(batch: Batch, sidecar: Sidecar): void {
 }
 
 function summary(executions: Execution[]): string {
-  const states = Map.groupBy(executions, ({ state }) => state);
-  const counts = [...states].map(([state, { length }]) => `${length} ${state === '已完成' ? '成功' : state}`);
-  return counts.join(' · ');
+  const counts = Object.keys(ENDINGS).map(ending => {
+    const { length } = executions.filter(({ state }) => state === ending);
+    return length > 0 && `${length} ${ending === '已完成' ? '成功' : ending}`;
+  });
+  return counts.filter(Boolean).join(' · ');
 }
 
 function report(execution: Execution, sidecar: Sidecar): void {

@@ -139,7 +139,7 @@ test('what the seller has taken in hand meanwhile is left out', async t => {
   const busy = await planTasks(t);
   busy.at('08:59:59', 60_000);
   void busy.invoke('tasks.run', BY_HAND).catch(() => {});
-  await busy.invoke('tasks.status');
+  assert.equal((await busy.latest()).error, '1 个任务正在执行，不会重复启动');
   busy.at('09:00:00');
   await busy.becomes('已执行');
   assert.deepEqual(await busy.published(), [0, 1]);
@@ -154,6 +154,24 @@ test('what the seller has taken in hand meanwhile is left out', async t => {
   await other.invoke('tasks.run', { ...BY_HAND, task_keys: KEYS });
   other.at('09:00:00');
   assert.deepEqual([(await other.becomes('已执行')).started, await other.published()], [0, [1, 1]]);
+});
+
+test('a schedule says of a paused task that only the seller can let it go on', async t => {
+  const cases = [
+    { paused: [FIRST], state: '已执行', published: [0, 1] },
+    { paused: KEYS, state: '失败', published: [0, 0] },
+  ] as const;
+  for (const { paused, state, published } of cases) {
+    const sidecar = await planTasks(t);
+    sidecar.at('08:59:00', 60_000);
+    void sidecar.invoke('tasks.run', { ...BY_HAND, task_keys: [...paused] }).catch(() => {});
+    for (const task_key of paused) await sidecar.invoke('tasks.pause', { task_key });
+    sidecar.at('09:00:00');
+    const { error } = await sidecar.becomes(state);
+    assert.match(error, new RegExp(`${paused.length} 个任务已暂停`));
+    assert.doesNotMatch(error, /处理/);
+    assert.deepEqual(await sidecar.published(), published);
+  }
 });
 
 test('a product that a store may have already waits for an approval of exactly that', async t => {

@@ -11,7 +11,7 @@ import type { Kind, Records } from '../records.ts';
 import { notFound, Refusal } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { keepTimetable } from '../timetable.ts';
-import { findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
+import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { findExecution } from './executions.ts';
 import { findTask, type Task, type TaskStatus } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
@@ -137,7 +137,9 @@ function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): S
   const tasks = tasksToStart(schedule, records);
   if (tasks.length === 0) {
     if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
-    return keepSchedule(records, { ...schedule, state: '已执行', error: '任务在计划时间前都已处理' });
+    const isPaused = (key: string) => findExecution(records, key)?.paused;
+    const state = schedule.task_keys.some(isPaused) ? '失败' : '已执行';
+    return keepSchedule(records, { ...schedule, state, error: leftOut(schedule, 0, records) });
   }
   const reply = runTasks(
     {
@@ -167,16 +169,19 @@ function readSchedules(records: Records): Schedule[] {
 function asItStands(schedule: Schedule, records: Records): Schedule {
   switch (schedule.state) {
     case '已计划':
-      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length) };
+      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length, records) };
     case '重复待确认': {
       const tasks = tasksToStart(schedule, records);
       const { error, duplicate_token } = unapprovedDuplicates(tasks, undefined, records);
-      return { ...schedule, error, duplicate_token };
+      // The seller may have settled them since, and has to know what there still is to confirm.
+      const remark = error || `已没有重复商品，确认后上架 ${tasks.length} 条任务`;
+      return { ...schedule, error: remark, duplicate_token };
     }
     case '执行中': {
-      const { task_keys, reply } = findBatch(records, schedule.id);
-      if (reply) return keepSchedule(records, { ...schedule, ...outcome(schedule, reply) });
-      const started = task_keys.filter(key => findExecution(records, key)?.run_id).length;
+      const batch = findBatch(records, schedule.id);
+      if (batch.reply)
+        return keepSchedule(records, { ...schedule, ...outcome(schedule, batch.reply, records) });
+      const started = executionsOf(batch, records).filter(({ run_id }) => run_id !== '').length;
       return { ...schedule, started };
     }
     default:
@@ -187,10 +192,11 @@ function asItStands(schedule: Schedule, records: Records): Schedule {
 function outcome(
   schedule: Schedule,
   { results, started, message }: RunReply,
+  records: Records,
 ): Pick<Schedule, 'state' | 'started' | 'error'> {
   const ended = (status: TaskStatus) => results.filter(result => result.status === status).length;
   const reasons = new Set(results.map(({ error }) => error));
-  const remarks = [message, leftOut(schedule, results.length), ...reasons].filter(Boolean);
+  const remarks = [message, leftOut(schedule, results.length, records), ...reasons].filter(Boolean);
   return {
     state: ended('已取消') > 0 ? '已停止' : ended('发布失败') === results.length ? '失败' : '已执行',
     started,
@@ -198,9 +204,18 @@ function outcome(
   };
 }
 
-/** Tells of the tasks that were settled before their time; empty when there are none. */
-function leftOut({ count }: Schedule, toStart: number): string {
-  return toStart < count ? `${count - toStart} 个任务已在计划时间前处理，不再启动` : '';
+/** Tells of the tasks that a schedule doesn't start, now or at its time; empty when there are none. */
+function leftOut({ count, task_keys }: Schedule, toStart: number, records: Records): string {
+  const live = task_keys.filter(key => isLive(records, key));
+  const paused = live.filter(key => findExecution(records, key)?.paused).length;
+  const underWay = live.length - paused;
+  const settled = count - toStart - live.length;
+  const remarks = [
+    paused > 0 && `${paused} 个任务已暂停，到点不会自动继续，请在任务详情中继续`,
+    underWay > 0 && `${underWay} 个任务正在执行，不会重复启动`,
+    settled > 0 && `${settled} 个任务已在计划时间前处理，不再启动`,
+  ];
+  return remarks.filter(Boolean).join('；');
 }
 
 /** Without the tasks that the seller has taken in hand since they were planned. One that failed is tried again. */

@@ -40,12 +40,22 @@ export function unapprovedDuplicates(
   );
   if (published.length === 0 || approval === token)
     return { duplicate_pending: false, duplicate_token: '', error: '', keys: new Set() };
+  const others = tasks.length - published.length;
   return {
     duplicate_pending: true,
     duplicate_token: token,
-    error: `再次上架会产生重复商品：${published.map(task => `${task.product_code}${duplicateText(task)}`).join('；')}`,
+    error: [
+      `再次上架会产生重复商品${others > 0 ? `。只上架其余 ${others} 条任务，请先把这些标记为已完成` : ''}：`,
+      ...productsAlike(published),
+    ].join('\n'),
     keys: new Set(published.map(({ key }) => key)),
   };
+}
+
+/** One line for all products of which the same is to be said. */
+function productsAlike(tasks: Task[]): string[] {
+  const alike = Map.groupBy(tasks, duplicateText);
+  return [...alike].map(([text, tasks]) => tasks.map(task => task.product_code).join('、') + text);
 }
 
 export function duplicateText({ product_id, store }: Task): string {

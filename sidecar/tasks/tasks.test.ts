@@ -218,7 +218,7 @@ test('a task under way is not started a second time', async t => {
   const { invoke } = await withTasks(t, 60_000);
   void invoke('tasks.run', SELECTION).catch(() => {});
   await assert.rejects(invoke('tasks.run', { ...SELECTION, start_request_id: 'start-2' }), {
-    message: '所选任务正在执行，请等待结束后再启动',
+    message: '所选任务中有正在执行或已暂停的，结束后才能再启动',
   });
 });
 

@@ -74,11 +74,18 @@ export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskD
   return batch_id !== '' && (!publish_date || publish_date === taskDate);
 }
 
-export function failedForLogin({ state, error }: TaskExecutionStatus): boolean {
-  return state === '失败' && /登录/.test(error);
+/** The day's tasks that failed for want of a login. */
+export function failedForLogin({
+  liveStatus,
+  taskDate,
+}: Pick<BoardFacts, 'liveStatus' | 'taskDate'>): TaskExecutionStatus[] {
+  return Object.values(liveStatus).filter(
+    entry => entry.state === '失败' && /登录/.test(entry.error) && isOfBatch(entry, taskDate),
+  );
 }
 
-function tasksWithoutLogin({ liveStatus, storeLogins }: BoardFacts): string[] {
+function tasksWithoutLogin(facts: BoardFacts): string[] {
+  const { storeLogins } = facts;
   const isLoggedIn = ({ task_key, finished_at }: TaskExecutionStatus) =>
     storeLogins?.some(
       ({ record_id, login_status, last_checked = 0 }) =>
@@ -86,7 +93,7 @@ function tasksWithoutLogin({ liveStatus, storeLogins }: BoardFacts): string[] {
         statusTone(login_status) === 'success' &&
         last_checked * 1000 > Date.parse(finished_at),
     );
-  const failed = storeLogins ? Object.values(liveStatus).filter(failedForLogin) : [];
+  const failed = storeLogins ? failedForLogin(facts) : [];
   return failed.filter(execution => !isLoggedIn(execution)).map(({ task_key }) => task_key);
 }
 
@@ -124,8 +131,15 @@ function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
 
 function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
   if (state.setupRequired) return '请先在设置中连接飞书';
+  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在详情中继续已暂停的任务，或停止全部';
   if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
   const missing = missingTasks(state);
   if (missing) return missing;
   return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
+}
+
+/** Whoever waited for them would wait for ever. */
+function onlyPausedLeft({ liveStatus }: Pick<BoardFacts, 'liveStatus'>): boolean {
+  const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
+  return open.length > 0 && open.every(({ paused }) => paused);
 }

@@ -183,6 +183,20 @@ test('a product that was handed over has the tasks to itself until its start is 
   assert.equal(times('tasks.status'), 1);
 });
 
+test('nobody is told to wait for tasks that wait for the seller', async () => {
+  const paused = execution('r1:s1', { state: '已暂停', paused: true });
+  const cases: [other: Partial<TaskExecutionStatus>, reason: RegExp][] = [
+    [{}, /请稍候/],
+    [{ state: '失败', finished_at: `${TODAY}T09:01:00Z` }, /继续已暂停的任务/],
+  ];
+  const board = await open();
+  for (const [other, reason] of cases) {
+    executions = [paused, execution('r2:s1', other)];
+    await pass(5);
+    assert.match(board.state().startBlockedReason, reason);
+  }
+});
+
 test('a slow answer is waited for and a lost one given up; a series of failures is told once', async () => {
   answers['tasks.list'] = never;
   await open();

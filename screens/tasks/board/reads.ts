@@ -44,7 +44,7 @@ export function createReads(
     },
     /** Only a task that failed for want of a login makes the stores matter. */
     async readLogins(): Promise<void> {
-      if (!Object.values(state().liveStatus).some(failedForLogin)) return;
+      if (failedForLogin(state()).length === 0) return;
       const stores = await within(ANSWER_MS, invoke('stores.list')).catch(() => state().storeLogins ?? []);
       change({ storeLogins: stores });
     },
