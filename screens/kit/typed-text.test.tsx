@@ -20,6 +20,7 @@ interface Shown {
   disabled?: boolean;
   inert?: boolean;
   sentence?: boolean;
+  pause?: number;
 }
 
 function Price({ disabled = false, inert = false, ...options }: Shown) {
@@ -74,6 +75,17 @@ test('a click reaches its aim before the page can move, and counts on what was t
     assert.deepEqual([click.mock.callCount(), counted], [1, ['57.22']], text);
     sent = [];
   }
+});
+
+test('a text that is refused while the user is still typing stays to be put right', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await show({ pause: 500 });
+  await act(async () => find('input').focus());
+  await typeInto(find('input'), 'refused');
+  await act(async () => t.mock.timers.tick(500));
+  assert.equal(find('input').value, 'refused');
+  await act(async () => find('button').focus());
+  assert.equal(find('input').value, '62.90');
 });
 
 test('a text that is cut off under the cursor is not taken for a finished one, and the user hears of it', async () => {

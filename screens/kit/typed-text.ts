@@ -109,6 +109,14 @@ export function useTypedText(options: Options) {
   }, [takeText]);
   useLayoutEffect(() => cutOff, [cutOff]);
 
+  /** A text that is refused by now stays: whoever is still in the field can put it right. */
+  const sendSoFar = () => {
+    const { text } = typing;
+    if (settle()) return;
+    typing.text = text;
+    show(text);
+  };
+
   const type = (text: string) => {
     settleOpenField = () => {
       // Leaving the field ends the word, and then sends the text.
@@ -118,7 +126,7 @@ export function useTypedText(options: Options) {
     typing.text = text;
     show(text);
     clearTimeout(typing.timer);
-    if (pause !== undefined) typing.timer = setTimeout(settle, pause);
+    if (pause !== undefined) typing.timer = setTimeout(sendSoFar, pause);
   };
 
   return {
