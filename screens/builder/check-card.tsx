@@ -40,40 +40,47 @@ export const CheckCard = memo((props: Props) => {
           <StatusLine {...props} />
         </>
       }
+      // Above whatever a check or an edit changes in the card: no news moves the button that is being clicked.
+      extra={
+        <>
+          <ActionButton
+            icon={<EditOutlined />}
+            disabled={!editable}
+            onClick={() => focusBuilderField('basic')}
+          >
+            返回修改
+          </ActionButton>
+          <ActionButton
+            icon={<SaveOutlined />}
+            disabled={!editable}
+            onClick={() => void editor.runBuilderAction(() => {}, SAVE_FORM)}
+          >
+            保存方案
+          </ActionButton>
+          <ActionButton
+            uiRole="functional"
+            icon={<CheckSquareOutlined />}
+            disabled={!editable}
+            onClick={() => void editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
+          >
+            检查填写
+          </ActionButton>
+          <ActionButton
+            type="primary"
+            uiRole="primary"
+            icon={<SendOutlined />}
+            loading={busy}
+            disabled={busy}
+            onClick={() => void listing.createAndStart()}
+          >
+            {MAIN_ACTIONS[draft.state]}
+          </ActionButton>
+        </>
+      }
     >
       <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
         <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
       </RegionErrorBoundary>
-      <div className="check-card-actions">
-        <ActionButton icon={<EditOutlined />} disabled={!editable} onClick={() => focusBuilderField('basic')}>
-          返回修改
-        </ActionButton>
-        <ActionButton
-          icon={<SaveOutlined />}
-          disabled={!editable}
-          onClick={() => void editor.runBuilderAction(() => {}, SAVE_FORM)}
-        >
-          保存方案
-        </ActionButton>
-        <ActionButton
-          uiRole="functional"
-          icon={<CheckSquareOutlined />}
-          disabled={!editable}
-          onClick={() => void editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
-        >
-          检查填写
-        </ActionButton>
-        <ActionButton
-          type="primary"
-          uiRole="primary"
-          icon={<SendOutlined />}
-          loading={busy}
-          disabled={busy}
-          onClick={() => void listing.createAndStart()}
-        >
-          {MAIN_ACTIONS[draft.state]}
-        </ActionButton>
-      </div>
       <Recovery state={draft.state} busy={busy} listing={listing} />
     </Card>
   );

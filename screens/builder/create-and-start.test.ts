@@ -110,6 +110,12 @@ test('wherever the road ends early, nothing is handed over and the page says why
       'check get commit get',
       /失败：方案未采用$/,
     ],
+    [
+      'builder.commit',
+      () => Promise.reject(new Error('助手服务退出(代码 3)')),
+      'check get commit get',
+      /^没有收到结果.*不会重复创建/,
+    ],
     ['builder.commit', () => moveTo('syncing'), 'check get commit get get', /失败：商品记录还没有创建完成/],
     ['builder.authorize', () => draft, 'check get commit get authorize get', /失败：上架授权还没有完成/],
     [

@@ -132,7 +132,7 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
                 <button
                   type="button"
                   aria-label={`定位：${hint.message}`}
-                  // Leaving a field may bring new hints, and the button would be elsewhere when the click comes.
+                  // Leaving a field may bring another hint in the place of this one before the click has come.
                   onMouseDown={event => event.preventDefault()}
                   onClick={() => onNavigate?.(hint.target, hint)}
                 >

@@ -11,8 +11,20 @@ mock.method(message, 'error', () => {});
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let sent: string[];
 
-function Price({ disabled = false, inert = false, sentence = false }) {
-  const typed = useTypedText({ value: '62.90', send: text => void sent.push(text), sentence });
+function send(text: string): void {
+  if (text === 'refused') throw new Error();
+  sent.push(text);
+}
+
+interface Shown {
+  disabled?: boolean;
+  inert?: boolean;
+  sentence?: boolean;
+  pause?: number;
+}
+
+function Price({ disabled = false, inert = false, ...options }: Shown) {
+  const typed = useTypedText({ value: '62.90', send, ...options });
   return (
     <>
       <div inert={inert}>
@@ -24,8 +36,7 @@ function Price({ disabled = false, inert = false, sentence = false }) {
 }
 
 const find = (selector: string) => document.querySelector(selector) as HTMLInputElement;
-const show = (price: Parameters<typeof Price>[0] | null) =>
-  act(async () => root.render(price && <Price {...price} />));
+const show = (price: Shown | null) => act(async () => root.render(price && <Price {...price} />));
 
 async function type(text: string): Promise<void> {
   await show({});
@@ -45,6 +56,36 @@ test('a text is sent when its field is left, and not when another window comes i
   await type('57.22');
   await act(async () => find('button').focus());
   assert.deepEqual(sent, ['57.22']);
+});
+
+test('a click reaches its aim before the page can move, and counts on what was typed', async t => {
+  let counted: string[] | undefined;
+  const click = t.mock.fn(() => {
+    counted = [...sent];
+  });
+  for (const text of ['57.22', 'refused']) {
+    await type(text);
+    const button = find('button');
+    button.onclick = click;
+    button.onmousedown = () => button.focus();
+    const press = new MouseEvent('mousedown', { bubbles: true, buttons: 1 });
+    await act(async () => button.dispatchEvent(press));
+    assert.deepEqual(sent, []);
+    await act(async () => button.click());
+    assert.deepEqual([click.mock.callCount(), counted], [1, ['57.22']], text);
+    sent = [];
+  }
+});
+
+test('a text that is refused while the user is still typing stays to be put right', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await show({ pause: 500 });
+  await act(async () => find('input').focus());
+  await typeInto(find('input'), 'refused');
+  await act(async () => t.mock.timers.tick(500));
+  assert.equal(find('input').value, 'refused');
+  await act(async () => find('button').focus());
+  assert.equal(find('input').value, '62.90');
 });
 
 test('a text that is cut off under the cursor is not taken for a finished one, and the user hears of it', async () => {

@@ -46,16 +46,29 @@ function isClosed(field: Element): boolean {
   return field.matches(':disabled, [inert] *');
 }
 
-/** A click that leaves the field counts on what was typed there. */
-function holdBackClick(): void {
-  if (!document.querySelector(':active')) return;
-  const held = new AbortController();
-  const hold = (event: Event) => {
+/**
+ * Ends the typing in a field that was left. Under the mouse that waits for the click: what is sent may move the page,
+ * and the click would miss. It counts on what was typed, and does nothing when that is refused.
+ */
+function settleWithClick(settle: () => boolean): void {
+  if (!document.querySelector(':active')) {
+    settle();
+    return;
+  }
+  const click = (event: Event) => {
+    if (settle()) return;
     event.preventDefault();
     event.stopPropagation();
   };
-  window.addEventListener('click', hold, { capture: true, once: true, signal: held.signal });
-  window.addEventListener('pointerup', () => setTimeout(() => held.abort()), { capture: true, once: true });
+  const release = () => {
+    // Not every press becomes a click.
+    setTimeout(() => {
+      window.removeEventListener('click', click, true);
+      settle();
+    });
+  };
+  window.addEventListener('click', click, { capture: true, once: true });
+  window.addEventListener('mouseup', release, { capture: true, once: true });
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
@@ -77,14 +90,16 @@ export function useTypedText(options: Options) {
     return text === latest.current.value ? null : text;
   }, [typing]);
 
+  /** Answers false when the text was refused. */
   const settle = useCallback(() => {
     const text = typing.composing ? null : takeText();
-    if (text === null) return;
+    if (text === null) return true;
     try {
       latest.current.send(text);
+      return true;
     } catch (refusal) {
       void message.error(failureText(refusal));
-      holdBackClick();
+      return false;
     }
   }, [typing, takeText]);
 
@@ -93,6 +108,14 @@ export function useTypedText(options: Options) {
     if (takeText() !== null) void message.warning(CUT_OFF);
   }, [takeText]);
   useLayoutEffect(() => cutOff, [cutOff]);
+
+  /** A text that is refused by now stays: whoever is still in the field can put it right. */
+  const sendSoFar = () => {
+    const { text } = typing;
+    if (settle()) return;
+    typing.text = text;
+    show(text);
+  };
 
   const type = (text: string) => {
     settleOpenField = () => {
@@ -103,7 +126,7 @@ export function useTypedText(options: Options) {
     typing.text = text;
     show(text);
     clearTimeout(typing.timer);
-    if (pause !== undefined) typing.timer = setTimeout(settle, pause);
+    if (pause !== undefined) typing.timer = setTimeout(sendSoFar, pause);
   };
 
   return {
@@ -119,6 +142,7 @@ export function useTypedText(options: Options) {
       // Behind another window, the cursor still stands in the field.
       if (event && document.activeElement === event.target) return;
       if (event && isClosed(event.target)) cutOff();
+      else if (event) settleWithClick(settle);
       else settle();
     },
     onKeyDown: (event: KeyboardEvent) => {

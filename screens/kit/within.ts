@@ -1,15 +1,24 @@
-/** Gives up waiting for an answer after so many milliseconds. Whether the work was done then is not known. */
-export async function within<T>(ms: number, answer: Promise<T>, tooLate = TOO_LATE): Promise<T> {
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { failureText } from './ui-report.ts';
+
+const TOO_LATE = '助手服务没有回应，请稍后重试';
+
+/**
+ * Gives up waiting for an answer after so many milliseconds. Whether the work was done then is not known: `unanswered`
+ * says what the seller can do, also when the sidecar has ended meanwhile.
+ */
+export async function within<T>(ms: number, answer: Promise<T>, unanswered?: string): Promise<T> {
   const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error(tooLate)), ms);
+  const timer = setTimeout(() => late.reject(new Error(unanswered ?? TOO_LATE)), ms);
   try {
     return await Promise.race([answer, late.promise]);
+  } catch (failure) {
+    const ended = failureText(failure).includes(`${SIDECAR_ENDED}(`);
+    throw ended && unanswered ? new Error(unanswered) : failure;
   } finally {
     clearTimeout(timer);
   }
 }
-
-const TOO_LATE = '助手服务没有回应，请稍后重试';
 
 /** How long a read or a save on this machine may take before it counts as lost. */
 export const ANSWER_MS = 30_000;

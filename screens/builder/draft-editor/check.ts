@@ -6,6 +6,7 @@ import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
 
 /** A check may have to look up a lot. */
 const CHECK_MS = 120_000;
+const UNCHECKED = '助手服务没有回应，检查没有完成。请再检查一次。';
 
 /** Has the open draft checked, and its warnings approved by the seller. */
 export function createCheck(
@@ -21,7 +22,7 @@ export function createCheck(
     const approved = approvedWarnings !== undefined;
     const approvals = { approve_duplicates: approved, approve_low_prices: approved };
     let checkedSignature = signature();
-    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }));
+    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }), UNCHECKED);
     const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
     if (stored.revision !== revision) {
       accept(stored);

@@ -118,5 +118,5 @@ test('an answer that never comes gives the form back, with what was typed', asyn
   await settle();
   assert.ok(!document.querySelector('input')?.disabled);
   assert.deepEqual(values(), [STORED.feishu_app_id, 'https://qingmu.feishu.cn/base/new', '']);
-  assert.match(String(toasts), /超时/);
+  assert.match(String(toasts), /没有回应/);
 });
