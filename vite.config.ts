@@ -26,12 +26,14 @@ export default defineConfig({
       // Half of what the first page needs: it comes beside the rest, and not as one large file with it.
       output: {
         codeSplitting: {
-          groups: [{ name: 'react', test: /\/node_modules\/(?:react|react-dom|scheduler)\// }],
+          groups: [{ name: 'react', test: /[\\/]node_modules[\\/](?:react|react-dom|scheduler)[\\/]/ }],
         },
       },
       // Who needs one control of the kit does not bring the others along.
       treeshake: {
-        moduleSideEffects: [{ test: /\/screens\/kit\/.+\.tsx?$|\/@rc-component\//, sideEffects: false }],
+        moduleSideEffects: [
+          { test: /[\\/]screens[\\/]kit[\\/].+\.tsx?$|[\\/]@rc-component[\\/]/, sideEffects: false },
+        ],
       },
     },
   },

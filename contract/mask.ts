@@ -9,7 +9,7 @@ const NAME = [
   'passw(?:or)?d',
   'pwd',
   'authorization',
-  '密码|密钥|口令',
+  '密码|密钥|口令|令牌',
 ].join('|');
 
 // A value in a JSON text, also when that text stands inside another one with its quotes escaped.
@@ -25,18 +25,26 @@ const VALUE = [
   `(?!\\[已隐藏\\])[[{][^\\]}]*[\\]}]?`,
   `(?!\\[已隐藏\\]|[\\u3400-\\u9fff])(?:(?:bearer|basic|digest|token)\\s+)?[^\\s,;}"'，；。]+`,
 ].join('|');
-// A name with its value, a command line's option, and the way in which services repeat the key that they refuse.
+// A name with its value, a command line's option (perhaps in a list), what signs an address, and the way in which
+// services repeat the key that they refuse.
 const NAMED = [
   `(?:${NAME})["']?\\s*[:=：]\\s*`,
-  `(?<![\\w-])--[\\w-]*(?:${NAME})\\s+(?!-)`,
+  `(?<![\\w-])--[\\w-]*(?:${NAME})(?:\\s+|\\\\*["']?,\\s*)(?!-)`,
+  `[?&](?:key|[\\w-]*signature)=`,
   `(?:${NAME}|key|credentials?)\\s+provided\\s*[:：]\\s*`,
 ].join('|');
 const NAMED_VALUE = new RegExp(`(${NAMED})(?:${VALUE})`, 'gi');
-const COOKIE = /(cookie["']?\s*[:=：]\s*)(?!\s*["']?\[已隐藏\])[^\r\n]+/gi;
+// In a sentence only what looks like a key is one.
+const TOLD_VALUE = new RegExp(
+  `((?:${NAME})[\\s"'“‘（(是为]{0,3})(?<!\\w)(?=[\\w~+/=-]*\\d)(?=[\\w~+/=-]*[a-z])\\w[\\w~+/=-]{15,}`,
+  'gi',
+);
+const COOKIE = /(cookie["']?\s*[:=：]\s*)(?!\s*["']?(?:\[已隐藏\]|[\u3400-\u9fff]))[^\r\n]+/gi;
 const BEARER = /(bearer\s+)[\w.~+/=-]+/gi;
-/** Keys that are known by their form. The code of a product may begin like one, but has no such long piece. */
-const BARE_KEY = /(?<![\w-])(?:sk-(?=[\w-]{0,200}?[A-Za-z0-9]{16})[\w-]+|eyJ[\w-]+\.[\w-]+(?:\.[\w-]+)?)/g;
-const ADDRESS = /(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g;
+/** Keys that are known by their form. The code of a product may begin like one, but its long pieces are numbers. */
+const BARE_KEY =
+  /(?<![\w-])(?:sk-(?=[\w-]{0,200}?(?!\d{16})[A-Za-z0-9]{16})[\w-]+|eyJ[\w-]+\.[\w-]+(?:\.[\w-]+)?)/g;
+const ADDRESS = /(:\/\/[^\s/:@]*:)[^\s/@]+(?:@[^\s/@"',;]+)*(?=@)/g;
 
 /** Hides every secret that a text carries. Whatever reaches a log, or a screen as a raw failure, goes through here. */
 export function maskSecrets(text: string): string {
@@ -44,6 +52,7 @@ export function maskSecrets(text: string): string {
     .replace(JSON_VALUE, `$1${HIDDEN}$2"`)
     .replace(COOKIE, `$1${HIDDEN}`)
     .replace(NAMED_VALUE, `$1$2$3${HIDDEN}$3$2`)
+    .replace(TOLD_VALUE, `$1${HIDDEN}`)
     .replace(BEARER, `$1${HIDDEN}`)
     .replace(BARE_KEY, HIDDEN)
     .replace(ADDRESS, `$1${HIDDEN}`);

@@ -32,18 +32,20 @@ export function removeLeftovers(sidecar: Sidecar): void {
   for (const name of found.unfinished) void remove(join(exports, name));
 }
 
-/** The sidecar before this one may still be at its last import. Then the next start looks. */
+/** The sidecar before this one may still be at its last import. Then the next start looks, as after any failure. */
 function whenAlone<R>(root: string, look: () => R): R | undefined {
-  presence = new DatabaseSync(join(root, 'runtime/sidecar.lock'));
   try {
-    presence.exec('BEGIN EXCLUSIVE');
-    return look();
+    presence = new DatabaseSync(join(root, 'runtime/sidecar.lock'));
+    try {
+      presence.exec('BEGIN EXCLUSIVE');
+      return look();
+    } finally {
+      if (presence.isTransaction) presence.exec('ROLLBACK');
+      // To read is enough to keep others from being alone.
+      presence.exec('PRAGMA busy_timeout = 5000; BEGIN; SELECT * FROM sqlite_schema');
+    }
   } catch {
     return undefined;
-  } finally {
-    if (presence.isTransaction) presence.exec('ROLLBACK');
-    // To read is enough to keep others from being alone.
-    presence.exec('PRAGMA busy_timeout = 5000; BEGIN; SELECT * FROM sqlite_schema');
   }
 }
 

@@ -147,7 +147,8 @@ test('rules count their requests, and the script sets the clock and speaks unask
 
 test('a damaged database is kept aside, and the program starts afresh', async t => {
   const root = testRoot();
-  writeIn(root, 'runtime/app.db', 'no database at all, though long enough to be one'.repeat(100));
+  for (const name of ['app.db', 'sidecar.lock'])
+    writeIn(root, `runtime/${name}`, 'no database at all, though long enough to be one'.repeat(100));
   const sidecar = startSidecar(t, root);
   assert.equal((await sidecar.invoke('runs.list', {})).length, 30);
   // A listing job may still know a draft of the lost database by its id.

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import childProcess from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo } from 'node:net';
+import type { Writable } from 'node:stream';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -155,7 +158,7 @@ test('the page reaches nobody, unless it comes from a developer on this machine'
   await developing.evaluate(`${call}; 0`);
   await until(() => calls > 0);
 
-  // Even there a window of the page's own is stopped before it asks for anything.
+  // Even there a window of the page's own is stopped before it asks for anything. A frame is none.
   const seller = await developing.createCDPSession();
   for (const opener of [
     `window.other = open('http://127.0.0.1:${port}/opened')`,
@@ -166,6 +169,10 @@ test('the page reaches nobody, unless it comes from a developer on this machine'
     await until(async () => (await developing.browser().pages()).length === 1);
   }
   assert.equal(asked.includes('/opened'), false);
+  await developing.evaluate(`{
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '/frame' }));
+  }`);
+  await until(() => asked.includes('/frame'));
 });
 
 test('the page runs only what it was served, and may use nothing but the clipboard', async () => {
@@ -265,6 +272,29 @@ test('a window can be closed although its page hangs', async t => {
     t.mock.timers.tick(1000);
     return held.closed;
   });
+});
+
+test('a browser that lacks what only guards or adorns the window opens it all the same', async t => {
+  const { spawn } = childProcess;
+  t.mock.method(childProcess, 'spawn', (...started: Parameters<typeof spawn>) => {
+    const child = spawn(...started);
+    const input = child.stdio[3] as Writable;
+    const write = input.write.bind(input);
+    t.mock.method(input, 'write', (text: string) => {
+      const command = JSON.parse(text.slice(0, -1));
+      const lacking = command.sessionId ? /^(?:Browser|Emulation)\./ : /^Fetch\./;
+      const method = lacking.test(command.method) ? 'Unknown.command' : command.method;
+      return write(`${JSON.stringify({ ...command, method })}\0`);
+    });
+    return child;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const page = await pageOf(await testWindow(testDesktop()));
+  assert.equal(await page.evaluate(`host.send('from there')`), 'from there');
 });
 
 test('the program ends at once, whatever its page holds back', async () => {

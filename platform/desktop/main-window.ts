@@ -49,9 +49,15 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
       keepSize();
       events.emit('resized');
     }),
-    colorBackground(session, background),
-    session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    settlePermissions(session),
+    // What a browser doesn't know of this, the window can do without.
+    Promise.allSettled([
+      colorBackground(session, background),
+      session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      // All else is refused without asking the seller.
+      session.send('Browser.grantPermissions', {
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+    ]),
   ]);
   const answering = answerRequests(session, async url => {
     await prepared;
@@ -107,15 +113,6 @@ function reply(url: URL, address: string, { serve }: MainWindowOptions): Reply |
   const isImage = url.origin === new URL(address).origin && url.pathname.startsWith(LOCAL_IMAGE_PREFIX);
   if (url.origin === PAGE_ORIGIN || isImage) return serve(url.pathname);
   return isLoopback(new URL(address)) && isLoopback(url);
-}
-
-/** Gives the program's pages the clipboard and refuses them everything else, without asking the seller. */
-async function settlePermissions(session: Session): Promise<void> {
-  const granted = session.send('Browser.grantPermissions', {
-    permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-  });
-  // A browser that doesn't know how asks the seller.
-  await granted.catch(() => {});
 }
 
 /** The window starts out maximised. Restored for the first time it gets its size, and never stays below the least. */

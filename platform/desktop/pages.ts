@@ -28,17 +28,23 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
   const first = Promise.withResolvers<OpenPage>();
   const expected = new Map<string, (page: OpenPage) => void>();
   const unknown = new Map<string, OpenPage>();
-  let firstFrame: string | undefined;
+  /** The pages that were opened after the first one. */
+  const others = new Set<string>();
+  let started = false;
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
     if (type !== 'page') return;
     const page = openPage(targetId, sessionId);
     // Until then a page that opens another stands still.
     page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    if (!firstFrame) first.resolve(page);
-    else if (expected.size === 0) page.close().catch(() => {});
+    if (!started) {
+      started = true;
+      first.resolve(page);
+      return;
+    }
+    others.add(targetId);
+    if (expected.size === 0) page.close().catch(() => {});
     else unknown.set(targetId, page);
-    firstFrame ??= targetId;
   });
   // A page has its address only a moment after it has been opened.
   browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
@@ -52,10 +58,9 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
 
   // What the program answers itself never comes this far.
   browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
-    const settled =
-      frameId === firstFrame
-        ? browser.send('Fetch.continueRequest', { requestId })
-        : browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    const settled = others.has(frameId)
+      ? browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : browser.send('Fetch.continueRequest', { requestId });
     settled.catch(() => {});
   });
 
@@ -91,7 +96,10 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
       flatten: true,
       filter,
     }),
-    browser.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
+    // A browser that can't do this opens the first page all the same.
+    browser
+      .send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] })
+      .catch(() => {}),
   ]);
   return {
     first: await Promise.race([first.promise, ended]),
