@@ -15,7 +15,8 @@ export interface Sidecar {
   ask(type: string): Promise<unknown>;
   /** What is run. */
   command: SidecarCommand;
-  openRequests(): number;
+  /** Those that were sent less than so many milliseconds ago. */
+  openRequests(age?: number): number;
   /**
    * Ends the child's input and settles when the child is gone, at once when there is none; with `force` the child
    * is killed after 5 seconds. The next request starts a new one.
@@ -48,7 +49,8 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   let current: Promise<Run> | undefined;
   /** With those that were told to end and are still at it. */
   const runs = new Set<Promise<Run>>();
-  let openRequests = 0;
+  /** When each of the open requests was sent. */
+  const openRequests = new Set<Date>();
   /** How often it has ended by itself in a row. */
   let deaths = 0;
   let revival: NodeJS.Timeout | undefined;
@@ -86,7 +88,8 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   async function invoke(type: string, payload: object = {}): Promise<unknown> {
-    openRequests += 1;
+    const sent = new Date();
+    openRequests.add(sent);
     try {
       if (!current) {
         clearTimeout(revival);
@@ -96,7 +99,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       const run = await current;
       return await run.request(type, payload);
     } finally {
-      openRequests -= 1;
+      openRequests.delete(sent);
     }
   }
 
@@ -117,7 +120,10 @@ export function createSidecar(options: SidecarOptions): Sidecar {
     invoke,
     ask: async type => (await current)?.request(type, {}),
     command,
-    openRequests: () => openRequests,
+    openRequests(age = Number.POSITIVE_INFINITY) {
+      const now = Date.now();
+      return [...openRequests].filter(sent => now - sent.getTime() < age).length;
+    },
     async end({ force } = { force: false }) {
       current = undefined;
       clearTimeout(revival);

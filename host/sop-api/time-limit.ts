@@ -11,7 +11,7 @@ export class Unanswered extends Refusal {
 
 const MINUTE = 60_000;
 /** A large folder of images, or a commit over a slow line, rightly takes minutes. */
-const STEP_LIMIT = 15 * MINUTE;
+export const STEP_LIMIT = 15 * MINUTE;
 const READ_LIMIT = 2 * MINUTE;
 const READS: readonly CommandType[] = ['builder.get', 'runs.get', 'stores.list', 'tasks.status'];
 
