@@ -1,5 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { Router } from '../router/index.ts';
+import { within } from '../within.ts';
 import { Refusal } from './refusal.ts';
 
 /** Nobody waits for the answer any more. What was asked for may have been done, or may still be done. */
@@ -20,14 +21,11 @@ export function withTimeLimit(invoke: Router['invoke']): Router['invoke'] {
   const limited = async (type: CommandType, payload: Payload = {}): Promise<unknown> => {
     const answer: Promise<unknown> = invoke(type, payload as never);
     if (isOpenEnded(type, payload)) return answer;
-    const late = Promise.withResolvers<never>();
     const limit = READS.includes(type) ? READ_LIMIT : STEP_LIMIT;
-    const timer = setTimeout(() => late.reject(new Unanswered()), limit);
-    try {
-      return await Promise.race([answer, late.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    const outcome = answer.then(result => ({ result }));
+    const given = await within(limit, outcome);
+    if (!given) throw new Unanswered();
+    return given.result;
   };
   return limited as Router['invoke'];
 }
