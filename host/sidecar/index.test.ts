@@ -235,9 +235,11 @@ test('a child that cannot be started fails the request, and the next request tri
 });
 
 test('a request that nobody answers counts as open work for so long only', async t => {
-  t.mock.timers.enable({ apis: ['Date'] });
   const { sidecar } = startSidecar(t, "onRequest(request => request.type === 'ping' && answer(request));");
+  await sidecar.invoke('ping');
+  t.mock.timers.enable({ apis: ['Date'] });
   const unanswered = assert.rejects(sidecar.invoke('silence'), /退出/);
+  await sidecar.invoke('ping');
   t.mock.timers.tick(59_999);
   assert.equal(sidecar.openRequests(60_000), 1);
   t.mock.timers.tick(1);

@@ -49,8 +49,10 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   let current: Promise<Run> | undefined;
   /** With those that were told to end and are still at it. */
   const runs = new Set<Promise<Run>>();
-  /** When each of the open requests was sent. */
-  const openRequests = new Set<Date>();
+  /** Those of them that have started. */
+  const started = new Set<Run>();
+  /** Requests that wait for a child to start. */
+  let waiting = 0;
   /** How often it has ended by itself in a row. */
   let deaths = 0;
   let revival: NodeJS.Timeout | undefined;
@@ -69,11 +71,13 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       return unexpected;
     };
     try {
-      const { retired, over } = await run;
+      const child = await run;
+      started.add(child);
       const began = Date.now();
-      await retired;
+      await child.retired;
       if (retire()) revive(Date.now() - began);
-      await over;
+      await child.over;
+      started.delete(child);
       post({ type: SIDECAR_OVER });
     } catch {
       if (retire()) revive(0);
@@ -88,19 +92,19 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   async function invoke(type: string, payload: object = {}): Promise<unknown> {
-    const sent = new Date();
-    openRequests.add(sent);
-    try {
-      if (!current) {
-        clearTimeout(revival);
-        current = start();
-        void follow(current);
-      }
-      const run = await current;
-      return await run.request(type, payload);
-    } finally {
-      openRequests.delete(sent);
+    if (!current) {
+      clearTimeout(revival);
+      current = start();
+      void follow(current);
     }
+    waiting += 1;
+    let run: Run;
+    try {
+      run = await current;
+    } finally {
+      waiting -= 1;
+    }
+    return run.request(type, payload);
   }
 
   function onEvent(event: SidecarEvent): void {
@@ -118,11 +122,12 @@ export function createSidecar(options: SidecarOptions): Sidecar {
 
   return {
     invoke,
-    ask: async type => (await current)?.request(type, {}),
+    // As if it was sent before all that `openRequests` counts.
+    ask: async type => (await current)?.request(type, {}, Number.NEGATIVE_INFINITY),
     command,
     openRequests(age = Number.POSITIVE_INFINITY) {
-      const now = Date.now();
-      return [...openRequests].filter(sent => now - sent.getTime() < age).length;
+      const since = Date.now() - age;
+      return [...started].reduce((count, run) => count + run.openRequests(since), waiting);
     },
     async end({ force } = { force: false }) {
       current = undefined;
