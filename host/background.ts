@@ -4,6 +4,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
+import { STEP_LIMIT } from './sop-api/time-limit.ts';
 import type { Log } from './startup-log.ts';
 import { careForUpdate } from './update-aftercare.ts';
 import { type HostUpdates, setupUpdates } from './updates/index.ts';
@@ -39,7 +40,8 @@ export function openBackground(options: BackgroundOptions): Background {
     version,
     log,
     emit: onUpdate,
-    openWork: () => sidecar.openRequests() + (opened?.openWork() ?? 0),
+    // Whoever has sent an older request has given it up, unless it is a run: those are asked about.
+    openWork: () => sidecar.openRequests(STEP_LIMIT) + (opened?.openWork() ?? 0),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;

@@ -6,7 +6,10 @@ const UNREADABLE = '助手服务的答复无法读取，结果未知，请核对
 
 /** The requests to one child, matched with its answers by their ids alone. */
 export interface Exchange {
-  request(type: string, payload: object): Promise<unknown>;
+  /** `sent` is for what counts as sent at another moment than now. */
+  request(type: string, payload: object, sent?: number): Promise<unknown>;
+  /** How many of the requests that were sent after a moment are unanswered. */
+  open(since: number): number;
   /** Takes a line of the child; false when it is no message at all. */
   receive(line: string): boolean;
   /** Fails whatever is still unanswered. */
@@ -23,26 +26,27 @@ export function createExchange(channel: {
   /** Takes every message that answers no request. */
   onEvent(event: SidecarEvent): void;
 }): Exchange {
-  const open = new Map<string, PromiseWithResolvers<unknown>>();
+  const open = new Map<string, { request: PromiseWithResolvers<unknown>; sent: number }>();
   let lastId = 0;
 
   function settle(reply: Reply): void {
-    const request = open.get(reply.request_id);
+    const request = open.get(reply.request_id)?.request;
     open.delete(reply.request_id);
     if (reply.ok) request?.resolve(reply.result);
     else request?.reject(Object.assign(new Error(reply.error), { code: reply.code }));
   }
 
   return {
-    request(type, payload) {
+    request(type, payload, sent = Date.now()) {
       lastId += 1;
       const request_id = String(lastId);
       const line = JSON.stringify({ request_id, type, payload });
       const request = Promise.withResolvers<unknown>();
-      open.set(request_id, request);
+      open.set(request_id, { request, sent });
       channel.send(`${line}\n`);
       return request.promise;
     },
+    open: since => [...open.values()].filter(({ sent }) => sent > since).length,
     receive(line) {
       let message: unknown;
       try {
@@ -60,7 +64,7 @@ export function createExchange(channel: {
       return true;
     },
     abandon(message) {
-      for (const request of open.values()) request.reject(new Error(message));
+      for (const { request } of open.values()) request.reject(new Error(message));
       open.clear();
     },
   };

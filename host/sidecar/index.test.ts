@@ -234,6 +234,23 @@ test('a child that cannot be started fails the request, and the next request tri
   await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
 });
 
+test('a request that nobody answers counts as open work for so long only', async t => {
+  const { sidecar } = startSidecar(t, "onRequest(request => request.type === 'ping' && answer(request));");
+  await sidecar.invoke('ping');
+  t.mock.timers.enable({ apis: ['Date'] });
+  const unanswered = assert.rejects(sidecar.invoke('silence'), /退出/);
+  await sidecar.invoke('ping');
+  t.mock.timers.tick(59_999);
+  assert.equal(sidecar.openRequests(60_000), 1);
+  t.mock.timers.tick(1);
+  const ping = sidecar.invoke('ping');
+  assert.deepEqual([sidecar.openRequests(60_000), sidecar.openRequests()], [1, 2]);
+  await ping;
+  assert.equal(sidecar.openRequests(60_000), 0);
+  await sidecar.end();
+  await unanswered;
+});
+
 test('a question is put only to a child that runs, and is no open work', async t => {
   const { sidecar, records } = startSidecar(
     t,

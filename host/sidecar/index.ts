@@ -15,7 +15,8 @@ export interface Sidecar {
   ask(type: string): Promise<unknown>;
   /** What is run. */
   command: SidecarCommand;
-  openRequests(): number;
+  /** Those that were sent less than so many milliseconds ago. */
+  openRequests(age?: number): number;
   /**
    * Ends the child's input and settles when the child is gone, at once when there is none; with `force` the child
    * is killed after 5 seconds. The next request starts a new one.
@@ -48,7 +49,10 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   let current: Promise<Run> | undefined;
   /** With those that were told to end and are still at it. */
   const runs = new Set<Promise<Run>>();
-  let openRequests = 0;
+  /** Those of them that have started. */
+  const started = new Set<Run>();
+  /** Requests that wait for a child to start. */
+  let waiting = 0;
   /** How often it has ended by itself in a row. */
   let deaths = 0;
   let revival: NodeJS.Timeout | undefined;
@@ -67,11 +71,13 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       return unexpected;
     };
     try {
-      const { retired, over } = await run;
+      const child = await run;
+      started.add(child);
       const began = Date.now();
-      await retired;
+      await child.retired;
       if (retire()) revive(Date.now() - began);
-      await over;
+      await child.over;
+      started.delete(child);
       post({ type: SIDECAR_OVER });
     } catch {
       if (retire()) revive(0);
@@ -86,18 +92,19 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   async function invoke(type: string, payload: object = {}): Promise<unknown> {
-    openRequests += 1;
-    try {
-      if (!current) {
-        clearTimeout(revival);
-        current = start();
-        void follow(current);
-      }
-      const run = await current;
-      return await run.request(type, payload);
-    } finally {
-      openRequests -= 1;
+    if (!current) {
+      clearTimeout(revival);
+      current = start();
+      void follow(current);
     }
+    waiting += 1;
+    let run: Run;
+    try {
+      run = await current;
+    } finally {
+      waiting -= 1;
+    }
+    return run.request(type, payload);
   }
 
   function onEvent(event: SidecarEvent): void {
@@ -115,9 +122,13 @@ export function createSidecar(options: SidecarOptions): Sidecar {
 
   return {
     invoke,
-    ask: async type => (await current)?.request(type, {}),
+    // As if it was sent before all that `openRequests` counts.
+    ask: async type => (await current)?.request(type, {}, Number.NEGATIVE_INFINITY),
     command,
-    openRequests: () => openRequests,
+    openRequests(age = Number.POSITIVE_INFINITY) {
+      const since = Date.now() - age;
+      return [...started].reduce((count, run) => count + run.openRequests(since), waiting);
+    },
     async end({ force } = { force: false }) {
       current = undefined;
       clearTimeout(revival);

@@ -14,6 +14,7 @@ import { createExchange, type Exchange } from './exchange.ts';
 /** One run of the sidecar, from its start until its streams are closed. */
 export interface Run {
   request: Exchange['request'];
+  openRequests: Exchange['open'];
   /** Ends the child's input and settles when the run is over; with `force` the child is killed after 5 seconds. */
   end(options: { force: boolean }): Promise<void>;
   /** The child takes no more requests, but may still answer. */
@@ -115,6 +116,7 @@ export async function startRun(options: RunOptions): Promise<Run> {
 
   return {
     request: exchange.request,
+    openRequests: exchange.open,
     async end({ force }) {
       retired.resolve();
       flush();

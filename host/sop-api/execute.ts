@@ -21,11 +21,10 @@ export async function executeJob(
     const approval = await approveListing(service, job, body.revision, 'execute');
     const stage = '正在创建商品记录';
     await save({ state: 'executing', commit_started: true, stage, error: null });
-    return { approval, answer: { id, state: 'executing', stage } as const };
+    void jobs.besideTurns(id, () => publish(service, id, approval));
+    return { id, state: 'executing', stage } as const;
   });
-  if (!begun) return viewJob(service, id);
-  void jobs.besideTurns(id, () => publish(service, id, begun.approval));
-  return begun.answer;
+  return begun ?? viewJob(service, id);
 }
 
 /** Whatever fails here may have reached the store. It is noted for a person and never tried again. */

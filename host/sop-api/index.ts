@@ -82,7 +82,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
     attach: preparation.attach,
-    openWork: () => jobs.underWay().size,
+    openWork: jobs.openWork,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {
       const job = jobs.get(id);

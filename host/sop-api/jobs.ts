@@ -22,6 +22,8 @@ export interface Jobs {
   giveUpAnswer(id: string, reason: Error): void;
   /** The jobs that something is being done for. */
   underWay(): ReadonlySet<string>;
+  /** How many things are being done that aren't only a wait for such an answer. */
+  openWork(): number;
 }
 
 /** Settles once the changes are safely on disk; answers with the job as it is then. */
@@ -88,6 +90,7 @@ export function createJobs(store: JobStore): Jobs {
     },
     giveUpAnswer: (id, reason) => openAnswers.get(id)?.(reason),
     underWay: () => new Set(works.values()),
+    openWork: () => works.size - openAnswers.size,
   };
 }
 

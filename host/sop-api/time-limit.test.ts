@@ -99,8 +99,10 @@ test('a run whose answer is lost waits for a person once its stores have finishe
   const { id, revision } = await checked('lost');
   // The sidecar's clock is far behind, so its run ended long ago.
   script({ now: '2026-01-01T00:00:00Z' });
-  const { release } = withhold('tasks.run');
+  const { reached, release } = withhold('tasks.run');
   await route('POST', `listing-jobs/${id}/execute`, { revision });
+  await reached;
+  assert.equal(service.openWork(), 0, 'whether the stores are at work, the sidecar tells');
   const left = await settled(id);
   assert.equal(left.state, 'needs_reconcile');
   assert.match(left.error ?? '', /没有收到执行结果/);

@@ -1,5 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { Router } from '../router/index.ts';
+import { within } from '../within.ts';
 import { Refusal } from './refusal.ts';
 
 /** Nobody waits for the answer any more. What was asked for may have been done, or may still be done. */
@@ -11,7 +12,7 @@ export class Unanswered extends Refusal {
 
 const MINUTE = 60_000;
 /** A large folder of images, or a commit over a slow line, rightly takes minutes. */
-const STEP_LIMIT = 15 * MINUTE;
+export const STEP_LIMIT = 15 * MINUTE;
 const READ_LIMIT = 2 * MINUTE;
 const READS: readonly CommandType[] = ['builder.get', 'runs.get', 'stores.list', 'tasks.status'];
 
@@ -20,14 +21,11 @@ export function withTimeLimit(invoke: Router['invoke']): Router['invoke'] {
   const limited = async (type: CommandType, payload: Payload = {}): Promise<unknown> => {
     const answer: Promise<unknown> = invoke(type, payload as never);
     if (isOpenEnded(type, payload)) return answer;
-    const late = Promise.withResolvers<never>();
     const limit = READS.includes(type) ? READ_LIMIT : STEP_LIMIT;
-    const timer = setTimeout(() => late.reject(new Unanswered()), limit);
-    try {
-      return await Promise.race([answer, late.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    const outcome = answer.then(result => ({ result }));
+    const given = await within(limit, outcome);
+    if (!given) throw new Unanswered();
+    return given.result;
   };
   return limited as Router['invoke'];
 }

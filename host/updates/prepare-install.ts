@@ -39,5 +39,7 @@ async function findObstacle({ openWork, publishing }: OpenWork): Promise<string>
   if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开程序，再安装更新';
   if (answer) return '商品正在上架，请等上架结束后再安装更新';
   // Something may have begun while the answer was on its way.
-  return openWork() > 0 ? '还有操作没有完成，请等它们结束后再安装更新' : '';
+  return openWork() > 0
+    ? '还有操作没有完成，更新没有安装。请稍后再试；如果还是这样，请重新打开程序再安装'
+    : '';
 }

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { MaintenanceRecord, UpdateState } from '../../../contract/updates.ts';
 import { invokeCommand } from '../command.ts';
+import { failureText } from '../ui-report.ts';
 
 /** What the window knows of its program's update. All that shows it follows the updater together. */
 interface Updates {
@@ -25,10 +26,16 @@ export function useUpdates(): Updates {
 export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
   // Apart from the click: its tracked action would keep the button until an answer that may never come.
   await null;
+  const tell = (error: string) => learn({ update: { ...updates.update, error } });
+  tell('');
   try {
     const update = await invokeCommand(command);
     learn({ update });
     return update;
+  } catch (failure) {
+    // The update stays ready. Whoever comes back after minutes reads why it was not installed.
+    if (command === 'updates.install') tell(failureText(failure));
+    throw failure;
   } finally {
     void readMaintenance();
   }
