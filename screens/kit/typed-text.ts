@@ -60,7 +60,10 @@ function settleWithClick(settle: () => boolean): void {
     event.preventDefault();
     event.stopPropagation();
   };
+  // Of a press on a disabled button, and of one that becomes a drag, the page hears nothing else.
+  const ends = ['pointerup', 'pointercancel'];
   const release = () => {
+    for (const end of ends) window.removeEventListener(end, release, true);
     // Not every press becomes a click.
     setTimeout(() => {
       window.removeEventListener('click', click, true);
@@ -68,7 +71,7 @@ function settleWithClick(settle: () => boolean): void {
     });
   };
   window.addEventListener('click', click, { capture: true, once: true });
-  window.addEventListener('mouseup', release, { capture: true, once: true });
+  for (const end of ends) window.addEventListener(end, release, true);
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
