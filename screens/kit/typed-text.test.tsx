@@ -78,7 +78,7 @@ test('a click reaches its aim before the page can move, and counts on what was t
 });
 
 test('a press that becomes no click sends the text all the same', async () => {
-  // All that a page hears of the press on a disabled button, and of one that becomes a drag.
+  // All that a page hears of the press on a disabled field, and of one that becomes a drag.
   for (const end of ['pointerup', 'pointercancel']) {
     await type('57.22');
     const button = find('button');
