@@ -37,7 +37,7 @@ export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
 async function findObstacle({ openWork, publishing }: OpenWork): Promise<string> {
   const answer = await within(ANSWER_PATIENCE_MS, publishing()).catch(() => undefined);
   if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开程序，再安装更新';
-  if (answer) return '商品正在上架，请等上架结束后再安装更新';
+  if (answer) return '有商品正在上架或已暂停，更新没有安装。请等上架结束，或在上架任务中停止全部，再安装更新';
   // Something may have begun while the answer was on its way.
   return openWork() > 0
     ? '还有操作没有完成，更新没有安装。请稍后再试；如果还是这样，请重新打开程序再安装'

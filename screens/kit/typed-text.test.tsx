@@ -77,6 +77,24 @@ test('a click reaches its aim before the page can move, and counts on what was t
   }
 });
 
+test('a press that becomes no click sends the text all the same', async () => {
+  // All that a page hears of the press on a disabled field, and of one that becomes a drag.
+  for (const end of ['pointerup', 'pointercancel']) {
+    await type('57.22');
+    const button = find('button');
+    button.onmousedown = () => button.focus();
+    await act(async () => button.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, buttons: 1 })));
+    await act(async () => {
+      button.dispatchEvent(new window.Event(end, { bubbles: true }));
+      await new Promise(resolve => setTimeout(resolve));
+    });
+    assert.deepEqual(sent, ['57.22'], end);
+    sent = [];
+    // Else this stand-in for a browser takes the button for pressed from now on.
+    button.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+  }
+});
+
 test('a text that is refused while the user is still typing stays to be put right', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   await show({ pause: 500 });

@@ -32,11 +32,16 @@ interface Typing {
 }
 
 /** The field that holds unsent text. There is one at most: leaving a field sends its text. */
-let settleOpenField = () => {};
+let openField = { settle() {}, forget() {} };
 
 /** Sends what is still being typed, before something else is done with the record. Ends a word that isn't finished. */
 export function settleTyping(): void {
-  settleOpenField();
+  openField.settle();
+}
+
+/** Drops what is still being typed, for whoever gives up the whole form. */
+export function forgetTyping(): void {
+  openField.forget();
 }
 
 const CUT_OFF = '刚才输入的内容没有保存，请核对';
@@ -60,7 +65,10 @@ function settleWithClick(settle: () => boolean): void {
     event.preventDefault();
     event.stopPropagation();
   };
+  // Of a press on a disabled field, and of one that becomes a drag, the page hears nothing else.
+  const ends = ['pointerup', 'pointercancel'];
   const release = () => {
+    for (const end of ends) window.removeEventListener(end, release, true);
     // Not every press becomes a click.
     setTimeout(() => {
       window.removeEventListener('click', click, true);
@@ -68,7 +76,7 @@ function settleWithClick(settle: () => boolean): void {
     });
   };
   window.addEventListener('click', click, { capture: true, once: true });
-  window.addEventListener('mouseup', release, { capture: true, once: true });
+  for (const end of ends) window.addEventListener(end, release, true);
 }
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
@@ -118,10 +126,13 @@ export function useTypedText(options: Options) {
   };
 
   const type = (text: string) => {
-    settleOpenField = () => {
-      // Leaving the field ends the word, and then sends the text.
-      typing.composing?.blur();
-      settle();
+    openField = {
+      settle() {
+        // Leaving the field ends the word, and then sends the text.
+        typing.composing?.blur();
+        settle();
+      },
+      forget: takeText,
     };
     typing.text = text;
     show(text);

@@ -9,6 +9,7 @@ import {
 } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
+import { forgetTyping } from '../kit/typed-text.ts';
 import type { RunRecordFilter } from './run-records.ts';
 
 const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN_UNDERWAY].map(value => ({
@@ -76,7 +77,13 @@ export function RunFilters({ busy, load }: Props) {
       <ActionButton uiRole="primary" htmlType="submit" loading={busy}>
         查询
       </ActionButton>
-      <ActionButton disabled={busy} disabledReason="正在处理，请稍候" onClick={reset}>
+      <ActionButton
+        disabled={busy}
+        disabledReason="正在处理，请稍候"
+        // Before the press leaves a date field, which would demand a sound date.
+        onMouseDown={forgetTyping}
+        onClick={reset}
+      >
         重置筛选
       </ActionButton>
     </form>

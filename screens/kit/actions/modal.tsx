@@ -1,6 +1,7 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
 import type { MouseEvent } from 'react';
+import { forgetTyping } from '../typed-text.ts';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
 import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
@@ -12,6 +13,13 @@ export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
 export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
   /** The dialog stays open, with a busy button, until a returned promise settles; a failure keeps it open. */
   onOk?: () => unknown;
+}
+
+const CANCELS = '.ant-modal-close, .ant-modal-footer > .ant-btn:not(.ant-btn-primary)';
+
+/** Forgets what was typed with the press that cancels: its field is left only then, and would demand a sound text. */
+function forgetWithPress({ target, currentTarget }: MouseEvent): void {
+  if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping();
 }
 
 function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, ...modal }: ActionModalProps) {
@@ -28,6 +36,12 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
         disabled: okButtonProps?.disabled || running,
       }}
       cancelButtonProps={dialogButton(modal.cancelButtonProps, DEFAULT_ROLE, <CloseOutlined />)}
+      wrapProps={{ onMouseDownCapture: forgetWithPress }}
+      onCancel={event => {
+        // The keyboard cancels as well.
+        forgetTyping();
+        modal.onCancel?.(event);
+      }}
       onOk={onOk && (event => void runTrackedAction(key, label, () => onOk(event)).catch(() => {}))}
     />
   );

@@ -143,6 +143,30 @@ test('a plan is sent only for a time ahead on the day on show; a failure keeps t
   assert.deepEqual([sent.at(-1)?.[0], board.state().selectedRecordIds], ['tasks.schedule.list', []]);
 });
 
+test('whoever gives up the plan owes no sound time for it', async () => {
+  const cancel = {
+    press: async () => {
+      const back = button('返回');
+      await act(async () => {
+        back?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, buttons: 1 }));
+        back?.focus();
+      });
+      await click(back);
+    },
+    key: () =>
+      act(async () => field()?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))),
+  };
+  for (const [way, giveUp] of Object.entries(cancel)) {
+    await select();
+    await openDialog();
+    await act(async () => field()?.focus());
+    await typeInto(field() as HTMLInputElement, '21:0');
+    await giveUp();
+    assert.equal(field(), null, way);
+  }
+  assert.deepEqual(toasts, []);
+});
+
 test('a plan says which of the tasks it leaves out', async () => {
   await select();
   const [first, second] = TASKS as [ListingTaskRow, ListingTaskRow];
