@@ -27,7 +27,7 @@ export function successOutcome(label: string, result: unknown): Outcome {
 export function failureOutcome(label: string, failure: unknown): Outcome {
   const reason = failureText(failure);
   const text = userErrorText(reason) || '操作没有完成，请稍后重试';
-  return { kind: 'error', text: leavesDoubt(reason) ? text : `${label}失败：${text}` };
+  return leavesDoubt(reason) ? { kind: 'warning', text } : { kind: 'error', text: `${label}失败：${text}` };
 }
 
 /** What a formal check of the draft came to. */
