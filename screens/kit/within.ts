@@ -24,3 +24,11 @@ export async function within<T>(ms: number, answer: Promise<T>, unanswered?: str
 export const ANSWER_MS = 30_000;
 /** The same for a step that goes beyond this machine. */
 export const STEP_MS = 120_000;
+
+/**
+ * Waits for the answer to a save. To save the same once more does no harm: whoever gets no answer need not look up
+ * first what came of it.
+ */
+export function saveAnswer<T>(answer: Promise<T>): Promise<T> {
+  return within(ANSWER_MS, answer, '助手服务没有回应，是否已保存还未知。请再保存一次。');
+}

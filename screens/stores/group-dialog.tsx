@@ -3,8 +3,8 @@ import { useId, useState } from 'react';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
-import { saveAnswer } from '../kit/save-answer.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
+import { saveAnswer } from '../kit/within.ts';
 import { storeGroup } from './store-filter.ts';
 
 const LONGEST_NAME = 30;

@@ -2,8 +2,8 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { invokeCommand } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { saveAnswer } from '../../kit/save-answer.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { saveAnswer } from '../../kit/within.ts';
 import { forgetEdits, same } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 

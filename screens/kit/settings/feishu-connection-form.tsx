@@ -6,9 +6,9 @@ import { ActionButton, ActionForm } from '../actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../cache.ts';
 import { invokeCommand } from '../command.ts';
 import { readPageState, writePageState } from '../page-state.ts';
-import { saveAnswer } from '../save-answer.ts';
 import { tellFailure } from '../tell-failure.ts';
 import { fireWindowEvent } from '../window-events.ts';
+import { saveAnswer } from '../within.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-notes.ts';
 
 /** What of the connection is kept while it is unsaved. The secret never is. */
