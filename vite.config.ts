@@ -32,7 +32,10 @@ export default defineConfig({
       // Who needs one control of the kit does not bring the others along.
       treeshake: {
         moduleSideEffects: [
-          { test: /[\\/]screens[\\/]kit[\\/].+\.tsx?$|[\\/]@rc-component[\\/]/, sideEffects: false },
+          {
+            test: /[\\/]screens[\\/](?:kit|shell)[\\/].+\.tsx?$|[\\/]@rc-component[\\/]/,
+            sideEffects: false,
+          },
         ],
       },
     },

@@ -1,13 +1,13 @@
 import { message } from 'antd';
 import { createRoot } from 'react-dom/client';
 import { ThemeProvider } from './kit/appearance/theme-provider.tsx';
-import { AppRoot } from './kit/shell/app-root.tsx';
-import { loadWhenIdle } from './kit/shell/on-demand.ts';
+import { AppRoot } from './shell/app-root.tsx';
+import { loadWhenIdle } from './shell/on-demand.ts';
 import './kit/styles/palette.css';
 import './kit/styles/controls.css';
 import './kit/styles/document.css';
-import './kit/styles/top-bar.css';
-import './kit/styles/navigation.css';
+import './shell/top-bar.css';
+import './shell/navigation.css';
 import './kit/styles/page.css';
 
 // Below the menu, which the user may need meanwhile.

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import { testDraft } from '../../contract/test-draft.ts';
-import type { Navigate } from '../kit/shell/use-navigation.ts';
+import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor/index.ts';
 

@@ -1,5 +1,5 @@
 import { type Draft, type DraftCheck, type DraftState, targetStores } from '../../contract/drafts.ts';
-import type { Navigate } from '../kit/shell/use-navigation.ts';
+import type { Navigate } from '../kit/navigate.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';

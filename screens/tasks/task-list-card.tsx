@@ -1,7 +1,7 @@
 import { ColumnWidthOutlined, FontSizeOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
-import { SetupRequiredAlert } from '../kit/shell/setup-required-alert.tsx';
+import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { BatchSummary } from './batch-progress.tsx';
 import type { BoardState } from './board/index.ts';

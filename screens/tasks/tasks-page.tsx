@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { ask } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
+import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import type { Navigate } from '../kit/shell/use-navigation.ts';
 import { createTaskBoard } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { HandoffCard } from './handoff-card.tsx';

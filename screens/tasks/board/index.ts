@@ -1,8 +1,8 @@
 import type { Ask } from '../../kit/actions/index.ts';
 import type { invokeCommand } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
+import type { Navigate } from '../../kit/navigate.ts';
 import { writePageState } from '../../kit/page-state.ts';
-import type { Navigate } from '../../kit/shell/use-navigation.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, SELECTED_PRODUCTS } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';

@@ -1,6 +1,6 @@
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { invokeCommand } from '../../kit/command.ts';
-import { CommandErrorDialog } from '../../kit/shell/command-error-dialog.tsx';
+import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';

@@ -1,0 +1,28 @@
+import { ActionButton, ActionModal } from './actions/index.ts';
+import { classifyFeishuError, userErrorText } from './error-text.ts';
+import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-manual.ts';
+import { failureText } from './ui-report.ts';
+import './styles/dialogs.css';
+
+/** Tells that a command failed, and where help is. */
+export function CommandErrorDialog(error: unknown): void {
+  const text = failureText(error);
+  const { raw } = classifyFeishuError(text);
+  ActionModal.error({
+    title: userErrorText(text),
+    width: 520,
+    content: (
+      <div className="command-error">
+        <ActionButton onClick={() => openFeishuManual()}>查看飞书配置说明</ActionButton>
+        <strong>{MANUAL_NOTICE}</strong>
+        <span>{MANUAL_HINT}</span>
+        {raw && (
+          <details>
+            <summary>查看原始错误</summary>
+            <pre>{raw}</pre>
+          </details>
+        )}
+      </div>
+    ),
+  });
+}

@@ -1,0 +1,135 @@
+import { Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { AppInfo } from '../../contract/app.ts';
+import type { SharedDataConflict } from '../../contract/events.ts';
+import { setActionPage } from '../kit/actions/index.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
+import { onWindowEvent } from '../kit/window-events.ts';
+import { CommanderUiBridge } from './commander-bridge.tsx';
+import { isPlanPage, NAV_ENTRIES, workspaceOf } from './navigation.tsx';
+import { NavigationBar } from './navigation-bar.tsx';
+import { onDemand, whenIdle } from './on-demand.ts';
+import { PageHeader } from './page-header.tsx';
+import { PageRouter } from './page-router.tsx';
+import { IDLE_STATUS, nextStatus } from './status.ts';
+import { TopBar } from './top-bar.tsx';
+import { useCloseGuard } from './use-close-guard.ts';
+import { useNavigation } from './use-navigation.ts';
+
+// Most days it has nothing to say.
+const FeishuTemplatePanel = whenIdle(
+  async () => (await import('./settings/feishu-template-panel.tsx')).FeishuTemplatePanel,
+);
+const StoresPage = onDemand(async () => (await import('../stores/stores-page.tsx')).StoresPage);
+
+/** The frame around every page. */
+export function AppShell({ appInfo }: { appInfo: AppInfo }) {
+  const { page, planHandoff, leaveGuard, navigate } = useNavigation();
+  const status = useStatus();
+  useCloseGuard();
+  useConflictDialogs();
+  useFeedbackTargets(navigate);
+
+  // The menu follows a click at once; the page before stays until the next one is ready.
+  const shownPage = useDeferredValue(page);
+  const [storesVisited, setStoresVisited] = useState(false);
+  if (shownPage === 'stores' && !storesVisited) setStoresVisited(true);
+  const content = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    setActionPage(shownPage);
+    content.current?.scrollTo(0, 0);
+  }, [shownPage]);
+
+  return (
+    <div className="app-shell">
+      <TopBar page={page} appInfo={appInfo} status={status} navigate={navigate} />
+      <NavigationBar page={page} navigate={navigate} />
+      <progress
+        className="progress status-progress"
+        aria-label="当前任务进度"
+        max={100}
+        value={status.progress}
+      />
+      <main
+        ref={content}
+        className={`content page-${shownPage}${isPlanPage(shownPage) ? ' page-new-product' : ''}`}
+        data-action-page={shownPage}
+        aria-busy={shownPage !== page}
+      >
+        <PageHeader page={shownPage} />
+        {/* What outlives a change of the page stands here, the stores page from its first visit on. */}
+        <RegionErrorBoundary region="任务指令器">
+          <CommanderUiBridge navigate={navigate} />
+        </RegionErrorBoundary>
+        {shownPage !== 'agent' && (
+          <RegionErrorBoundary region="飞书模板">
+            <Suspense>
+              <FeishuTemplatePanel expanded={shownPage === 'settings'} navigate={navigate} />
+            </Suspense>
+          </RegionErrorBoundary>
+        )}
+        <Suspense fallback={PAGE_LOADING}>
+          {storesVisited && (
+            <div hidden={shownPage !== 'stores'}>
+              <RegionErrorBoundary region="店铺管理">
+                <StoresPage navigate={navigate} shown={shownPage === 'stores'} />
+              </RegionErrorBoundary>
+            </div>
+          )}
+        </Suspense>
+        <Suspense fallback={PAGE_LOADING}>
+          <RegionErrorBoundary region={shownPage} resetKey={shownPage}>
+            <PageRouter
+              key={workspaceOf(shownPage)}
+              name={shownPage}
+              event={status}
+              navigate={navigate}
+              leaveGuard={leaveGuard}
+              appInfo={appInfo}
+              listingPlan={planHandoff}
+            />
+          </RegionErrorBoundary>
+        </Suspense>
+      </main>
+    </div>
+  );
+}
+
+const PAGE_LOADING = <div className="page-loading" role="status" aria-label="正在打开页面" />;
+
+/** The step that runs now, as the last event told it. */
+function useStatus() {
+  const [status, setStatus] = useState(IDLE_STATUS);
+  useEffect(() => window.listingApp.onEvent(event => setStatus(current => nextStatus(current, event))), []);
+  return status;
+}
+
+function useConflictDialogs() {
+  useEffect(
+    () =>
+      window.listingApp.onEvent(async event => {
+        if (event.type !== 'shared_data.conflict') return;
+        const load = () => import('./shared-data-conflicts.tsx');
+        // Nobody else would try again.
+        const { openConflictDialog } = await load().catch(load);
+        openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
+      }),
+    [],
+  );
+}
+
+/** Opens the page that the outcome of an action concerns. */
+function useFeedbackTargets(navigate: Navigate) {
+  useEffect(
+    () =>
+      onWindowEvent('action-feedback-open', ({ page, id }) => {
+        const wanted = page === 'sop' ? 'new-product' : page;
+        const entry = NAV_ENTRIES.find(({ key }) => key === wanted);
+        if (!entry) return;
+        if (entry.key === 'new-product' && id) writeStored(SELECTED_PLAN, id);
+        void navigate(entry.key);
+      }),
+    [navigate],
+  );
+}

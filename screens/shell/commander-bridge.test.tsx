@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { message } from 'antd';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import type { SidecarEvent } from '../../contract/events.ts';
+import { ThemeProvider } from '../kit/appearance/theme-provider.tsx';
+import type { Destination } from '../kit/navigate.ts';
+import { CommanderUiBridge } from './commander-bridge.tsx';
+
+const toasts: unknown[] = [];
+mock.method(message, 'error', (text: unknown) => void toasts.push(text));
+
+let root: Root;
+let post: (event: SidecarEvent) => void;
+let answers: object[];
+let checks: PromiseWithResolvers<unknown>[];
+let opened: Destination[];
+
+beforeEach(async () => {
+  answers = [];
+  checks = [];
+  opened = [];
+  const invoke = async (type: string, payload: object) => {
+    if (type === 'commander.ui_result') answers.push(payload);
+    if (type !== 'template.check') return;
+    const check = Promise.withResolvers<unknown>();
+    checks.push(check);
+    return check.promise;
+  };
+  const onEvent = (listener: typeof post) => {
+    post = listener;
+    return () => {};
+  };
+  Object.assign(window, { listingApp: { invoke, onEvent } });
+  const navigate = async (page: Destination) => {
+    opened.push(page);
+    return page !== 'marketing';
+  };
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () =>
+    root.render(
+      <ThemeProvider>
+        <CommanderUiBridge navigate={navigate} />
+      </ThemeProvider>,
+    ),
+  );
+});
+afterEach(() => act(async () => root.unmount()));
+
+const request = (token: string, action: string, args = {}) =>
+  act(async () => post({ type: 'commander.ui_request', token, action, args }));
+const click = (label: string) =>
+  act(async () => document.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
+const notice = () => document.querySelector('.commander-notice');
+
+test('colours and pages change at once, each request is answered once, and what is not allowed changes nothing', async () => {
+  const palette = () => document.documentElement.dataset.appearance;
+  await request('a', 'appearance.set', { theme: 'teal' });
+  await request('a', 'appearance.set', { theme: 'blue' });
+  await request('b', 'appearance.set', { theme: 'gold' });
+  assert.equal(palette(), 'teal');
+  await request('c', 'page.open', { page: 'runs' });
+  await request('d', 'page.open', { page: 'plan-basic' });
+  // Has something unsaved and stays.
+  await request('e', 'page.open', { page: 'marketing' });
+  assert.deepEqual(opened, ['runs', 'marketing']);
+  assert.deepEqual(answers, [
+    { token: 'a', result: { theme: 'teal', applied: true } },
+    { token: 'b', error: '没有这种界面配色' },
+    { token: 'c', result: { page: 'runs', opened: true } },
+    { token: 'd', error: '不能打开这个页面' },
+    { token: 'e', error: '当前页面还不能离开，没有打开所需的页面' },
+  ]);
+});
+
+test('a secure input waits until the connection works, and ends for whoever it was replaced or cancelled', async () => {
+  await request('a', 'settings.credentials');
+  assert.deepEqual([opened, answers], [['settings'], []]);
+  await request('b', 'settings.credentials');
+  assert.deepEqual(answers.splice(0), [{ token: 'a', error: '已有新的安全输入请求，这一次不再等待' }]);
+
+  await click('完成核对');
+  await act(async () => checks[0]?.reject(new Error('请先完成飞书连接设置')));
+  assert.ok(notice());
+  assert.deepEqual([toasts, answers], [['请先完成飞书连接设置'], []]);
+  await click('完成核对');
+  await act(async () => checks[1]?.resolve({}));
+  assert.equal(notice(), null);
+  assert.deepEqual(answers.splice(0), [
+    { token: 'b', result: { verified: true, kind: 'settings.credentials' } },
+  ]);
+
+  await request('c', 'settings.credentials');
+  await click('完成核对');
+  await click('取消输入');
+  assert.equal(notice(), null);
+  await act(async () => checks[2]?.resolve({}));
+  assert.deepEqual(answers, [{ token: 'c', error: '用户取消了安全输入' }]);
+});

@@ -1,0 +1,166 @@
+import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useEffect, useRef, useState } from 'react';
+import type { Palette } from '../../contract/appearance.ts';
+import type { CommanderUiRequest } from '../../contract/events.ts';
+import type { PageKey } from '../../contract/pages.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import { type Appearance, useAppearance } from '../kit/appearance/theme-provider.tsx';
+import { invokeCommand } from '../kit/command.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
+import { failureText } from '../kit/ui-report.ts';
+
+type Arguments = CommanderUiRequest['args'];
+
+interface Screens {
+  navigate: Navigate;
+  setPalette: Appearance['setName'] | undefined;
+}
+
+/** What the commander can have done without the seller. Anything else asks for a connection or key. */
+const ACTIONS: Readonly<Record<string, (args: Arguments, screens: Screens) => unknown>> = {
+  'appearance.set': changePalette,
+  'page.open': openPage,
+};
+
+const PALETTES: readonly Palette[] = ['blue', 'teal', 'business'];
+
+const PAGES: readonly PageKey[] = [
+  'home',
+  'stores',
+  'builder',
+  'tasks',
+  'materials',
+  'runs',
+  'marketing',
+  'agent',
+  'commander',
+  'settings',
+  'version',
+];
+
+/** Does on screen what the task commander asks for, and shows when it waits for the seller. */
+export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
+  const { awaited, checking, finish, cancel } = useRequests(navigate);
+  if (!awaited) return null;
+  return (
+    <Alert
+      className="commander-notice"
+      type="info"
+      showIcon
+      title="任务正在等待你完成安全输入"
+      description="请在设置页填写并保存所需连接或密钥，然后点击完成核对。"
+      action={
+        <>
+          <ActionButton
+            uiRole="functional"
+            icon={<CheckOutlined />}
+            loading={checking}
+            onClick={() => void finish(awaited)}
+          >
+            完成核对
+          </ActionButton>
+          <ActionButton uiRole="delete" icon={<CloseOutlined />} onClick={() => cancel(awaited)}>
+            取消输入
+          </ActionButton>
+        </>
+      }
+    />
+  );
+}
+
+function useRequests(navigate: Navigate) {
+  const setPalette = useAppearance()?.setName;
+  /** The same request may be delivered twice. */
+  const taken = useRef(new Set<string>());
+  /** The request whose input the seller has yet to give. Events come faster than renderings: the reference leads. */
+  const newest = useRef<CommanderUiRequest | null>(null);
+  const [awaited, setAwaited] = useState<CommanderUiRequest | null>(null);
+  const [checked, setChecked] = useState<CommanderUiRequest | null>(null);
+
+  useEffect(() => {
+    function awaitInput(request: CommanderUiRequest) {
+      if (newest.current) refuse(newest.current, '已有新的安全输入请求，这一次不再等待');
+      newest.current = request;
+      setAwaited(request);
+      void navigate('settings').then(showConnection);
+    }
+    async function carryOut(request: CommanderUiRequest) {
+      const act = ACTIONS[request.action];
+      if (!act) return awaitInput(request);
+      try {
+        await resolve(request, await act(request.args, { navigate, setPalette }));
+      } catch (failure) {
+        refuse(request, failureText(failure));
+      }
+    }
+    return window.listingApp.onEvent(event => {
+      if (event.type !== 'commander.ui_request') return;
+      const request = event as unknown as CommanderUiRequest;
+      if (taken.current.has(request.token)) return;
+      taken.current.add(request.token);
+      void carryOut(request);
+    });
+  }, [navigate, setPalette]);
+
+  function drop(request: CommanderUiRequest) {
+    if (newest.current !== request) return;
+    newest.current = null;
+    setAwaited(null);
+  }
+
+  async function finish(request: CommanderUiRequest) {
+    setChecked(request);
+    // Apart from the click: an answer that never comes must not keep the button from the next request.
+    await null;
+    try {
+      await invokeCommand('template.check');
+      if (newest.current !== request) return;
+      await resolve(request, { verified: true, kind: request.action });
+      drop(request);
+    } catch (failure) {
+      if (newest.current === request) tellFailure(failure);
+    }
+    setChecked(current => (current === request ? null : current));
+  }
+
+  function cancel(request: CommanderUiRequest) {
+    refuse(request, '用户取消了安全输入');
+    drop(request);
+  }
+
+  return { awaited, checking: awaited !== null && checked === awaited, finish, cancel };
+}
+
+/** It stands far down on the page, which comes with code of its own. */
+async function showConnection() {
+  for (let look = 0; look < 40; look += 1) {
+    const card = document.querySelector('.connection-card');
+    if (card) return card.scrollIntoView({ block: 'center' });
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+}
+
+function changePalette({ theme }: Arguments, { setPalette }: Screens) {
+  const palette = PALETTES.find(key => key === theme);
+  if (!palette) throw new Error('没有这种界面配色');
+  setPalette?.(palette);
+  return { theme: palette, applied: true };
+}
+
+async function openPage({ page }: Arguments, { navigate }: Screens) {
+  const known = PAGES.find(key => key === page);
+  if (!known) throw new Error('不能打开这个页面');
+  if (!(await navigate(known))) throw new Error('当前页面还不能离开，没有打开所需的页面');
+  return { page: known, opened: true };
+}
+
+function resolve({ token }: CommanderUiRequest, result: unknown) {
+  return invokeCommand('commander.ui_result', { token, result });
+}
+
+/** Whoever asked may have stopped waiting. */
+function refuse({ token }: CommanderUiRequest, error: string): void {
+  invokeCommand('commander.ui_result', { token, error }).catch(() => {});
+}

@@ -1,0 +1,87 @@
+import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from '@ant-design/icons';
+import { type ReactNode, useEffect, useState } from 'react';
+import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { RUNS_ICON } from './navigation.tsx';
+import { RobotIcon } from './robot-icon.tsx';
+import type { Status } from './status.ts';
+import './home.css';
+
+interface Counter {
+  tone: string;
+  label: string;
+  icon: ReactNode;
+  counts(run: RunRecord): boolean;
+}
+
+const COUNTERS: readonly Counter[] = [
+  { tone: 'all', label: '运行记录', icon: RUNS_ICON, counts: () => true },
+  {
+    tone: 'ok',
+    label: '已发布',
+    icon: <CheckCircleOutlined />,
+    counts: run => run.status === RUN_PUBLISHED,
+  },
+  {
+    tone: 'warn',
+    label: '待确认',
+    icon: <QuestionCircleOutlined />,
+    counts: run => run.status === RUN_UNCONFIRMED,
+  },
+  {
+    tone: 'fail',
+    label: '失败',
+    icon: <CloseCircleOutlined />,
+    counts: run => run.status === RUN_FAILED,
+  },
+];
+
+/** How the last runs ended, and what is being done now. */
+export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
+  /** Null while nobody knows: zeros would say that nothing was published. */
+  const [runs, setRuns] = useState<RunRecord[] | null>(null);
+  useEffect(() => {
+    invokeCommand('runs.list', { limit: 20 }).then(
+      answer => setRuns(answer ?? []),
+      () => {},
+    );
+  }, []);
+
+  return (
+    <div className="home-page">
+      <div className="run-counters">
+        {COUNTERS.map(({ tone, label, icon, counts }) => {
+          const count = runs?.filter(counts).length;
+          return (
+            <section key={tone} className={`panel run-counter run-counter-${tone}`}>
+              <small>
+                {icon}
+                {label}
+              </small>
+              <strong>{count ?? '—'}</strong>
+              <progress className="progress" aria-hidden="true" max={runs?.length || 1} value={count ?? 0} />
+            </section>
+          );
+        })}
+      </div>
+      <section className="panel current-step">
+        <h3>执行进度</h3>
+        <div className="current-step-body">
+          <span className="current-step-robot" aria-hidden="true">
+            <RobotIcon />
+          </span>
+          <div className="current-step-facts">
+            <small>当前步骤</small>
+            <h4>{stage}</h4>
+            <p>{message}</p>
+            <small>完成度</small>
+            <div className="step-progress">
+              <progress className="progress" aria-label="完成度" max={100} value={progress} />
+              <output>{progress}%</output>
+            </div>
+          </div>
+        </div>
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import type { PageKey } from '../../contract/pages.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS, PLAN_SECTIONS } from './navigation.tsx';
+
+const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');
+
+interface NavigationBarProps {
+  page: PageKey;
+  navigate: Navigate;
+}
+
+/**
+ * The menu of the pages, with the sections of the product plan in a row below while one of them is on show. It is made
+ * of plain elements: the control kit's menu takes as long to come up as the rest of the first page.
+ */
+export function NavigationBar({ page, navigate }: NavigationBarProps) {
+  const onPlan = isPlanPage(page);
+  return (
+    <nav className="top-navigation" aria-label="主导航">
+      <div className="business-nav-brand">
+        <i aria-hidden="true" />
+        <span>工作台</span>
+      </div>
+      <ul className="nav-menu">
+        {MENU.map(({ key, label, icon }) => {
+          const isPlan = key === 'new-product';
+          const current = isPlan ? onPlan : key === page;
+          return (
+            <li key={key} className={current ? 'nav-item nav-item-current' : 'nav-item'}>
+              <button
+                type="button"
+                data-page={key}
+                aria-current={current && 'page'}
+                aria-expanded={isPlan ? onPlan : undefined}
+                onClick={() => void navigate(isPlan && onPlan ? page : key)}
+              >
+                {icon}
+                {label}
+              </button>
+              <PageNote page={key} label={label} />
+            </li>
+          );
+        })}
+      </ul>
+      {onPlan && (
+        <ul className="nav-menu plan-sections" aria-label="商品方案">
+          {PLAN_SECTIONS.map(({ key, label }) => (
+            <li key={key} className={key === page ? 'nav-item nav-item-current' : 'nav-item'}>
+              <button
+                type="button"
+                data-page={key}
+                aria-current={key === page && 'page'}
+                onClick={() => void navigate(key)}
+              >
+                {label}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </nav>
+  );
+}
+
+/** Tells what a page is for, without going there. */
+function PageNote({ page, label }: { page: PageKey; label: string }) {
+  const description = PAGE_DESCRIPTIONS[page];
+  return (
+    <button type="button" className="page-note" aria-label={`${label}说明`} aria-description={description}>
+      ⓘ<span aria-hidden="true">{description}</span>
+    </button>
+  );
+}

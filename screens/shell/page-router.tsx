@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react';
+import type { AppInfo } from '../../contract/app.ts';
+import type { PageKey } from '../../contract/pages.ts';
+import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { HomePage } from './home-page.tsx';
+import { onDemand } from './on-demand.ts';
+import type { Status } from './status.ts';
+import { UpcomingPage } from './upcoming-page.tsx';
+
+const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
+const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
+const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
+const SettingsPage = onDemand(async () => (await import('./settings/settings-page.tsx')).SettingsPage);
+const VersionPage = onDemand(async () => (await import('./updates/version-page.tsx')).VersionPage);
+
+/** What the shell hands to the page on show. */
+export interface ShellProps {
+  event: Status;
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+  appInfo: AppInfo;
+  listingPlan: PlanHandoff | null;
+}
+
+const PLAN = upcoming(
+  'new-product',
+  '在这里把一个商品从资料、文案、图片到核对整理成完整方案，采用后直接进入商品填写。',
+);
+const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会列出步骤，经你确认后逐步执行。');
+
+const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
+  home: ({ event }) => <HomePage event={event} />,
+  // The shell itself keeps this page, so that a login check goes on while another one is on show.
+  stores: () => null,
+  'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
+  'new-product': PLAN,
+  'plan-basic': PLAN,
+  'plan-copy': PLAN,
+  'plan-images': PLAN,
+  'plan-check': PLAN,
+  builder: ({ navigate, leaveGuard }) => <BuilderPage navigate={navigate} leaveGuard={leaveGuard} />,
+  tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
+  materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
+  runs: () => <RunRecordsPage />,
+  marketing: upcoming('marketing', '为多家店铺配置优惠与活动方案，检查通过后一次派发。'),
+  agent: ASSISTANT,
+  commander: ASSISTANT,
+  'image-prompt': upcoming('image-prompt', '把商品资料整理成一份图片提示词，可以复制、修改或导出成文档。'),
+  settings: () => <SettingsPage />,
+  version: ({ appInfo }) => <VersionPage appInfo={appInfo} />,
+};
+
+/** The page that belongs to a key. One that nobody knows shows the settings. */
+export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
+  return (PAGES[name] ?? PAGES.settings)(shell);
+}
+
+function upcoming(page: PageKey, purpose: string) {
+  return () => <UpcomingPage page={page} purpose={purpose} />;
+}

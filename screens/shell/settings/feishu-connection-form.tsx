@@ -1,0 +1,142 @@
+import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
+import { Card, Input, message } from 'antd';
+import { useEffect, useState } from 'react';
+import type { Settings, SettingsChange } from '../../../contract/settings.ts';
+import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
+import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
+import { readPageState, writePageState } from '../../kit/page-state.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { fireWindowEvent } from '../../kit/window-events.ts';
+import { saveAnswer } from '../../kit/within.ts';
+
+/** What of the connection is kept while it is unsaved. The secret never is. */
+type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
+
+const UNSAVED = 'settings.form';
+
+/** The connection to the seller's Feishu tables. */
+export function FeishuConnectionForm() {
+  const [form] = ActionForm.useForm<SettingsChange>();
+  const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
+
+  useEffect(() => {
+    let shown = true;
+    cachedInvoke('settings.get').then(
+      stored => {
+        if (!shown) return;
+        const known = knownConnection(stored);
+        for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
+          if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
+        }
+      },
+      error => {
+        if (shown) tellFailure(error);
+      },
+    );
+    return () => {
+      shown = false;
+    };
+  }, [form]);
+
+  /** Only what was changed: the rest may still be on its way. */
+  const keepUnsaved = ({ feishu_app_secret: _, ...changed }: Partial<SettingsChange>) => {
+    if (Object.keys(changed).length === 0) return;
+    writePageState(UNSAVED, { ...(readPageState(UNSAVED) as Connection | undefined), ...changed });
+  };
+
+  async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
+    try {
+      await storeConnection({ feishu_app_id, feishu_base_url, feishu_app_secret });
+    } catch (error) {
+      tellFailure(error);
+      throw error;
+    }
+    writePageState(UNSAVED);
+    form.setFieldValue('feishu_app_secret', '');
+    void message.success('飞书连接已保存');
+    fireWindowEvent('feishu-settings-changed');
+    // The command answers nothing by which the tracked action could tell how it went.
+    return { ok: true };
+  }
+
+  return (
+    <Card title={<ConnectionTitle />} className="settings-card connection-card">
+      <ActionForm<SettingsChange>
+        form={form}
+        name="feishu-connection"
+        layout="vertical"
+        requiredMark={false}
+        autoComplete="off"
+        initialValues={initial}
+        onValuesChange={keepUnsaved}
+        onFinish={save}
+      >
+        <ActionForm.Item
+          name="feishu_app_id"
+          label="App ID"
+          rules={[{ required: true, message: '请填写飞书应用的 App ID' }]}
+        >
+          <Input placeholder="在飞书开放平台的应用凭证中查看，以 cli_ 开头" spellCheck={false} />
+        </ActionForm.Item>
+        <ActionForm.Item
+          name="feishu_base_url"
+          label="飞书多维表格完整链接"
+          rules={[{ required: true, message: '请粘贴飞书多维表格完整链接' }]}
+        >
+          <Input placeholder="https://你的公司.feishu.cn/base/多维表格标识" spellCheck={false} />
+        </ActionForm.Item>
+        <ActionForm.Item
+          name="feishu_app_secret"
+          label="App Secret"
+          extra="已保存的 App Secret 不会显示；留空则继续使用。"
+        >
+          {/* Browsers fill in a saved password despite "off", but never a new one. */}
+          <Input.Password placeholder="需要更换时填写" autoComplete="new-password" />
+        </ActionForm.Item>
+        <ActionButton
+          uiRole="primary"
+          type="primary"
+          htmlType="submit"
+          icon={<SaveOutlined />}
+          aria-label="保存设置"
+        >
+          保存设置
+        </ActionButton>
+      </ActionForm>
+    </Card>
+  );
+}
+
+async function storeConnection(change: SettingsChange): Promise<void> {
+  // The action under way would wait for every command that it sends at once.
+  await null;
+  await saveAnswer(invokeCommand('settings.save', change));
+}
+
+function ConnectionTitle() {
+  return (
+    <>
+      <div className="connection-title">
+        飞书连接
+        <ActionButton uiRole="normal" size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual()}>
+          查看飞书配置说明
+        </ActionButton>
+      </div>
+      <p className="connection-hints">
+        <strong>{MANUAL_NOTICE}</strong>
+        <span>{MANUAL_HINT}</span>
+      </p>
+    </>
+  );
+}
+
+/** What the form can show: the unsaved entry before what is stored. */
+function knownConnection(stored: Settings | null | undefined): Connection {
+  const unsaved = readPageState(UNSAVED) as Connection | undefined;
+  return {
+    feishu_app_id: unsaved?.feishu_app_id ?? stored?.feishu_app_id,
+    feishu_base_url: unsaved?.feishu_base_url ?? stored?.feishu_base_url,
+  };
+}

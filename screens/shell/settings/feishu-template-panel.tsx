@@ -1,0 +1,135 @@
+import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
+import { Alert, Card } from 'antd';
+import type { TemplateStatus } from '../../../contract/settings.ts';
+import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { TemplateReport } from './template-report.tsx';
+import { type TemplateFailure, useTemplateStatus } from './use-template-status.ts';
+import './settings.css';
+
+const BUSY = '正在处理飞书数据表，请稍候';
+
+interface FeishuTemplatePanelProps {
+  /** The whole panel; else one line, and only when the tables need an upgrade. */
+  expanded: boolean;
+  navigate: Navigate;
+}
+
+/** How far the seller's Feishu tables match what this version expects, and their upgrade. */
+export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelProps) {
+  const { status, failure, setFailure, busy, read, upgrade } = useTemplateStatus();
+
+  if (!expanded) {
+    if (!status || status.current) return null;
+    return (
+      <Alert
+        className="template-notice"
+        type="warning"
+        showIcon
+        title="飞书数据表与当前版本的模板不一致，请到设置页查看并升级。"
+        action={
+          <ActionButton
+            uiRole="functional"
+            size="small"
+            icon={<ArrowRightOutlined />}
+            onClick={() => void navigate('settings')}
+          >
+            去升级
+          </ActionButton>
+        }
+      />
+    );
+  }
+
+  const obstacle = upgradeObstacle(status, busy);
+  return (
+    <div className="settings-column">
+      <Card title="飞书模板" className="settings-card">
+        <p className="settings-note">
+          店铺、任务与运行记录保存在你的飞书多维表格里。这里核对表格的字段是否齐全，缺少的可以自动补上。
+        </p>
+        {failure && (
+          <FailureAlert
+            failure={failure}
+            showDetail={detail => setFailure(current => current && { ...current, detail })}
+          />
+        )}
+        <div className="settings-actions">
+          {/* Read apart from the click: one that is never answered must not keep the button from the next. */}
+          <ActionButton
+            icon={<ReloadOutlined spin={busy} />}
+            aria-label="重新检查"
+            onClick={() => void setTimeout(read)}
+          >
+            重新检查
+          </ActionButton>
+          <ActionButton
+            uiRole="primary"
+            type="primary"
+            icon={<ToolOutlined />}
+            disabled={obstacle !== ''}
+            disabledReason={obstacle}
+            aria-label="升级模板"
+            onClick={() => status && confirmUpgrade(status, upgrade)}
+          >
+            升级模板
+          </ActionButton>
+        </div>
+        {busy && <Alert type="info" showIcon title={BUSY} />}
+        {status && <TemplateReport status={status} />}
+      </Card>
+    </div>
+  );
+}
+
+/** Why there can be no upgrade now; empty when there can. */
+function upgradeObstacle(status: TemplateStatus | null, busy: boolean): string {
+  if (busy) return BUSY;
+  if (!status) return '还没有读到模板状态，请重新检查';
+  if (status.blocking?.length) return '请先在飞书里处理标为“需处理”的字段，再重新检查';
+  if (!status.actions?.length) return '没有需要升级的内容';
+  return '';
+}
+
+function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) => unknown): void {
+  const dialog = ActionModal.confirm({
+    title: '同步升级飞书模板',
+    content: `将对飞书数据表做 ${status.actions?.length} 项改动，开始前会先备份表格结构。`,
+    okText: '开始升级',
+    onOk: () => {
+      // The panel shows how it goes. A dialog that stayed open after a failure would offer the same upgrade again.
+      dialog.destroy();
+      return upgrade(status.fingerprint);
+    },
+  });
+}
+
+interface FailureAlertProps {
+  failure: TemplateFailure;
+  showDetail: (detail: string) => void;
+}
+
+function FailureAlert({ failure, showDetail }: FailureAlertProps) {
+  return (
+    <Alert
+      type="error"
+      showIcon
+      title={failure.text}
+      description={
+        <div className="template-failure">
+          <ActionButton size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual(showDetail)}>
+            查看飞书配置说明
+          </ActionButton>
+          <span>{MANUAL_NOTICE}</span>
+          {failure.detail !== failure.text && (
+            <details>
+              <summary>查看原始信息</summary>
+              <pre>{failure.detail}</pre>
+            </details>
+          )}
+        </div>
+      }
+    />
+  );
+}

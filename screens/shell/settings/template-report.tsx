@@ -1,0 +1,92 @@
+import { Alert, Table, type TableProps } from 'antd';
+import type { TemplateItem, TemplateRun, TemplateStatus } from '../../../contract/settings.ts';
+import { redactSecrets } from '../../kit/error-text.ts';
+import { ToneTag } from '../../kit/tones.tsx';
+
+interface ItemRow extends TemplateItem {
+  state: string;
+}
+
+const ITEM_COLUMNS: TableProps<ItemRow>['columns'] = [
+  { title: '数据表', dataIndex: 'table', width: '22%' },
+  { title: '字段', dataIndex: 'field', width: '22%' },
+  { title: '状态', dataIndex: 'state', width: 104, render: state => <ToneTag>{state}</ToneTag> },
+  { title: '说明', dataIndex: 'explanation' },
+];
+
+const APPLIED_COLUMNS: TableProps<TemplateRun['applied'][number]>['columns'] = [
+  { title: '数据表', dataIndex: 'table', width: '40%' },
+  { title: '字段', dataIndex: 'field', width: '40%' },
+  { title: '结果', dataIndex: 'status', render: result => <ToneTag color="green">{result}</ToneTag> },
+];
+
+/** What the sidecar found in the seller's Feishu tables, and what the last upgrade did to them. */
+export function TemplateReport({ status }: { status: TemplateStatus }) {
+  const { compatible, current, version, blocking = [], actions = [], note, backup_path, last_run } = status;
+  const rows = [
+    ...blocking.map(item => ({ ...item, state: '需处理' })),
+    ...actions.map(item => ({ ...item, state: '可自动升级' })),
+  ];
+  return (
+    <>
+      {note && <p className="settings-note">{redactSecrets(note)}</p>}
+      <Alert
+        type={compatible ? 'success' : 'warning'}
+        showIcon
+        title={
+          current
+            ? `飞书模板已是最新（版本 ${version}）`
+            : `${blocking.length} 项需要手动处理，${actions.length} 项可以自动升级`
+        }
+      />
+      <Rows
+        rows={rows}
+        rowKey={({ table, field, state }) => `${table}:${field}:${state}`}
+        columns={ITEM_COLUMNS}
+        empty="没有需要处理的字段"
+      />
+      {last_run && <LastRun run={last_run} />}
+      {backup_path && <p className="template-path">结构备份：{backup_path}</p>}
+    </>
+  );
+}
+
+function LastRun({ run }: { run: TemplateRun }) {
+  const applied = run.applied ?? [];
+  const succeeded = run.result === '成功';
+  return (
+    <>
+      <Alert
+        type={succeeded ? 'success' : 'warning'}
+        showIcon
+        title={`上次升级：${run.status}，处理了 ${applied.length} 项`}
+        description={redactSecrets(run.error || (succeeded ? '' : '没有错误信息'))}
+      />
+      <Rows
+        rows={applied}
+        rowKey={({ table, field }) => `${table}:${field}`}
+        columns={APPLIED_COLUMNS}
+        empty="没有改动字段"
+      />
+      <p className="template-path">备份与执行记录：{run.backup_path}</p>
+    </>
+  );
+}
+
+interface RowsProps<Row> extends Pick<TableProps<Row>, 'columns' | 'rowKey'> {
+  rows: Row[];
+  empty: string;
+}
+
+function Rows<Row extends object>({ rows, empty, ...table }: RowsProps<Row>) {
+  return (
+    <Table<Row>
+      {...table}
+      dataSource={rows}
+      size="small"
+      pagination={false}
+      className={rows.length > 0 ? 'template-rows' : 'template-rows template-rows-empty'}
+      locale={{ emptyText: empty }}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { leavesDoubt } from '../../../contract/phrases.ts';
+import type { TemplateStatus } from '../../../contract/settings.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { onWindowEvent } from '../../kit/window-events.ts';
+
+export interface TemplateFailure {
+  text: string;
+  /** The failure's own words, without secrets. */
+  detail: string;
+}
+
+const UPGRADE_IN_DOUBT =
+  '没有收到升级结果，飞书数据表可能已经改动。请先核对重新读取的状态，再决定是否继续升级。';
+
+/** How far the Feishu tables match the template. It is read anew whenever the connection changes. */
+export function useTemplateStatus() {
+  const [status, setStatus] = useState<TemplateStatus | null>(null);
+  const [failure, setFailure] = useState<TemplateFailure | null>(null);
+  /** The newest question is unanswered. Those before it no longer count: their answers may never come. */
+  const [busy, setBusy] = useState(false);
+  const newest = useRef(0);
+
+  /** Reads anew. An upgrade that has failed before stays in sight, unless nothing is left to upgrade. */
+  const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
+    const question = ++newest.current;
+    setBusy(true);
+    setStatus(null);
+    setFailure(failedUpgrade);
+    try {
+      const answer = await invokeCommand('template.check');
+      if (question !== newest.current) return;
+      setStatus(answer);
+      if (answer?.current) setFailure(null);
+    } catch (error) {
+      if (question !== newest.current) return;
+      setFailure(failedUpgrade ?? describe(error));
+    }
+    setBusy(false);
+  }, []);
+
+  /** Carries out the changes that the user saw under this fingerprint. It is sent once, whatever comes of it. */
+  const upgrade = useCallback(
+    async (fingerprint: string) => {
+      const question = ++newest.current;
+      setBusy(true);
+      setFailure(null);
+      try {
+        const answer = await invokeCommand('template.upgrade', { fingerprint });
+        if (question === newest.current) {
+          setStatus(answer);
+          setBusy(false);
+        } else void read();
+        return { ok: true };
+      } catch (error) {
+        const failed = describe(error);
+        void read(leavesDoubt(failed.detail) ? { ...failed, text: UPGRADE_IN_DOUBT } : failed);
+      }
+    },
+    [read],
+  );
+
+  useEffect(() => {
+    void read();
+    return onWindowEvent('feishu-settings-changed', () => void read());
+  }, [read]);
+
+  return { status, failure, setFailure, busy, read, upgrade };
+}
+
+function describe(error: unknown): TemplateFailure {
+  const message = failureText(error);
+  return { text: userErrorText(message), detail: redactSecrets(message) };
+}

@@ -1,0 +1,50 @@
+import { isProgress, type ProgressEvent, SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
+import { redactSecrets } from '../kit/error-text.ts';
+import { stateLabel } from '../kit/labels.ts';
+
+/** The work that is under way, as the screens show it. */
+export interface Status extends ProgressEvent {
+  stage: string;
+  message: string;
+  progress: number;
+}
+
+/** What the frame shows while nothing is under way. */
+export const IDLE_STATUS: Status = { stage: '空闲', message: '等待任务', progress: 0 };
+
+const FINISH_WORDS = [
+  '成功',
+  '失败',
+  '取消',
+  '需核对',
+  '未知',
+  '空闲',
+  '已发布',
+  '已提交',
+  '已完成',
+  'idle',
+  'finished',
+  'completed',
+  'failed',
+  'canceled',
+  'cancelled',
+];
+
+/** The status after an event: the step that runs, or the idle one when the last step has ended. */
+export function nextStatus(status: Status, event: SidecarEvent): Status {
+  if (event.type === SIDECAR_OVER) return IDLE_STATUS;
+  if (!isProgress(event)) return status;
+  if (isFinished(event)) return IDLE_STATUS;
+  return {
+    ...event,
+    stage: stateLabel(event.stage || event.state),
+    message: redactSecrets(event.message ?? ''),
+    progress: Math.round(Math.min(Math.max(Number(event.progress) || 0, 0), 100)),
+  };
+}
+
+function isFinished(event: ProgressEvent): boolean {
+  if (event.execution_live === true) return false;
+  const word = String(event.stage || event.state || '');
+  return FINISH_WORDS.some(finish => word.includes(finish));
+}

@@ -1,0 +1,34 @@
+import { Alert, message } from 'antd';
+import type { ReactNode } from 'react';
+import type { UpdateState } from '../../../contract/updates.ts';
+import { redactSecrets } from '../../kit/error-text.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { failureText } from '../../kit/ui-report.ts';
+
+/** The phase with its bar beside it, so that a download that begins moves nothing. */
+export function UpdateProgress({ update, children }: { update: UpdateState; children: ReactNode }) {
+  const { phase, percent } = update;
+  return (
+    <div className="update-progress">
+      <StatusTag status={phase}>{children}</StatusTag>
+      {(phase === 'downloading' || phase === 'downloaded') && (
+        <>
+          <progress className="progress" aria-label="下载进度" max={100} value={percent} />
+          <output>{percent}%</output>
+        </>
+      )}
+    </div>
+  );
+}
+
+export function ReleaseNotes({ notes }: Pick<UpdateState, 'notes'>) {
+  return notes && <p className="update-notes">{notes}</p>;
+}
+
+export function UpdateError({ error }: Pick<UpdateState, 'error'>) {
+  return error && <Alert type="error" showIcon title={redactSecrets(error)} />;
+}
+
+export function showFailure(failure: unknown): void {
+  void message.error(redactSecrets(failureText(failure)));
+}

@@ -1,0 +1,78 @@
+import { useSyncExternalStore } from 'react';
+import type { MaintenanceRecord, UpdateState } from '../../../contract/updates.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { failureText } from '../../kit/ui-report.ts';
+
+/** What the window knows of its program's update. All that shows it follows the updater together. */
+interface Updates {
+  update: UpdateState;
+  maintenance: MaintenanceRecord;
+}
+
+export type UpdateCommand = 'updates.check' | 'updates.download' | 'updates.install';
+
+const NO_UPDATE: UpdateState = { phase: 'idle', version: '', notes: '', percent: 0, error: '' };
+
+let updates: Updates = { update: NO_UPDATE, maintenance: { maintenance: false } };
+const listeners = new Set<() => void>();
+let unsubscribe = () => {};
+let newestMaintenance = 0;
+
+export function useUpdates(): Updates {
+  return useSyncExternalStore(follow, () => updates);
+}
+
+/** Sends the updater a command and takes its answer over. */
+export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
+  // Apart from the click: its tracked action would keep the button until an answer that may never come.
+  await null;
+  const tell = (error: string) => learn({ update: { ...updates.update, error } });
+  tell('');
+  try {
+    const update = await invokeCommand(command);
+    learn({ update });
+    return update;
+  } catch (failure) {
+    // The update stays ready. Whoever comes back after minutes reads why it was not installed.
+    if (command === 'updates.install') tell(failureText(failure));
+    throw failure;
+  } finally {
+    void readMaintenance();
+  }
+}
+
+export async function readUpdate(): Promise<void> {
+  const before = updates.update;
+  const update = await invokeCommand('updates.status').catch(() => null);
+  // What the updater has told since is newer than its answer. A test version answers without a phase.
+  if (update && updates.update === before) learn({ update: { ...NO_UPDATE, ...update } });
+}
+
+export async function readMaintenance(): Promise<void> {
+  const question = ++newestMaintenance;
+  const maintenance = await invokeCommand('system.update_status').catch(() => null);
+  if (maintenance && question === newestMaintenance) learn({ maintenance });
+}
+
+export async function finishMaintenance(): Promise<void> {
+  const maintenance = await invokeCommand('system.finish_update');
+  newestMaintenance += 1;
+  learn({ maintenance });
+}
+
+function learn(news: Partial<Updates>): void {
+  updates = { ...updates, ...news };
+  for (const listener of listeners) listener();
+}
+
+function follow(listener: () => void): () => void {
+  listeners.add(listener);
+  if (listeners.size === 1) {
+    unsubscribe = window.listingApp.onUpdate(update => learn({ update }));
+    void readUpdate();
+  }
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size === 0) unsubscribe();
+  };
+}

@@ -1,0 +1,60 @@
+import { useCallback, useRef, useState } from 'react';
+import type { PageKey } from '../../contract/pages.ts';
+import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { LAST_PLAN_PAGE, readStored, writeStored } from '../kit/storage.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
+import { isPlanPage, workspaceOf } from './navigation.tsx';
+
+/** Keys that stand for a page without being one. */
+const ALIASES = {
+  'new-product': 'plan-basic',
+  sop: 'plan-basic',
+  // What the plan was called before it had sections.
+  plan: 'plan-basic',
+  commander: 'agent',
+} as const satisfies Partial<Record<Destination, PageKey>>;
+
+/** The current page, and the only way to another one. */
+export function useNavigation() {
+  const [page, setPage] = useState(startPage);
+  const [planHandoff, setPlanHandoff] = useState<PlanHandoff | null>(null);
+  const current = useRef(page);
+  const leaveGuard: LeaveGuardSlot = useRef(null);
+  const requests = useRef(0);
+
+  const navigate = useCallback<Navigate>(async (to, handoff) => {
+    const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
+    requests.current += 1;
+    const request = requests.current;
+    if (workspaceOf(next) !== workspaceOf(current.current)) {
+      if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
+      // Whoever has chosen another page meanwhile goes there, or stays.
+      if (request !== requests.current) return false;
+    }
+    if (next === 'builder') setPlanHandoff(handoff ?? null);
+    writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);
+    current.current = next;
+    setPage(next);
+    return true;
+  }, []);
+
+  return { page, planHandoff, leaveGuard, navigate };
+}
+
+function startPage(): PageKey {
+  const stored = readStored(LAST_PLAN_PAGE);
+  if (stored === 'plan') {
+    writeStored(LAST_PLAN_PAGE, ALIASES.plan);
+    return ALIASES.plan;
+  }
+  return isPlanPage(stored) ? stored : 'home';
+}
+
+async function letsGo(guard: LeaveGuard): Promise<boolean> {
+  try {
+    return (await guard()) !== false;
+  } catch (failure) {
+    tellFailure(failure);
+    return false;
+  }
+}
