@@ -3,8 +3,8 @@ import { basename, join, sep } from 'node:path';
 import { IMAGE_EXTENSIONS, LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
+import { refuse } from '../refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
-import { refuse } from './refusal.ts';
 
 /** An image of a job's materials folder: its place below the folder, with "/", and its content. */
 export interface Material {

@@ -5,17 +5,18 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
-import type { Collaborators } from '../collaborators.ts';
+import type { Host } from '../collaborators.ts';
 
 const LARGEST = 20 * 1024 * 1024;
 const FOLDER_NAME = /^[A-Za-z0-9_-]{1,80}$/;
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const JPEG = Buffer.from([0xff, 0xd8, 0xff]);
 
-type Host = Pick<Collaborators, 'root' | 'desktop' | 'invokeSidecar'>;
-
 /** Puts a picture of the user's own in the place of a link's main image. */
-export async function replaceMainImage(host: Host, payload: Payload): Promise<unknown> {
+export async function replaceMainImage(
+  payload: Payload,
+  host: Pick<Host, 'root' | 'desktop' | 'invokeSidecar'>,
+): Promise<unknown> {
   const plan_id = folderName(payload.plan_id);
   const link_id = folderName(payload.link_id);
   const slot_id = folderName(payload.slot_id);
