@@ -10,13 +10,13 @@ export interface Sidecar {
   root: string;
   records: Records;
   categories: CategoryBundle;
-  /** The switches as they stand now. */
+  /** The present state of the test switches. */
   script(): Script;
-  /** Says something that nobody asked for. */
+  /** Sends a line that answers no request. */
   emit(event: SidecarEvent): void;
 }
 
-/** Commands and the functions that answer them. A family declares its own with `satisfies Answers`. */
+/** Commands and the functions that answer them. Each module declares its own with `satisfies Answers`. */
 export type Answers = {
   [T in CommandType]?: (payload: PayloadOf<T>, sidecar: Sidecar) => ResultOf<T> | Promise<ResultOf<T>>;
 };
