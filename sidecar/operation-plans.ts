@@ -15,10 +15,10 @@ import { isSameVersion } from '../contract/updates.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './records.ts';
-import { notFound, Refusal, revisionConflict, unknownCommand } from './refusal.ts';
+import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_PLAN } from './sample-operation-plan.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { keepTimetable } from './timetable.ts';
+import { runTimetable } from './timetable.ts';
 
 export const operationPlanCommands = {
   'commander.list': (_, { records }) => records.readAll(PLANS).toReversed(),
@@ -27,19 +27,19 @@ export const operationPlanCommands = {
   'commander.execute': (shown, sidecar) => start(planFor('execute', shown, sidecar), sidecar),
   'commander.control': controlPlan,
   'commander.revise': revisePlan,
-  'commander.desktop_result': settleStep,
-  'commander.install_reconcile': settleInstallations,
+  'commander.desktop_result': acceptResult,
+  'commander.install_reconcile': checkInstallations,
 } satisfies Answers;
 
 const PLANS: Kind<OperationPlan> = { name: 'operation_plans' };
 
-/** The step of a plan that the desktop has been asked for and not yet answered, below the plan's id. */
-const UNDER_WAY: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
+/** Steps that were sent to the desktop and have no answer yet. At most one for each plan, stored by the plan's id. */
+const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
 
-type Move = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+type PlanAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
 
-/** What the seller may do with a plan in each state, and what it then says below its steps. */
-const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> = {
+/** What the seller may do with a plan in each state, and the text below its steps. */
+const STATES: Record<OperationPlanState, { accepts: PlanAction[]; message: string }> = {
   draft: { accepts: ['confirm', 'revise', 'stop'], message: '请核对步骤，确认后才能执行。' },
   confirmed: { accepts: ['execute', 'revise', 'stop'], message: '计划已确认，可以执行。' },
   scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
@@ -54,24 +54,24 @@ const STATES: Record<OperationPlanState, { accepts: Move[]; message: string }> =
   cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
 };
 
-/** Puts in order what the last run of the program left open, and watches over the plans that have a time. */
-export function beginOperationPlans(sidecar: Sidecar): void {
+/** Ends the steps that were still open when the program ended, and starts planned plans at their time. */
+export function prepareOperationPlans(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
     if (records.readAll(PLANS).length === 0)
       propose({ ...SAMPLE_PLAN, id: records.nextId('p'), revision: 1 }, sidecar);
-    for (const { task_id } of records.readAll(UNDER_WAY)) {
+    for (const { task_id } of records.readAll(SENT_STEPS)) {
       const plan = findPlan(task_id, records);
       if (plan.state === 'updating') continue;
-      records.remove(UNDER_WAY, plan.id);
-      enter('uncertain', changeStep(plan, { state: 'uncertain' }), records);
+      records.remove(SENT_STEPS, plan.id);
+      saveAs('uncertain', changeStep(plan, { state: 'uncertain' }), records);
     }
   });
-  keepTimetable(
+  runTimetable(
     {
       waiting: records => records.readAll(PLANS).filter(({ state }) => state === 'scheduled'),
       start: run,
-      miss: (plan, { records }) => enter('missed', plan, records),
+      miss: (plan, { records }) => saveAs('missed', plan, records),
     },
     sidecar,
   );
@@ -79,26 +79,26 @@ export function beginOperationPlans(sidecar: Sidecar): void {
 
 function confirmPlan(shown: OperationPlanVersion, sidecar: Sidecar): OperationPlan {
   const plan = planFor('confirm', shown, sidecar);
-  // Its time may have passed since it was written.
-  const errors = faults(plan, sidecar);
-  if (errors.length > 0) throw new Refusal(errors.join('；'), 'invalid_plan');
-  return enter('confirmed', plan, sidecar.records);
+  // The plan's time may have passed since it was written.
+  const errors = errorsIn(plan, sidecar);
+  if (errors.length > 0) throw refuse(errors.join('；'), 'invalid_plan');
+  return saveAs('confirmed', plan, sidecar.records);
 }
 
 function controlPlan(request: OperationPlanControl, sidecar: Sidecar): OperationPlan {
   const { records } = sidecar;
   switch (request.action) {
     case 'pause':
-      return enter('paused', planFor('pause', request, sidecar), records);
+      return saveAs('paused', planFor('pause', request, sidecar), records);
     case 'resume':
       return start(planFor('resume', request, sidecar), sidecar);
     case 'stop': {
       const plan = planFor('stop', request, sidecar);
-      if (!records.read(UNDER_WAY, plan.id)) return enter('cancelled', plan, records);
-      if (plan.state !== 'stopping') return enter('stopping', plan, records);
-      // Asked a second time: the step's answer may never come.
-      records.remove(UNDER_WAY, plan.id);
-      return enter('cancelled', changeStep(plan, { state: 'uncertain' }), records);
+      if (!records.read(SENT_STEPS, plan.id)) return saveAs('cancelled', plan, records);
+      if (plan.state !== 'stopping') return saveAs('stopping', plan, records);
+      // The seller stops a second time: the step's answer may never come.
+      records.remove(SENT_STEPS, plan.id);
+      return saveAs('cancelled', changeStep(plan, { state: 'uncertain' }), records);
     }
     default:
       throw unknownCommand('commander.control');
@@ -118,42 +118,42 @@ function revisePlan(change: OperationPlanChange, sidecar: Sidecar): OperationPla
   return propose({ ...plan, title, run_at, questions, steps, revision: plan.revision + 1 }, sidecar);
 }
 
-/** Takes the desktop's answer. Nobody waits for it any more when the program ended in the meantime. */
-function settleStep(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
+/** Takes the desktop's answer to a step. It isn't accepted when the program was restarted since the step was sent. */
+function acceptResult(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
   const { records } = sidecar;
-  const message = records.readAll(UNDER_WAY).find(({ token }) => token === answer.token);
+  const message = records.readAll(SENT_STEPS).find(({ token }) => token === answer.token);
   if (!message) return { accepted: false };
   const plan = findPlan(message.task_id, records);
 
   if ('error' in answer) {
-    records.remove(UNDER_WAY, plan.id);
+    records.remove(SENT_STEPS, plan.id);
     const failed = changeStep(plan, { state: 'failed', error: answer.error });
-    enter(plan.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
+    saveAs(plan.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
   } else if (message.action === 'updates.install') {
-    // The desktop installs only what has come to `updating`, and else reports a failure of its own.
+    // The desktop installs only when the plan is then `updating`. Otherwise it reports a failure.
     const requested = changeStep(plan, { state: 'updating', result: answer.result });
-    if (plan.state === 'running') enter('updating', requested, records);
+    if (plan.state === 'running') saveAs('updating', requested, records);
   } else {
-    records.remove(UNDER_WAY, plan.id);
+    records.remove(SENT_STEPS, plan.id);
     const done = changeStep(plan, { state: 'completed', result: answer.result ?? null });
-    if (plan.state === 'stopping') enter('cancelled', done, records);
-    else if (plan.state === 'paused' && openStep(done)) enter('paused', done, records);
+    if (plan.state === 'stopping') saveAs('cancelled', done, records);
+    else if (plan.state === 'paused' && openStep(done)) saveAs('paused', done, records);
     else run(done, sidecar);
   }
   return { accepted: true };
 }
 
-/** Judges by the version that runs now whether the updates that plans asked for were installed. */
-function settleInstallations(request: { version: string }, { records }: Sidecar): void {
+/** Compares the running version with the updates that plans have started. */
+function checkInstallations(request: { version: string }, { records }: Sidecar): void {
   const version = requiredText(request, 'version');
   for (const plan of records.readAll(PLANS).filter(({ state }) => state === 'updating')) {
     const wanted = openStep(plan)?.result as { version: string };
-    records.remove(UNDER_WAY, plan.id);
+    records.remove(SENT_STEPS, plan.id);
     if (isSameVersion(wanted.version, version)) {
-      enter('completed', changeStep(plan, { state: 'completed' }), records);
+      saveAs('completed', changeStep(plan, { state: 'completed' }), records);
     } else {
       const error = `更新没有装上，当前版本是 ${version}`;
-      enter('failed', changeStep(plan, { state: 'failed', error }), records);
+      saveAs('failed', changeStep(plan, { state: 'failed', error }), records);
     }
   }
 }
@@ -164,16 +164,16 @@ function findPlan(id: string, records: Records): OperationPlan {
   return plan;
 }
 
-/** The plan that the seller saw, if it is still the same and accepts what is asked. */
-function planFor(move: Move, shown: OperationPlanVersion, { records }: Sidecar): OperationPlan {
+/** The plan that the seller saw. Refuses when it has changed since, or when its state doesn't allow the action. */
+function planFor(action: PlanAction, shown: OperationPlanVersion, { records }: Sidecar): OperationPlan {
   const plan = findPlan(requiredText(shown, 'id'), records);
   if (shown.revision !== plan.revision || shown.digest !== plan.digest) throw revisionConflict();
-  if (!STATES[plan.state].accepts.includes(move))
-    throw new Refusal('任务状态已变化，请刷新后重试', 'state_conflict');
+  if (!STATES[plan.state].accepts.includes(action))
+    throw refuse('任务状态已变化，请刷新后重试', 'state_conflict');
   return plan;
 }
 
-/** Puts a plan before the seller, to be confirmed as it stands. */
+/** Saves a new version of a plan, which the seller has to confirm. */
 function propose(
   plan: Omit<OperationPlan, 'digest' | 'state' | 'validation' | 'message'>,
   sidecar: Sidecar,
@@ -187,12 +187,12 @@ function propose(
     args,
   }));
   const digest = canonicalDigest({ title, run_at, steps });
-  const errors = faults(plan, sidecar);
+  const errors = errorsIn(plan, sidecar);
   const validation = { ok: errors.length === 0, errors };
-  return enter('draft', { ...plan, digest, validation }, sidecar.records);
+  return saveAs('draft', { ...plan, digest, validation }, sidecar.records);
 }
 
-function faults(
+function errorsIn(
   { title, run_at, steps }: Pick<OperationPlan, 'title' | 'run_at' | 'steps'>,
   sidecar: Sidecar,
 ): string[] {
@@ -202,33 +202,29 @@ function faults(
   if (steps.length === 0) errors.push('任务没有步骤');
   steps.forEach(({ action }, index) => {
     if (!isDesktopAction(action)) errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
-    // The program ends to install: nothing could follow.
+    // The program ends to install the update, so no step can follow.
     if (action === 'updates.install' && index < steps.length - 1) errors.push('安装更新只能放在最后一步');
   });
   return errors;
 }
 
-/** Runs a plan, or leaves it to its time when that is still ahead. */
+/** Runs a plan now, or at its time when that is in the future. */
 function start(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
-  if (plan.run_at && new Date(plan.run_at) > now(sidecar)) return enter('scheduled', plan, sidecar.records);
+  if (plan.run_at && new Date(plan.run_at) > now(sidecar)) return saveAs('scheduled', plan, sidecar.records);
   return run(plan, sidecar);
 }
 
-/** Goes on with the first step that is not done. One that is under way already is only waited for. */
+/** Continues with the first open step. A step that was already sent is not sent again. */
 function run(plan: OperationPlan, sidecar: Sidecar): OperationPlan {
   const { records } = sidecar;
   const step = openStep(plan);
-  if (!step) return enter('completed', plan, records);
-  if (!records.read(UNDER_WAY, plan.id)) askDesktop(plan, step, sidecar);
-  return enter('running', changeStep(plan, { state: 'running', error: '' }), records);
+  if (!step) return saveAs('completed', plan, records);
+  if (!records.read(SENT_STEPS, plan.id)) sendStep(plan, step, sidecar);
+  return saveAs('running', changeStep(plan, { state: 'running', error: '' }), records);
 }
 
-function askDesktop(
-  { id }: OperationPlan,
-  { action, args }: OperationStep,
-  { records, emit }: Sidecar,
-): void {
-  // A token of its own for every attempt: the screens carry out none of them twice.
+function sendStep({ id }: OperationPlan, { action, args }: OperationStep, { records, emit }: Sidecar): void {
+  // Each attempt has its own token, so that the screens never carry out the same attempt twice.
   const token = randomUUID();
   const message: DesktopActionMessage = {
     type: 'commander.desktop_action',
@@ -237,14 +233,14 @@ function askDesktop(
     args,
     task_id: id,
   };
-  records.write(UNDER_WAY, id, message);
-  // Not before it is on record: the change that this belongs to may still fail.
+  records.write(SENT_STEPS, id, message);
+  // Send it only after the current change is stored: the change may still fail.
   queueMicrotask(() => {
-    if (records.read(UNDER_WAY, id)?.token === token) emit({ ...message });
+    if (records.read(SENT_STEPS, id)?.token === token) emit({ ...message });
   });
 }
 
-function enter(
+function saveAs(
   state: OperationPlanState,
   plan: Omit<OperationPlan, 'state' | 'message'>,
   records: Records,
@@ -254,7 +250,7 @@ function enter(
   return entered;
 }
 
-/** Steps are taken one after the other, so this one is under way or the next. */
+/** The first step that isn't completed: it is running, or it is the next one. */
 function openStep({ steps }: OperationPlan): OperationStep | undefined {
   return steps.find(({ state }) => state !== 'completed');
 }

@@ -23,7 +23,7 @@ const STEPS: OperationStep[] = [
   },
 ];
 
-/** Shows a new user what a plan is, with steps that can do no harm. */
+/** Shows a new user what a plan is. Its steps change nothing important. */
 export const SAMPLE_PLAN: Pick<
   OperationPlan,
   'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'

@@ -1,9 +1,9 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { IMAGE_EXTENSIONS } from '../../contract/drafts.ts';
-import { Refusal } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 
-/** How a file of each format begins, after so many bytes. */
+/** How to recognise each format: the text `mark` at the position `at`. */
 const FORMATS = [
   { extension: 'png', mime: 'image/png', mark: '\x89PNG\r\n\x1a\n', at: 0 },
   { extension: 'jpg', mime: 'image/jpeg', mark: '\xff\xd8\xff', at: 0 },
@@ -11,14 +11,14 @@ const FORMATS = [
   { extension: 'bmp', mime: 'image/bmp', mark: 'BM', at: 0 },
 ];
 
-/** As a seller counts: 2.jpg stands before 10.jpg. */
+/** 2.jpg comes before 10.jpg. */
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
 
 export function imageFolder(root: string, draftId: string): string {
   return join(root, 'runtime/task-builder', draftId);
 }
 
-/** The images that lie directly in a folder, or nothing when there is no such folder. */
+/** The images directly in a folder, or undefined when there is no such folder. */
 export async function imagesIn(folder: string): Promise<string[] | undefined> {
   if (!(await isFolder(folder))) return undefined;
   const entries = await readdir(folder, { withFileTypes: true });
@@ -29,9 +29,9 @@ export async function imagesIn(folder: string): Promise<string[] | undefined> {
     .map(name => join(folder, name));
 }
 
-export function readKeptImage(path: string, name = basename(path)): Promise<Buffer> {
+export function readStoredImage(path: string, name = basename(path)): Promise<Buffer> {
   return readFile(path).catch(() => {
-    throw new Refusal(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
+    throw refuse(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
   });
 }
 
@@ -39,13 +39,13 @@ export function dataUrl(bytes: Buffer): string {
   return `data:${formatOf(bytes)?.mime};base64,${bytes.toString('base64')}`;
 }
 
-/** By what the file holds, whatever its name says. */
+/** The format of the content. The file's name may be wrong. */
 export function formatOf(bytes: Buffer) {
   const start = bytes.toString('latin1', 0, 12);
   return FORMATS.find(({ mark, at }) => start.startsWith(mark, at));
 }
 
-/** What some systems put beside the seller's files, such as "._1.jpg", is hidden. */
+/** Hidden files don't count: some systems add a "._1.jpg" to each "1.jpg". */
 function isImageName(name: string): boolean {
   if (name.startsWith('.')) return false;
   const extension = extname(name).slice(1).toLowerCase();
