@@ -1,9 +1,9 @@
 import { categoryCommands } from './categories.ts';
+import { beginCommander, commanderCommands } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
 import { removeLeftovers } from './leftovers.ts';
 import { loginCommands } from './logins.ts';
-import { beginOperationPlans, operationPlanCommands } from './operation-plans.ts';
 import { beginRuns, runsCommands } from './runs.ts';
 import { beginSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -25,7 +25,7 @@ export const COMMANDS: Answers = {
   ...runsCommands,
   ...draftsCommands,
   ...tasksCommands,
-  ...operationPlanCommands,
+  ...commanderCommands,
 };
 
 /** Commands that can stop half-way, and what they have done by then. */
@@ -38,6 +38,6 @@ export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   beginRuns,
   beginBatches,
   beginSchedules,
-  beginOperationPlans,
+  beginCommander,
   removeLeftovers,
 ];

@@ -1,10 +1,10 @@
 import type {
+  CommanderTask,
+  CommanderTaskChange,
+  CommanderTaskControl,
   DesktopResult,
-  OperationPlan,
-  OperationPlanChange,
-  OperationPlanControl,
-  OperationPlanVersion,
-} from '../operation-plans.ts';
+  ShownCommanderTask,
+} from '../commander.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 interface UiAnswer {
@@ -13,7 +13,7 @@ interface UiAnswer {
   error?: string;
 }
 
-/** The assistant, its work, and the operation plans that drive the desktop. */
+/** The assistant, its work, and the tasks of the task commander. */
 export const assistantCommands = {
   'agent.status': page('sidecar'),
   'agent.sessions.list': page('sidecar'),
@@ -26,12 +26,12 @@ export const assistantCommands = {
   'agent.work.execute': page('sidecar'),
   'agent.work.cancel': page('sidecar'),
   'agent.resume': page('sidecar'),
-  'commander.list': page<Nothing, OperationPlan[]>('sidecar'),
-  'commander.get': both<{ id: string }, OperationPlan>('sidecar'),
-  'commander.confirm': page<OperationPlanVersion, unknown>('sidecar'),
-  'commander.execute': page<OperationPlanVersion, unknown>('sidecar'),
-  'commander.control': page<OperationPlanControl, unknown>('sidecar'),
-  'commander.revise': page<OperationPlanChange, unknown>('sidecar'),
+  'commander.list': page<Nothing, CommanderTask[]>('sidecar'),
+  'commander.get': both<{ id: string }, CommanderTask>('sidecar'),
+  'commander.confirm': page<ShownCommanderTask, unknown>('sidecar'),
+  'commander.execute': page<ShownCommanderTask, unknown>('sidecar'),
+  'commander.control': page<CommanderTaskControl, unknown>('sidecar'),
+  'commander.revise': page<CommanderTaskChange, unknown>('sidecar'),
   'commander.catalog': page('sidecar'),
   'commander.speech.get': page('sidecar'),
   'commander.transcribe': page('sidecar'),
