@@ -9,11 +9,7 @@ export interface Preparation {
   attach(id: string, payload: Payload, files: string[]): Promise<unknown>;
   /** Fails with everything that still keeps the product from being published. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<PreparedJob>;
-}
-
-export interface PreparedJob extends ListingJob {
-  listing_handoff?: { ready: boolean; publish_ready: boolean; reason?: string };
+  view(job: ListingJob): Promise<ListingJob>;
 }
 
 /** How the jobs meet the texts of SKUs, and the frozen source that multi-link rounds are made from. */

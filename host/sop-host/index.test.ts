@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { OperationPlanRecord } from '../../contract/jobs.ts';
+import type { ProductPlanRecord } from '../../contract/preparation.ts';
 import { createWorkbenchDispatch } from './index.ts';
 
 const profile = { id: 'own-1', protocol: 'jimeng46_cv', model: 'm1' };
@@ -28,7 +28,7 @@ function workbench(result: unknown, connected: Record<string, unknown> = answers
   return { dispatch, sent };
 }
 
-function adoptedJob(plan: Partial<OperationPlanRecord> = {}, state = 'pending') {
+function adoptedJob(plan: ProductPlanRecord = {}, state = 'pending') {
   const operation_plan = {
     adopted_version: { image_profile: profile },
     adopted: { execution_policy: { ai_image_generation: true } },

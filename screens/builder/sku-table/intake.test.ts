@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
+import type { IntakeCandidate } from '../../../contract/preparation.ts';
 import { missingData, plannedCells } from './intake.ts';
-import type { IntakeCandidate, PlannedSku, SkuTableItem } from './item.ts';
+import type { PlannedSku, SkuTableItem } from './item.ts';
 
 const sku = (values: Partial<PlannedSku>): PlannedSku => ({
   ...emptySku('s1'),

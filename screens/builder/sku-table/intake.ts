@@ -1,4 +1,5 @@
-import type { IntakeCandidate, IntakeField, PlannedSku, SkuTableItem, SourcedValue } from './item.ts';
+import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/preparation.ts';
+import type { PlannedSku, SkuTableItem } from './item.ts';
 
 /** The columns that only a product plan shows. */
 export interface PlannedCells {
