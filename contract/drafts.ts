@@ -201,8 +201,6 @@ export const MATERIAL_FOLDERS = {
 } as const satisfies Record<string, AssetCategory>;
 export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
-export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'] as const;
-
 export const MOST_SKUS = 100;
 /** That a draft takes at once. */
 export const MOST_IMAGES = 250;

@@ -1,11 +1,12 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS, type PickedImages } from '../../contract/drafts.ts';
+import type { PickedImages } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { Collaborators } from '../collaborators.ts';
 import type { Router } from './index.ts';
 import { startedWorkbench } from './workbench.ts';
 
-const IMAGES = [{ name: '图片', extensions: [...IMAGE_EXTENSIONS] }];
+const IMAGES = [{ name: '图片', extensions: IMAGE_EXTENSIONS }];
 
 /** The commands that these answers end in are the host's own: the page may not send them itself. */
 type Host = Pick<Collaborators, 'desktop' | 'productReader' | 'workbench'> & Pick<Router, 'invoke'>;

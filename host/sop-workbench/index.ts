@@ -1,5 +1,5 @@
 import { COMMANDS, type CommandType, type Payload } from '../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
 import { chooseConfirmationRecord } from '../router/confirmation-record.ts';
 import type { Router } from '../router/index.ts';

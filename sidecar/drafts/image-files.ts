@@ -1,15 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { IMAGE_EXTENSIONS } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
 import { Refusal } from '../refusal.ts';
-
-/** How a file of each format begins, after so many bytes. */
-const FORMATS = [
-  { extension: 'png', mime: 'image/png', mark: '\x89PNG\r\n\x1a\n', at: 0 },
-  { extension: 'jpg', mime: 'image/jpeg', mark: '\xff\xd8\xff', at: 0 },
-  { extension: 'webp', mime: 'image/webp', mark: 'WEBP', at: 8 },
-  { extension: 'bmp', mime: 'image/bmp', mark: 'BM', at: 0 },
-];
 
 /** As a seller counts: 2.jpg stands before 10.jpg. */
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
@@ -36,20 +28,13 @@ export function readKeptImage(path: string, name = basename(path)): Promise<Buff
 }
 
 export function dataUrl(bytes: Buffer): string {
-  return `data:${formatOf(bytes)?.mime};base64,${bytes.toString('base64')}`;
-}
-
-/** By what the file holds, whatever its name says. */
-export function formatOf(bytes: Buffer) {
-  const start = bytes.toString('latin1', 0, 12);
-  return FORMATS.find(({ mark, at }) => start.startsWith(mark, at));
+  return `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`;
 }
 
 /** What some systems put beside the seller's files, such as "._1.jpg", is hidden. */
 function isImageName(name: string): boolean {
   if (name.startsWith('.')) return false;
-  const extension = extname(name).slice(1).toLowerCase();
-  return IMAGE_EXTENSIONS.some(known => known === extension);
+  return IMAGE_EXTENSIONS.includes(extname(name).slice(1).toLowerCase());
 }
 
 async function isFolder(path: string): Promise<boolean> {
