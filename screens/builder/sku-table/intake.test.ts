@@ -44,6 +44,6 @@ test('missing data is named for each SKU', () => {
   ];
   assert.deepEqual(missingData(rows), [
     { id: 'a', text: 'SKU 红 / L：缺少 销售数量、单位' },
-    { id: 'c', text: 'SKU 未命名规格：缺少 单位、规格' },
+    { id: 'c', text: 'SKU 默认规格：缺少 单位、规格' },
   ]);
 });
