@@ -1,3 +1,5 @@
+import { trimmed } from './readiness/draft-parts.ts';
+
 /** A listing draft: the form that a product is filled into, and its images. Chinese keys are the record tables' own. */
 export interface Draft {
   id: string;
@@ -201,8 +203,6 @@ export const MATERIAL_FOLDERS = {
 } as const satisfies Record<string, AssetCategory>;
 export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
-export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'] as const;
-
 export const MOST_SKUS = 100;
 /** That a draft takes at once. */
 export const MOST_IMAGES = 250;
@@ -217,6 +217,11 @@ export const LOW_PRICE = 3;
 
 export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
+}
+
+/** What a SKU is called, such as "白色 / 大号". */
+export function skuLabel({ value1, value2 }: Partial<DraftSku>): string {
+  return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 
 /** Until it is committed, a draft's code is that of its product with this before it. */

@@ -1,4 +1,5 @@
 import type { Draft, DraftAsset, DraftCheck, DraftForm } from './drafts.ts';
+import type { PreparationRecord } from './preparation.ts';
 import type { RunReply, TaskExecutionStatus } from './tasks.ts';
 
 /**
@@ -57,25 +58,6 @@ export type JobState =
 
 /** The states in which a job's materials and its draft may still change. */
 export const EDITABLE_JOB_STATES: readonly JobState[] = ['editing', 'checked'];
-
-/** What the jobs themselves read of a product's preparation. */
-export interface PreparationRecord {
-  status?: string;
-  operation_plan?: OperationPlanRecord;
-  /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: object | null;
-  requests?: Record<string, { id: string; state: string }>;
-  [key: string]: unknown;
-}
-
-export interface OperationPlanRecord {
-  /** Its presence links the job's draft to the plan. */
-  adopted_version?: { image_profile?: { id: string; protocol: string; model: string } };
-  adopted?: { execution_policy?: { ai_image_generation?: boolean } };
-  image_request_id?: string;
-  execution_status?: string;
-  [key: string]: unknown;
-}
 
 /** A job as it is read: with its draft, and how its tasks go. */
 export interface JobView extends ListingJob {

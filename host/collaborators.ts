@@ -82,11 +82,7 @@ export interface Preparation {
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Fails with everything that still keeps the product from being published. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<PreparedJob>;
-}
-
-export interface PreparedJob extends ListingJob {
-  listing_handoff?: { ready: boolean; publish_ready: boolean; reason?: string };
+  view(job: ListingJob): Promise<ListingJob>;
 }
 
 export const PREPARATION_PATH = '/api/v1/preparation-jobs';

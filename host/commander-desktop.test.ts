@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DesktopActionMessage } from '../contract/operation-plans.ts';
+import type { DesktopActionMessage } from '../contract/commander.ts';
 import { createDesktop } from './commander-desktop.ts';
 
 type Answer = (payload: unknown) => unknown;

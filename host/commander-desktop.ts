@@ -1,10 +1,6 @@
+import { type DesktopAction, type DesktopActionMessage, isDesktopAction } from '../contract/commander.ts';
 import type { CommandType } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
-import {
-  type DesktopAction,
-  type DesktopActionMessage,
-  isDesktopAction,
-} from '../contract/operation-plans.ts';
 import { messageOf } from '../platform/failure.ts';
 import type { Router } from './router/index.ts';
 
@@ -24,7 +20,7 @@ const SCREEN_ACTIONS: readonly ScreenAction[] = ['settings.credentials', 'appear
 const HAND_OVER_LOOKS = 100;
 const HAND_OVER_PAUSE = 50;
 
-/** Carries out the steps of operation plans that come to the desktop, and tells the sidecar what became of them. */
+/** Carries out the steps of commander tasks that need the desktop, and tells the sidecar how they ended. */
 export function createDesktop(options: DesktopOptions): (message: DesktopActionMessage) => Promise<void> {
   const { invoke, send, requestUI, version } = options;
   /** The tokens of the steps that are under way. */

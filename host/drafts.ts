@@ -1,5 +1,6 @@
 import type { Payload, PayloadOf } from '../contract/commands/index.ts';
-import { type Draft, IMAGE_EXTENSIONS, type PickedImages } from '../contract/drafts.ts';
+import type { Draft, PickedImages } from '../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
 import { requiredText } from '../contract/payload.ts';
 import type { Host, HostAnswers } from './collaborators.ts';
 
@@ -11,7 +12,7 @@ export const draftsCommands = {
   'builder.link_logout': (_, { productReader }) => productReader.logout(),
 } satisfies Partial<HostAnswers>;
 
-const IMAGES = [{ name: '图片', extensions: [...IMAGE_EXTENSIONS] }];
+const IMAGES = [{ name: '图片', extensions: IMAGE_EXTENSIONS }];
 
 async function pickFolder(payload: PayloadOf<'builder.pick_folder'>, host: Host): Promise<Draft | null> {
   const id = requiredText(payload, 'id');

@@ -1,23 +1,22 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { IMAGE_FORMATS } from '../contract/image-formats.ts';
 import { localImagePath } from '../contract/local-image.ts';
 import type { Served } from '../platform/desktop/index.ts';
 import { insideFolder, isBelow } from '../platform/files.ts';
 
+/** The types of files by their extensions. */
+const IMAGE_TYPES: Record<string, string> = Object.fromEntries(
+  Object.values(IMAGE_FORMATS).flatMap(({ extensions, mime }) =>
+    extensions.map(extension => [`.${extension}`, mime]),
+  ),
+);
 const PAGE_TYPES: Record<string, string> = {
+  ...IMAGE_TYPES,
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-};
-
-const IMAGE_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.bmp': 'image/bmp',
 };
 
 const MISSING: Served = { status: 404, contentType: 'text/plain', body: new Uint8Array() };

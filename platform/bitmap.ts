@@ -10,10 +10,6 @@ const HEADER = 14;
 const UNCOMPRESSED = 0;
 const MASKED = 3;
 
-export function isBitmap(bytes: Buffer): boolean {
-  return bytes.toString('latin1', 0, 2) === 'BM';
-}
-
 export function bitmapSize(bytes: Buffer): { width: number; height: number } {
   const width = bytes.readInt32LE(18);
   const height = Math.abs(bytes.readInt32LE(22));

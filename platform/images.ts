@@ -1,5 +1,6 @@
 import type { Matrix3x3, Sharp } from 'sharp';
-import { bitmapSize, decodeBitmap, isBitmap, type RawPicture } from './bitmap.ts';
+import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
+import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
 
 /** Measures and decodes pictures: PNG, JPEG, WebP and BMP, turned the way the camera was held. */
@@ -49,9 +50,6 @@ export class ImageError extends Error {
 const MOST_PIXELS = 50_000_000;
 const MOST_BYTES = 256 * 1024 * 1024;
 
-/** PNG, JPEG, WebP, BMP. The image library never sees anything else; it would open documents and drawings too. */
-const SIGNATURES = ['\x89PNG\r\n\x1a\n', '\xff\xd8\xff', 'RIFF', 'BM'];
-
 const SWAP_RED_AND_BLUE: Matrix3x3 = [
   [0, 0, 1],
   [0, 1, 0],
@@ -83,8 +81,8 @@ async function loadSharp(): Promise<SharpLibrary> {
 
 async function readImage(source: ImageSource): Promise<Buffer> {
   const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source);
-  const start = bytes.toString('latin1', 0, 8);
-  if (!SIGNATURES.some(signature => start.startsWith(signature))) throw new ImageError('damaged');
+  // The image library would open documents and drawings, too.
+  if (!imageFormat(bytes)) throw new ImageError('damaged');
   return bytes;
 }
 
@@ -113,6 +111,10 @@ async function decodePixels(sharp: SharpLibrary, bytes: Buffer): Promise<RawPict
   if (isBitmap(bytes)) return decodeBitmap(bytes);
   // Many cameras write JPEGs that draw a warning and are whole; only errors count.
   return rawPicture(sharp(bytes, { failOn: 'error', autoOrient: true }));
+}
+
+function isBitmap(bytes: Buffer): boolean {
+  return imageFormat(bytes) === IMAGE_FORMATS.bmp;
 }
 
 async function rawPicture(image: Sharp): Promise<RawPicture> {

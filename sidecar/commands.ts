@@ -1,8 +1,8 @@
 import { categoryCommands } from './categories.ts';
+import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
 import { loginCommands } from './logins.ts';
-import { operationPlanCommands, prepareOperationPlans } from './operation-plans.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -25,7 +25,7 @@ export const COMMANDS: Answers = {
   ...runsCommands,
   ...draftsCommands,
   ...tasksCommands,
-  ...operationPlanCommands,
+  ...commanderCommands,
 };
 
 /** The first half of each command that can stop half-way. */
@@ -38,6 +38,6 @@ export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   prepareRuns,
   prepareBatches,
   prepareSchedules,
-  prepareOperationPlans,
+  prepareCommander,
   removeUnusedFiles,
 ];

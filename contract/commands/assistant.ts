@@ -1,10 +1,10 @@
 import type {
+  CommanderTask,
+  CommanderTaskChange,
+  CommanderTaskControl,
   DesktopResult,
-  OperationPlan,
-  OperationPlanChange,
-  OperationPlanControl,
-  OperationPlanVersion,
-} from '../operation-plans.ts';
+  ShownCommanderTask,
+} from '../commander.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 interface UiAnswer {
@@ -13,7 +13,7 @@ interface UiAnswer {
   error?: string;
 }
 
-/** The assistant, its work, and the operation plans that drive the desktop. */
+/** The assistant, its work, and the tasks of the task commander. */
 export const assistantCommands = {
   'agent.status': page.toSidecar(),
   'agent.sessions.list': page.toSidecar(),
@@ -26,12 +26,12 @@ export const assistantCommands = {
   'agent.work.execute': page.toSidecar(),
   'agent.work.cancel': page.toSidecar(),
   'agent.resume': page.toSidecar(),
-  'commander.list': page.toSidecar<Nothing, OperationPlan[]>(),
-  'commander.get': both.toSidecar<{ id: string }, OperationPlan>(),
-  'commander.confirm': page.toSidecar<OperationPlanVersion, unknown>(),
-  'commander.execute': page.toSidecar<OperationPlanVersion, unknown>(),
-  'commander.control': page.toSidecar<OperationPlanControl, unknown>(),
-  'commander.revise': page.toSidecar<OperationPlanChange, unknown>(),
+  'commander.list': page.toSidecar<Nothing, CommanderTask[]>(),
+  'commander.get': both.toSidecar<{ id: string }, CommanderTask>(),
+  'commander.confirm': page.toSidecar<ShownCommanderTask, unknown>(),
+  'commander.execute': page.toSidecar<ShownCommanderTask, unknown>(),
+  'commander.control': page.toSidecar<CommanderTaskControl, unknown>(),
+  'commander.revise': page.toSidecar<CommanderTaskChange, unknown>(),
   'commander.catalog': page.toSidecar(),
   'commander.speech.get': page.toSidecar(),
   'commander.transcribe': page.toSidecar(),

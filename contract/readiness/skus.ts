@@ -1,4 +1,12 @@
-import { type Draft, type DraftForm, type DraftSku, isPrice, LOW_PRICE, USUAL_STOCK } from '../drafts.ts';
+import {
+  type Draft,
+  type DraftForm,
+  type DraftSku,
+  isPrice,
+  LOW_PRICE,
+  skuLabel,
+  USUAL_STOCK,
+} from '../drafts.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
 import type { CheckIssue, IssueKind } from './index.ts';
@@ -24,10 +32,6 @@ export const SKU_FAULTS = {
 /** How a fault names its SKU. */
 export function skuTitle(sku: SkuRow, index: number): string {
   return `第${index + 1}个SKU（${skuLabel(sku)}）`;
-}
-
-export function skuLabel({ value1, value2 }: SkuRow): string {
-  return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 
 /** What is wrong with each SKU, in their order. */

@@ -49,7 +49,7 @@ test('readers see a job as it was written, whatever becomes of the object that w
   const store = await openJobStore(storeFile('readers'));
   const given = job('a', {
     task_keys: ['record:1'],
-    preparation: { requests: { x: { id: 'x', state: 'new' } } },
+    preparation: { requests: { x: { id: 'x', state: 'pending' } } },
   });
   const writing = store.write(given);
   given.state = 'executing';

@@ -1,6 +1,7 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
-import { IMAGE_EXTENSIONS, LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
+import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../refusal.ts';

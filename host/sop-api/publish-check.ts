@@ -11,10 +11,8 @@ export async function checkPublish(
     .all()
     .find(job => job.builder_id === builder_id && job.preparation?.operation_plan?.adopted_version);
   if (!job) return { linked: false };
-  const { listing_handoff } = await preparation.view(job);
-  if (!listing_handoff?.ready || !listing_handoff.publish_ready) {
-    throw refuse(listing_handoff?.reason || '商品方案尚未准备好发布');
-  }
+  const handoff = (await preparation.view(job)).preparation?.listing_handoff;
+  if (!handoff?.ready || !handoff.publish_ready) throw refuse(handoff?.reason || '商品方案尚未准备好发布');
   await preparation.gate(job);
   return { linked: true, publish_ready: true };
 }

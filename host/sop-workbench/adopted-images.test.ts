@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { OperationPlanRecord } from '../../contract/jobs.ts';
+
+import type { ProductPlanRecord } from '../../contract/preparation.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
 
@@ -26,7 +27,7 @@ function adoption(job: unknown, answered: Record<string, unknown> = answers) {
   return { adopt: (payload: Payload = {}) => adopt(payload, host), sent };
 }
 
-function adoptedJob(plan: Partial<OperationPlanRecord> = {}, state = 'pending') {
+function adoptedJob(plan: ProductPlanRecord = {}, state = 'pending') {
   const operation_plan = {
     adopted_version: { image_profile: profile },
     adopted: { execution_policy: { ai_image_generation: true } },

@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { IMAGE_EXTENSIONS } from '../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 

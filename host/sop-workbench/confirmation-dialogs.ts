@@ -1,4 +1,4 @@
-import { type DraftForm, type DraftSku, storeOffer } from '../../contract/drafts.ts';
+import { type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {
   Confirm,
@@ -83,12 +83,8 @@ function skuLines(form: DraftForm, store: string): string[] {
   const reach = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
   return [
     `共${offers.length}个SKU，售价${reach}`,
-    ...offers.map(({ sku, price, stock }) => `${skuName(sku)}：¥${price ?? '未填写'} · 库存${stock}`),
+    ...offers.map(({ sku, price, stock }) => `${plain(skuLabel(sku))}：¥${price ?? '未填写'} · 库存${stock}`),
   ];
-}
-
-function skuName({ value1, value2 }: DraftSku): string {
-  return [value1, value2].map(plain).filter(Boolean).join(' / ');
 }
 
 /** A text of somebody else's, which can neither begin a line of its own here nor turn round what stands beside it. */

@@ -52,7 +52,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
     log,
     quit,
   });
-  // Until the next start a plan may come to wait for the installation, and must learn of it however it ends.
+  // Until the next start a commander task may wait for the installation. It must learn how that ends.
   client.reports.on('downloaded', () => void forgetLastVersion(root));
   const updates = createUpdates({ ...client, quitAndInstall }, prepare, emit, packaged);
 
@@ -80,7 +80,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
     return orGoOn(client.quitAndInstall);
   }
 
-  /** Takes a step of the installation. Where it fails, the program goes on, and with it the plans for later. */
+  /** Takes a step of the installation. If it fails, the program goes on, and so does what is scheduled for later. */
   async function orGoOn(step: () => Promise<void>): Promise<void> {
     try {
       await step();

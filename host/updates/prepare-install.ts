@@ -3,7 +3,7 @@ import { within } from '../within.ts';
 export interface OpenWork {
   /** Requests to the sidecar, page reads and paid image calls that must come to their end first. */
   openWork(): number;
-  /** Whether products are being published. Nobody may have asked for that: a plan does so by itself. */
+  /** Whether products are being published. Nobody may have asked for that: a schedule does so by itself. */
   publishing(): Promise<boolean>;
   /** Ends the sidecar's input and settles when it is gone; with `force` it is soon killed. */
   endSidecar(options?: { force: boolean }): Promise<void>;

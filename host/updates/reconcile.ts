@@ -7,8 +7,8 @@ import type { Router } from '../router/index.ts';
 const LARGEST_NOTE = 4096;
 
 /**
- * Tells the sidecar once that another version runs than before, so that a plan that waits for an update goes on. The
- * version is noted only after the sidecar has taken it: what fails is made good by the next start.
+ * Tells the sidecar once that another version runs than before, so that a commander task that waits for an update goes
+ * on. The version is noted only after the sidecar has taken it: what fails is made good by the next start.
  */
 export async function reconcileInstall({
   root,
@@ -26,7 +26,7 @@ export async function reconcileInstall({
   await replaceFile(file, JSON.stringify({ version }));
 }
 
-/** An installation that is broken off leaves the version as it was. The waiting plan must learn of that, too. */
+/** A broken-off installation leaves the version as it was. The waiting commander task must learn of that, too. */
 export async function forgetLastVersion(root: string): Promise<void> {
   await rm(lastVersionFile(root), { force: true });
 }

@@ -2,13 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type DraftAsset, LARGEST_IMAGE, MOST_IMAGES } from '../../contract/drafts.ts';
+import { imageFormat } from '../../contract/image-formats.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
+
 import { refuse } from '../refusal.ts';
-import { formatOf, readStoredImage } from './image-files.ts';
+import { readStoredImage } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
+
 import { previewFile, writePreview } from './previews.ts';
 
 /** An image in a draft's folder. No other image ever gets the same file name. */
@@ -50,7 +53,7 @@ async function copyFiles<R>(
     if (refused) return undefined;
     try {
       const { bytes, picture } = await read(path);
-      const file = `${randomUUID()}.${formatOf(bytes)?.extension}`;
+      const file = `${randomUUID()}.${imageFormat(bytes)?.extensions[0]}`;
       const target = join(folder, file);
       written.push(target);
       await replaceFile(target, bytes).catch(unwritable);

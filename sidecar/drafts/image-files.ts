@@ -1,15 +1,8 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { IMAGE_EXTENSIONS } from '../../contract/drafts.ts';
-import { refuse } from '../refusal.ts';
 
-/** How to recognise each format: the text `mark` at the position `at`. */
-const FORMATS = [
-  { extension: 'png', mime: 'image/png', mark: '\x89PNG\r\n\x1a\n', at: 0 },
-  { extension: 'jpg', mime: 'image/jpeg', mark: '\xff\xd8\xff', at: 0 },
-  { extension: 'webp', mime: 'image/webp', mark: 'WEBP', at: 8 },
-  { extension: 'bmp', mime: 'image/bmp', mark: 'BM', at: 0 },
-];
+import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
+import { refuse } from '../refusal.ts';
 
 /** 2.jpg comes before 10.jpg. */
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
@@ -36,20 +29,13 @@ export function readStoredImage(path: string, name = basename(path)): Promise<Bu
 }
 
 export function dataUrl(bytes: Buffer): string {
-  return `data:${formatOf(bytes)?.mime};base64,${bytes.toString('base64')}`;
-}
-
-/** The format of the content. The file's name may be wrong. */
-export function formatOf(bytes: Buffer) {
-  const start = bytes.toString('latin1', 0, 12);
-  return FORMATS.find(({ mark, at }) => start.startsWith(mark, at));
+  return `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`;
 }
 
 /** Hidden files don't count: some systems add a "._1.jpg" to each "1.jpg". */
 function isImageName(name: string): boolean {
   if (name.startsWith('.')) return false;
-  const extension = extname(name).slice(1).toLowerCase();
-  return IMAGE_EXTENSIONS.some(known => known === extension);
+  return IMAGE_EXTENSIONS.includes(extname(name).slice(1).toLowerCase());
 }
 
 async function isFolder(path: string): Promise<boolean> {

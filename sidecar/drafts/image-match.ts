@@ -1,7 +1,6 @@
-import type { Draft, DraftAsset, SkuImageMatch } from '../../contract/drafts.ts';
+import { type Draft, type DraftAsset, type SkuImageMatch, skuLabel } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { skuLabel } from '../../contract/readiness/skus.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findDraft } from './records.ts';
 

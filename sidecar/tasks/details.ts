@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import { type Draft, type DraftSku, skuLabel } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
 import { imageFolder } from '../drafts/image-files.ts';
@@ -22,8 +22,8 @@ function listSkus(request: { record_id: string }, { records }: Sidecar): TaskSku
 }
 
 function skuRow(sku: DraftSku, storeValues: (Record<string, object> | null)[]): TaskSku {
-  const { id, code, value1, value2, price, stock, source_specification } = sku;
-  const wording = [value1, value2].filter(Boolean).join(' / ');
+  const { id, code, price, stock, source_specification } = sku;
+  const wording = skuLabel(sku);
   return {
     id,
     code,

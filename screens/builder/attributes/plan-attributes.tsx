@@ -1,6 +1,7 @@
 import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
@@ -11,7 +12,7 @@ import { proposedValues } from './suggestions.ts';
 /** A product that is being planned and has no draft yet. */
 export interface PlannedProduct
   extends Pick<Draft, 'id' | 'revision' | 'form' | 'source_goods_id' | 'source_attributes'> {
-  preparation?: { revision: number } | null;
+  preparation?: PreparationRecord | null;
 }
 
 interface Props {

@@ -1,4 +1,4 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import {
   MOST_CENTS,
   nearestCents,
@@ -39,11 +39,11 @@ export function isPriced(sku: DraftSku): sku is PricedSku {
 }
 
 export function changedPrices(skus: PricedSku[], change: PriceChange, amount: number): ChangedPrice[] {
-  return skus.map(({ id, value1, value2, price }) => ({
-    id,
-    label: `${value1} ${value2}`.trim(),
-    before: price,
-    cents: PRICE_CHANGES[change].reckon(nearestCents(price), amount),
+  return skus.map(sku => ({
+    id: sku.id,
+    label: skuLabel(sku),
+    before: sku.price,
+    cents: PRICE_CHANGES[change].reckon(nearestCents(sku.price), amount),
   }));
 }
 

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
+import type { IntakeCandidate } from '../../../contract/preparation.ts';
 import { missingData, plannedCells } from './intake.ts';
-import type { IntakeCandidate, PlannedSku, SkuTableItem } from './item.ts';
+import type { PlannedSku, SkuTableItem } from './item.ts';
 
 const sku = (values: Partial<PlannedSku>): PlannedSku => ({
   ...emptySku('s1'),
@@ -43,6 +44,6 @@ test('missing data is named for each SKU', () => {
   ];
   assert.deepEqual(missingData(rows), [
     { id: 'a', text: 'SKU 红 / L：缺少 销售数量、单位' },
-    { id: 'c', text: 'SKU 未命名规格：缺少 单位、规格' },
+    { id: 'c', text: 'SKU 默认规格：缺少 单位、规格' },
   ]);
 });

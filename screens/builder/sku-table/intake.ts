@@ -1,4 +1,6 @@
-import type { IntakeCandidate, IntakeField, PlannedSku, SkuTableItem, SourcedValue } from './item.ts';
+import { skuLabel } from '../../../contract/drafts.ts';
+import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/preparation.ts';
+import type { PlannedSku, SkuTableItem } from './item.ts';
 
 /** The columns that only a product plan shows. */
 export interface PlannedCells {
@@ -64,7 +66,7 @@ function plain(value: SourcedValue | string | number | undefined): string {
 /** One line for every SKU that lacks what its images are planned from. */
 export function missingData(skus: PlannedSku[]): { id: string; text: string }[] {
   return skus.flatMap(sku => {
-    const { id, value1, value2, source_quantity, source_unit, source_specification } = sku;
+    const { id, value1, source_quantity, source_unit, source_specification } = sku;
     const missing = Object.entries({
       销售数量: source_quantity,
       单位: source_unit,
@@ -72,8 +74,7 @@ export function missingData(skus: PlannedSku[]): { id: string; text: string }[] 
     });
     const labels = missing.filter(([, value]) => isBlank(value)).map(([label]) => label);
     if (labels.length === 0) return [];
-    const name = [value1, value2].filter(value => !isBlank(value)).join(' / ') || '未命名规格';
-    return [{ id, text: `SKU ${name}：缺少 ${labels.join('、')}` }];
+    return [{ id, text: `SKU ${skuLabel(sku)}：缺少 ${labels.join('、')}` }];
   });
 }
 

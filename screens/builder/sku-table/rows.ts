@@ -5,10 +5,11 @@ import {
   productCode,
   USUAL_STOCK,
 } from '../../../contract/drafts.ts';
+import type { SkuTexts } from '../../../contract/preparation.ts';
 import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import { type PlannedCells, plannedCells } from './intake.ts';
-import type { SkuTableItem, SkuTexts, SpecField } from './item.ts';
+import type { SkuTableItem, SpecField } from './item.ts';
 
 /** A SKU as its row shows it. */
 export interface SkuLine {

@@ -1,22 +1,22 @@
-/** Steps that the task commander takes for the seller, once they were confirmed. */
-export interface OperationPlan {
+/** What the task commander does for the seller, step by step, once the seller has confirmed it. */
+export interface CommanderTask {
   id: string;
   revision: number;
-  /** Of the title, the time and the steps: what was confirmed is what is carried out. */
+  /** Of the title, the time and the steps. It proves that the commander carries out what the seller confirmed. */
   digest: string;
   title: string;
-  state: OperationPlanState;
+  state: CommanderTaskState;
   summary: string;
   /** Local time, or empty for at once. */
   run_at: string;
   validation: { ok: boolean; errors: string[] };
-  context: { groups: Record<string, OperationGroup> };
-  steps: OperationStep[];
+  context: { groups: Record<string, CommanderGroup> };
+  steps: CommanderStep[];
   questions: unknown[];
   message: string;
 }
 
-export type OperationPlanState =
+export type CommanderTaskState =
   | 'draft'
   | 'confirmed'
   | 'scheduled'
@@ -30,12 +30,12 @@ export type OperationPlanState =
   | 'missed'
   | 'cancelled';
 
-export interface OperationGroup {
+export interface CommanderGroup {
   title: string;
   operations: { action: string; before: unknown; payload: unknown }[];
 }
 
-export interface OperationStep {
+export interface CommanderStep {
   id: string;
   action: string;
   title: string;
@@ -49,25 +49,25 @@ export interface OperationStep {
   observed: unknown;
 }
 
-/** Names a plan as it was shown: one that has changed since is left alone. */
-export interface OperationPlanVersion {
+/** Names a task as the seller saw it. A command for a task that has changed since then is refused. */
+export interface ShownCommanderTask {
   id: string;
   revision: number;
   digest: string;
 }
 
-export interface OperationPlanControl extends OperationPlanVersion {
+export interface CommanderTaskControl extends ShownCommanderTask {
   action: 'pause' | 'resume' | 'stop';
 }
 
-/** What the seller made of a plan. */
-export interface OperationPlanChange
-  extends OperationPlanVersion,
-    Pick<OperationPlan, 'title' | 'run_at' | 'questions'> {
-  steps: Pick<OperationStep, 'id' | 'action' | 'args' | 'purpose'>[];
+/** A task as the seller has edited it. */
+export interface CommanderTaskChange
+  extends ShownCommanderTask,
+    Pick<CommanderTask, 'title' | 'run_at' | 'questions'> {
+  steps: Pick<CommanderStep, 'id' | 'action' | 'args' | 'purpose'>[];
 }
 
-/** What a plan's steps may do on the desktop. */
+/** What the steps may do on the desktop. */
 export const DESKTOP_ACTIONS = [
   'app.info',
   'builder.pick_images',
@@ -85,14 +85,13 @@ export function isDesktopAction(action: string): action is DesktopAction {
   return (DESKTOP_ACTIONS as readonly string[]).includes(action);
 }
 
-/** What the sidecar says when a step has come to the desktop. */
+/** With this the sidecar asks the desktop to carry out a step. */
 export interface DesktopActionMessage {
   type: 'commander.desktop_action';
   /** Names this step. */
   token: string;
   action: string;
   args?: Record<string, unknown> | null;
-  /** The plan that the step belongs to. */
   task_id: string;
 }
 

@@ -1,8 +1,8 @@
-import type { OperationPlan, OperationStep } from '../contract/operation-plans.ts';
+import type { CommanderStep, CommanderTask } from '../contract/commander.ts';
 
 const STEP = { state: 'pending', error: '', message: '', result: null, observed: null };
 
-const STEPS: OperationStep[] = [
+const STEPS: CommanderStep[] = [
   {
     ...STEP,
     id: 's1',
@@ -23,9 +23,9 @@ const STEPS: OperationStep[] = [
   },
 ];
 
-/** Shows a new user what a plan is. Its steps change nothing important. */
-export const SAMPLE_PLAN: Pick<
-  OperationPlan,
+/** Shows a new user what a task is. Its steps change nothing important. */
+export const SAMPLE_TASK: Pick<
+  CommanderTask,
   'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'
 > = {
   title: '换成蓝色界面并打开发布任务',

@@ -1,0 +1,30 @@
+export interface ImageFormat {
+  mime: string;
+  /** Of its files, without the dot. A new file gets the first one. */
+  extensions: readonly string[];
+  /** How its files begin, one character a byte. A "?" stands for any byte. */
+  start: string;
+}
+
+/** The formats that the program can read. A place that takes fewer of them picks its own from here. */
+export const IMAGE_FORMATS = {
+  png: { mime: 'image/png', extensions: ['png'], start: '\x89PNG\r\n\x1a\n' },
+  jpeg: { mime: 'image/jpeg', extensions: ['jpg', 'jpeg'], start: '\xff\xd8\xff' },
+  webp: { mime: 'image/webp', extensions: ['webp'], start: 'RIFF????WEBP' },
+  bmp: { mime: 'image/bmp', extensions: ['bmp'], start: 'BM' },
+} satisfies Record<string, ImageFormat>;
+
+const FORMATS: readonly ImageFormat[] = Object.values(IMAGE_FORMATS);
+
+export const IMAGE_EXTENSIONS = FORMATS.flatMap(({ extensions }) => extensions);
+
+/** No image is shorter. */
+const FEWEST_BYTES = 12;
+
+/** The format of a file by what it holds, whatever its name says. */
+export function imageFormat(bytes: Uint8Array): ImageFormat | undefined {
+  if (bytes.length < FEWEST_BYTES) return undefined;
+  return FORMATS.find(({ start }) =>
+    [...start].every((character, index) => character === '?' || character.charCodeAt(0) === bytes[index]),
+  );
+}

@@ -1,0 +1,99 @@
+import type { DraftSku } from './drafts.ts';
+
+/**
+ * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
+ * A field that only one subsystem reads and writes has its type in that subsystem.
+ */
+export interface PreparationRecord {
+  /** Counts the accepted changes. */
+  revision?: number;
+  /** What the seller calls the product. */
+  name?: string;
+  /** Where the product comes from: a link, an offer, or a description. */
+  source?: string;
+  status?: PreparationStatus;
+  facts?: ProductFact[];
+  options?: { image_intake?: { sku_candidates?: IntakeCandidate[] } };
+  sku_copy?: {
+    /** Texts that are shown in place of the SKUs' own. */
+    display?: SkuTexts;
+  };
+  operation_plan?: ProductPlanRecord;
+  /** What was ordered for the product, by the order's id. */
+  requests?: Record<string, ProductionRequest>;
+  /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
+  pending_receipt?: object | null;
+  /** Only in a job that was read: whether its draft may be published. It is never stored. */
+  listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
+  [key: string]: unknown;
+}
+
+export type PreparationStatus =
+  | '待资料'
+  | '待确认'
+  | '准备中'
+  | '待人工核对'
+  | '阻塞：生产失败'
+  | '预检需处理'
+  | '待重新确认当前图片版本'
+  | '已发布';
+
+/** Texts and images may only say what a confirmed fact says. */
+export interface ProductFact {
+  id: string;
+  field: string;
+  value: string;
+  /** Where the fact comes from. */
+  source: string;
+  status: 'pending' | 'confirmed' | 'conflict';
+  /** The fact holds only for these SKUs. */
+  sku_ids?: string[];
+}
+
+/** Images, titles or SKUs that were ordered. An order is stale when the product has changed since. */
+export interface ProductionRequest {
+  id: string;
+  state: 'pending' | 'claimed' | 'completed' | 'stale';
+}
+
+/** The plan of a product, as it is proposed to the seller and as the seller adopted it. */
+export interface ProductPlanRecord {
+  state?: '待审核方案' | '已采用方案' | '对标模式已更改，待重新生成';
+  proposed?: ProductPlan;
+  adopted?: ProductPlan;
+  /** Its presence links the job's draft to the plan. */
+  adopted_version?: { image_profile?: { id: string; protocol: string; model: string } };
+  image_request_id?: string;
+  execution_status?: string;
+  [key: string]: unknown;
+}
+
+export interface ProductPlan {
+  execution_policy?: { ai_image_generation?: boolean };
+  [key: string]: unknown;
+}
+
+/** By the SKU's id. */
+export type SkuTexts = Record<string, Partial<Pick<DraftSku, 'value1' | 'value2'>>>;
+
+/** What was recognised about a SKU when the product was taken in. */
+export interface IntakeCandidate {
+  id?: string | null;
+  ref_key?: string;
+  source_template_row?: string | number | null;
+  source_specification?: SourcedValue;
+  source_quantity?: SourcedValue;
+  source_unit?: SourcedValue;
+  /** How many pieces its photo shows. */
+  depicted_quantity?: SourcedValue | number;
+  depicted_unit?: SourcedValue | string;
+  provenance?: Partial<Record<IntakeField, SourcedValue>>;
+}
+
+export type IntakeField = 'specification' | 'quantity' | 'unit' | 'depicted_quantity';
+
+export interface SourcedValue {
+  value: string | number | null;
+  /** excel, reference, model, default or manual. */
+  source?: string;
+}

@@ -1,0 +1,261 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type CommanderStep,
+  type CommanderTask,
+  type CommanderTaskChange,
+  type CommanderTaskControl,
+  type CommanderTaskState,
+  type DesktopActionMessage,
+  type DesktopResult,
+  isDesktopAction,
+  type ShownCommanderTask,
+} from '../contract/commander.ts';
+import { requiredText, text } from '../contract/payload.ts';
+import { isSameVersion } from '../contract/updates.ts';
+import { canonicalDigest } from '../platform/digest.ts';
+import { now } from './clock.ts';
+import type { Kind, Records } from './records.ts';
+import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
+import { SAMPLE_TASK } from './sample-commander-task.ts';
+import type { Answers, Sidecar } from './sidecar.ts';
+import { runTimetable } from './timetable.ts';
+
+export const commanderCommands = {
+  'commander.list': (_, { records }) => records.readAll(TASKS).toReversed(),
+  'commander.get': (request, { records }) => findTask(requiredText(request, 'id'), records),
+  'commander.confirm': confirmTask,
+  'commander.execute': (shown, sidecar) => start(taskFor('execute', shown, sidecar), sidecar),
+  'commander.control': controlTask,
+  'commander.revise': reviseTask,
+  'commander.desktop_result': acceptResult,
+  'commander.install_reconcile': checkInstallations,
+} satisfies Answers;
+
+const TASKS: Kind<CommanderTask> = { name: 'operation_plans' };
+
+/** Steps that were sent to the desktop and have no answer yet. At most one for each task, stored by the task's id. */
+const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
+
+type TaskAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+
+/** What the seller may do with a task in each state, and the text below its steps. */
+const STATES: Record<CommanderTaskState, { accepts: TaskAction[]; message: string }> = {
+  draft: { accepts: ['confirm', 'revise', 'stop'], message: '请核对步骤，确认后才能执行。' },
+  confirmed: { accepts: ['execute', 'revise', 'stop'], message: '计划已确认，可以执行。' },
+  scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
+  running: { accepts: ['pause', 'stop'], message: '正在逐步执行。' },
+  paused: { accepts: ['resume', 'stop'], message: '已暂停，继续后从下一步开始。' },
+  stopping: { accepts: ['stop'], message: '当前这一步结束后停止。再次停止则不再等待。' },
+  updating: { accepts: [], message: '正在安装更新，软件重新打开后核对结果。' },
+  completed: { accepts: [], message: '全部步骤已完成。' },
+  failed: { accepts: ['resume', 'stop'], message: '有一步没有完成，继续后从这一步重试。' },
+  uncertain: { accepts: ['stop'], message: '执行曾中断，有一步结果未知。请先核对，再停止并修改计划。' },
+  missed: { accepts: ['revise', 'stop'], message: '到时间时软件没有运行，请修改执行时间。' },
+  cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
+};
+
+/** Ends the steps that were still open when the program ended, and starts planned tasks at their time. */
+export function prepareCommander(sidecar: Sidecar): void {
+  const { records } = sidecar;
+  records.change(() => {
+    if (records.readAll(TASKS).length === 0)
+      propose({ ...SAMPLE_TASK, id: records.nextId('p'), revision: 1 }, sidecar);
+    for (const { task_id } of records.readAll(SENT_STEPS)) {
+      const task = findTask(task_id, records);
+      if (task.state === 'updating') continue;
+      records.remove(SENT_STEPS, task.id);
+      saveAs('uncertain', changeStep(task, { state: 'uncertain' }), records);
+    }
+  });
+  runTimetable(
+    {
+      waiting: records => records.readAll(TASKS).filter(({ state }) => state === 'scheduled'),
+      start: run,
+      miss: (task, { records }) => saveAs('missed', task, records),
+    },
+    sidecar,
+  );
+}
+
+function confirmTask(shown: ShownCommanderTask, sidecar: Sidecar): CommanderTask {
+  const task = taskFor('confirm', shown, sidecar);
+  // The task's time may have passed since it was written.
+  const errors = errorsIn(task, sidecar);
+  if (errors.length > 0) throw refuse(errors.join('；'), 'invalid_plan');
+  return saveAs('confirmed', task, sidecar.records);
+}
+
+function controlTask(request: CommanderTaskControl, sidecar: Sidecar): CommanderTask {
+  const { records } = sidecar;
+  switch (request.action) {
+    case 'pause':
+      return saveAs('paused', taskFor('pause', request, sidecar), records);
+    case 'resume':
+      return start(taskFor('resume', request, sidecar), sidecar);
+    case 'stop': {
+      const task = taskFor('stop', request, sidecar);
+      if (!records.read(SENT_STEPS, task.id)) return saveAs('cancelled', task, records);
+      if (task.state !== 'stopping') return saveAs('stopping', task, records);
+      // The seller stops a second time: the step's answer may never come.
+      records.remove(SENT_STEPS, task.id);
+      return saveAs('cancelled', changeStep(task, { state: 'uncertain' }), records);
+    }
+    default:
+      throw unknownCommand('commander.control');
+  }
+}
+
+function reviseTask(change: CommanderTaskChange, sidecar: Sidecar): CommanderTask {
+  const task = taskFor('revise', change, sidecar);
+  const steps = change.steps.map(({ id, action, args, purpose }) => {
+    const step = task.steps.find(step => step.id === id);
+    if (!step) throw notFound();
+    return { ...step, action, args, purpose, state: 'pending', error: '', result: null };
+  });
+  const { questions } = change;
+  const title = text(change, 'title').trim();
+  const run_at = text(change, 'run_at');
+  return propose({ ...task, title, run_at, questions, steps, revision: task.revision + 1 }, sidecar);
+}
+
+/** Takes the desktop's answer to a step. It isn't accepted when the program was restarted since the step was sent. */
+function acceptResult(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
+  const { records } = sidecar;
+  const message = records.readAll(SENT_STEPS).find(({ token }) => token === answer.token);
+  if (!message) return { accepted: false };
+  const task = findTask(message.task_id, records);
+
+  if ('error' in answer) {
+    records.remove(SENT_STEPS, task.id);
+    const failed = changeStep(task, { state: 'failed', error: answer.error });
+    saveAs(task.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
+  } else if (message.action === 'updates.install') {
+    // The desktop installs only when the task is then `updating`. Otherwise it reports a failure.
+    const requested = changeStep(task, { state: 'updating', result: answer.result });
+    if (task.state === 'running') saveAs('updating', requested, records);
+  } else {
+    records.remove(SENT_STEPS, task.id);
+    const done = changeStep(task, { state: 'completed', result: answer.result ?? null });
+    if (task.state === 'stopping') saveAs('cancelled', done, records);
+    else if (task.state === 'paused' && openStep(done)) saveAs('paused', done, records);
+    else run(done, sidecar);
+  }
+  return { accepted: true };
+}
+
+/** Compares the running version with the updates that tasks have started. */
+function checkInstallations(request: { version: string }, { records }: Sidecar): void {
+  const version = requiredText(request, 'version');
+  for (const task of records.readAll(TASKS).filter(({ state }) => state === 'updating')) {
+    const wanted = openStep(task)?.result as { version: string };
+    records.remove(SENT_STEPS, task.id);
+    if (isSameVersion(wanted.version, version)) {
+      saveAs('completed', changeStep(task, { state: 'completed' }), records);
+    } else {
+      const error = `更新没有装上，当前版本是 ${version}`;
+      saveAs('failed', changeStep(task, { state: 'failed', error }), records);
+    }
+  }
+}
+
+function findTask(id: string, records: Records): CommanderTask {
+  const task = records.read(TASKS, id);
+  if (!task) throw notFound();
+  return task;
+}
+
+/** The task that the seller saw. Refuses when it has changed since, or when its state doesn't allow the action. */
+function taskFor(action: TaskAction, shown: ShownCommanderTask, { records }: Sidecar): CommanderTask {
+  const task = findTask(requiredText(shown, 'id'), records);
+  if (shown.revision !== task.revision || shown.digest !== task.digest) throw revisionConflict();
+  if (!STATES[task.state].accepts.includes(action))
+    throw refuse('任务状态已变化，请刷新后重试', 'state_conflict');
+  return task;
+}
+
+/** Saves a new version of a task, which the seller has to confirm. */
+function propose(
+  task: Omit<CommanderTask, 'digest' | 'state' | 'validation' | 'message'>,
+  sidecar: Sidecar,
+): CommanderTask {
+  const { title, run_at } = task;
+  const steps = task.steps.map(({ id, action, title, purpose, args }) => ({
+    id,
+    action,
+    title,
+    purpose,
+    args,
+  }));
+  const digest = canonicalDigest({ title, run_at, steps });
+  const errors = errorsIn(task, sidecar);
+  const validation = { ok: errors.length === 0, errors };
+  return saveAs('draft', { ...task, digest, validation }, sidecar.records);
+}
+
+function errorsIn(
+  { title, run_at, steps }: Pick<CommanderTask, 'title' | 'run_at' | 'steps'>,
+  sidecar: Sidecar,
+): string[] {
+  const errors: string[] = [];
+  if (!title) errors.push('请填写任务名称');
+  if (run_at && !(new Date(run_at) > now(sidecar))) errors.push('请选择将来的时间');
+  if (steps.length === 0) errors.push('任务没有步骤');
+  steps.forEach(({ action }, index) => {
+    if (!isDesktopAction(action)) errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
+    // The program ends to install the update, so no step can follow.
+    if (action === 'updates.install' && index < steps.length - 1) errors.push('安装更新只能放在最后一步');
+  });
+  return errors;
+}
+
+/** Runs a task now, or at its time when that is in the future. */
+function start(task: CommanderTask, sidecar: Sidecar): CommanderTask {
+  if (task.run_at && new Date(task.run_at) > now(sidecar)) return saveAs('scheduled', task, sidecar.records);
+  return run(task, sidecar);
+}
+
+/** Continues with the first open step. A step that was already sent is not sent again. */
+function run(task: CommanderTask, sidecar: Sidecar): CommanderTask {
+  const { records } = sidecar;
+  const step = openStep(task);
+  if (!step) return saveAs('completed', task, records);
+  if (!records.read(SENT_STEPS, task.id)) sendStep(task, step, sidecar);
+  return saveAs('running', changeStep(task, { state: 'running', error: '' }), records);
+}
+
+function sendStep({ id }: CommanderTask, { action, args }: CommanderStep, { records, emit }: Sidecar): void {
+  // Each attempt has its own token, so that the screens never carry out the same attempt twice.
+  const token = randomUUID();
+  const message: DesktopActionMessage = {
+    type: 'commander.desktop_action',
+    token,
+    action,
+    args,
+    task_id: id,
+  };
+  records.write(SENT_STEPS, id, message);
+  // Send it only after the current change is stored: the change may still fail.
+  queueMicrotask(() => {
+    if (records.read(SENT_STEPS, id)?.token === token) emit({ ...message });
+  });
+}
+
+function saveAs(
+  state: CommanderTaskState,
+  task: Omit<CommanderTask, 'state' | 'message'>,
+  records: Records,
+): CommanderTask {
+  const entered = { ...task, state, message: STATES[state].message };
+  records.write(TASKS, task.id, entered);
+  return entered;
+}
+
+/** The first step that isn't completed: it is running, or it is the next one. */
+function openStep({ steps }: CommanderTask): CommanderStep | undefined {
+  return steps.find(({ state }) => state !== 'completed');
+}
+
+function changeStep(task: CommanderTask, change: Partial<CommanderStep>): CommanderTask {
+  const open = openStep(task);
+  return { ...task, steps: task.steps.map(step => (step === open ? { ...step, ...change } : step)) };
+}
