@@ -6,7 +6,7 @@ import type {
   ListingConfirmation,
   PendingActionConfirmation,
   RepeatConfirmation,
-} from '../sop-api/confirmation.ts';
+} from '../collaborators.ts';
 
 const BACK = '返回检查';
 
