@@ -1,7 +1,7 @@
 import { UI_ERROR_LIMITS, type UiErrorRecord } from '../contract/app.ts';
 import { maskSecrets } from '../contract/mask.ts';
 
-/** The log line for a failure that the page reports. What the page sends is taken on its form alone. */
+/** The log line for an error that the page reports. Only the known fields are taken, up to their longest length. */
 export function formatUIError(record: unknown): string {
   if (typeof record !== 'object' || record === null || Array.isArray(record)) {
     throw new Error('界面错误记录没有内容');

@@ -9,10 +9,10 @@ export interface Updates {
   invoke(type: string): Promise<UpdateState>;
 }
 
-/** From these phases a new check would lead back. */
-const PAST_CHECKING: readonly UpdatePhase[] = ['downloading', 'downloaded', 'installing'];
+/** In these phases, a new check would lose the progress. */
+const AFTER_CHECK: readonly UpdatePhase[] = ['downloading', 'downloaded', 'installing'];
 
-/** The host's view of an update, moved by one command at a time and by what the client reports. */
+/** The state of the update. The commands run one at a time, and the client reports its progress. */
 export function createUpdates(
   client: UpdateClient,
   beforeInstall: () => Promise<void>,
@@ -59,15 +59,15 @@ export function createUpdates(
   };
 
   async function check(): Promise<void> {
-    if (PAST_CHECKING.includes(state.phase)) return;
+    if (AFTER_CHECK.includes(state.phase)) return;
     change({ phase: 'checking', error: '' });
-    await pastProxy('checking', client.check);
+    await withoutProxyIfNeeded('checking', client.check);
   }
 
   async function download(): Promise<void> {
     if (state.phase !== 'available') throw new Error('没有可下载的更新，请先检查更新');
     change({ phase: 'downloading', percent: 0, error: '' });
-    await pastProxy('downloading', client.download);
+    await withoutProxyIfNeeded('downloading', client.download);
   }
 
   async function install(): Promise<void> {
@@ -77,8 +77,8 @@ export function createUpdates(
     await client.quitAndInstall();
   }
 
-  /** Runs a step of the client, and once more without the user's proxy when that can't be reached. */
-  async function pastProxy(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
+  /** Runs a step of the client. When the user's proxy can't be reached, it runs once more without the proxy. */
+  async function withoutProxyIfNeeded(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
     try {
       return await step();
     } catch (error) {
