@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { waitAtMost } from '../platform/wait.ts';
 import type { Paths } from './paths.ts';
+import { refuse } from './refusal.ts';
 
 const DOCUMENT = '飞书连接说明.pdf';
 
@@ -17,7 +18,7 @@ export async function openFeishuHelp(
   { program, resources, packaged }: Paths,
 ): Promise<{ opened: true; mode: 'system' | 'window' }> {
   const path = packaged ? join(resources, 'help', DOCUMENT) : join(program, 'docs', DOCUMENT);
-  if (!existsSync(path)) throw new Error('找不到飞书连接说明，请重新安装软件');
+  if (!existsSync(path)) throw refuse('找不到飞书连接说明，请重新安装软件');
   const openWindow = () =>
     desktop.openDocumentWindow({ title: '飞书连接说明', path, width: 1000, height: 800 });
 

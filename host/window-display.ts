@@ -8,6 +8,7 @@ import type { Payload } from '../contract/commands/index.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
 import { readJson, replaceFile, setAside } from '../platform/files.ts';
 import { createTurns } from '../platform/turns.ts';
+import { refuse } from './refusal.ts';
 
 export interface WindowDisplay {
   /** Answers the command `window.display`. */
@@ -65,16 +66,16 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
     if (action === 'get') return state();
     if (action === 'set') return store(validPercent(percent));
     if (action === 'reset') return store(STANDARD_PERCENT);
-    if (action !== 'step') throw new Error('没有这种显示大小操作');
+    if (action !== 'step') throw refuse('没有这种显示大小操作');
     if (delta !== DISPLAY_STEP && delta !== -DISPLAY_STEP) {
-      throw new Error(`显示大小每次调整${DISPLAY_STEP}%`);
+      throw refuse(`显示大小每次调整${DISPLAY_STEP}%`);
     }
     return store(clamp(current + delta));
   }
 
   return {
     async command(message) {
-      if (window.closed) throw new Error('软件窗口尚未就绪');
+      if (window.closed) throw refuse('软件窗口尚未就绪');
       return inTurn(() => change(message));
     },
     announce: () => inTurn(apply),
@@ -105,7 +106,7 @@ function validPercent(percent: unknown): number {
     percent > LARGEST_DISPLAY ||
     percent % DISPLAY_STEP !== 0
   ) {
-    throw new Error(`显示大小须在${SMALLEST_DISPLAY}%至${LARGEST_DISPLAY}%之间，每档${DISPLAY_STEP}%`);
+    throw refuse(`显示大小须在${SMALLEST_DISPLAY}%至${LARGEST_DISPLAY}%之间，每档${DISPLAY_STEP}%`);
   }
   return percent;
 }

@@ -1,5 +1,6 @@
 import type { Palette } from '../contract/appearance.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
+import { refuse } from './refusal.ts';
 
 const LIGHT_SYMBOLS = '#e8f5ff';
 
@@ -15,8 +16,8 @@ export const colors: Readonly<Record<Palette, { background: string; symbols: str
 export const FIRST_COLORS = colors.business;
 
 export async function apply(window: MainWindow | undefined, theme: unknown): Promise<{ theme: Palette }> {
-  if (!isPalette(theme)) throw new Error('没有这种界面配色');
-  if (!window || window.closed) throw new Error('软件窗口尚未就绪，不能切换配色');
+  if (!isPalette(theme)) throw refuse('没有这种界面配色');
+  if (!window || window.closed) throw refuse('软件窗口尚未就绪，不能切换配色');
   await window.setFrameColors(colors[theme]);
   return { theme };
 }

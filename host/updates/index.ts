@@ -4,6 +4,7 @@ import type { UpdateState, UpdatesDisabled } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
 import type { Paths } from '../paths.ts';
+import { refuse } from '../refusal.ts';
 import type { Log } from '../startup-log.ts';
 import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
 import { removeLastVersion } from './reconcile.ts';
@@ -74,7 +75,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
     installing = true;
     await undoOnFailure(async () => {
       await prepareUpdateInstall(options);
-      if (closed) throw new Error('软件正在退出，更新没有安装');
+      if (closed) throw refuse('软件正在退出，更新没有安装');
     });
   }
 
@@ -105,7 +106,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
 
 const testMode: HostUpdates = {
   async invoke(type) {
-    if (type !== 'updates.status') throw new Error(TEST_MODE.message);
+    if (type !== 'updates.status') throw refuse(TEST_MODE.message);
     return { ...TEST_MODE };
   },
   installing: () => false,

@@ -1,4 +1,5 @@
 import { waitAtMost } from '../../platform/wait.ts';
+import { refuse } from '../refusal.ts';
 
 export interface OpenWork {
   /** The number of sidecar requests, page reads and paid image calls that must end first. */
@@ -21,7 +22,7 @@ export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
   for (;;) {
     const obstacle = await findObstacle(work);
     if (!obstacle) break;
-    if (Date.now() >= deadline) throw new Error(obstacle);
+    if (Date.now() >= deadline) throw refuse(obstacle);
     await new Promise(resolve => setTimeout(resolve, CHECK_INTERVAL_MS));
   }
 
@@ -30,7 +31,7 @@ export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
   if (await waitAtMost(SIDECAR_EXIT_LIMIT_MS, ended)) return;
   // It has no open work any more, and the next attempt must not wait for it again.
   void endSidecar({ force: true });
-  throw new Error('助手服务没有及时结束，请稍后再安装更新');
+  throw refuse('助手服务没有及时结束，请稍后再安装更新');
 }
 
 /** The reason for which the sidecar can't be ended now, or an empty text. */

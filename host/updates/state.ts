@@ -3,6 +3,7 @@ import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { UpdateClient } from '../../platform/update-client/index.ts';
+import { refuse } from '../refusal.ts';
 import { errorDetail, isProxyError, switchToDirect } from './proxy.ts';
 
 export interface Updates {
@@ -41,12 +42,12 @@ export function createUpdates(
   return {
     async invoke(type) {
       if (type === 'updates.status') return { ...state };
-      if (!enabled) throw new Error('开发版本不能在线更新');
-      if (busy) throw new Error('正在处理更新，请稍候');
+      if (!enabled) throw refuse('开发版本不能在线更新');
+      if (busy) throw refuse('正在处理更新，请稍候');
       busy = true;
       try {
         const command = commands.get(type);
-        if (!command) throw new Error(`不支持的命令：${type}`);
+        if (!command) throw refuse(`不支持的命令：${type}`);
         await command();
         return { ...state };
       } catch (error) {
@@ -65,13 +66,13 @@ export function createUpdates(
   }
 
   async function download(): Promise<void> {
-    if (state.phase !== 'available') throw new Error('没有可下载的更新，请先检查更新');
+    if (state.phase !== 'available') throw refuse('没有可下载的更新，请先检查更新');
     change({ phase: 'downloading', percent: 0, error: '' });
     await withoutProxyIfNeeded('downloading', client.download);
   }
 
   async function install(): Promise<void> {
-    if (state.phase !== 'downloaded') throw new Error('请先完成更新下载');
+    if (state.phase !== 'downloaded') throw refuse('请先完成更新下载');
     await beforeInstall();
     change({ phase: 'installing', error: '' });
     await client.quitAndInstall();
