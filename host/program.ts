@@ -33,7 +33,7 @@ export async function runProgram(paths: Paths): Promise<void> {
     }
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
-    host.window.on('closed', instance.leave);
+    host.window.on('closed', instance.stopAnswering);
     await host.ended;
     process.exit(0);
   } catch (error) {
