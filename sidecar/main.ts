@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { DISK_FULL_EXIT } from '../contract/phrases.ts';
 import { isDiskFull } from '../platform/failure.ts';
-import { lineReader } from '../platform/lines.ts';
+import { lineReader, lineWriter } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { STARTUP_STEPS } from './commands.ts';
 import { watchHost } from './protocol/host.ts';
@@ -14,7 +14,6 @@ import type { Sidecar } from './sidecar.ts';
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
 
 const LONGEST_REQUEST = 256 * 1024 * 1024;
-const OUTPUT_LIMIT = 8 * 1024;
 
 let started = false;
 process.on('uncaughtException', error => {
@@ -25,16 +24,20 @@ process.on('uncaughtException', error => {
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
 const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
-const script = scriptFile(join(root, 'runtime/sidecar-script.json'), send);
+const output = lineWriter(lines => {
+  // The log comes first: when an answer arrives, its request is already in the log.
+  log.flush();
+  process.stdout.write(lines);
+});
+const script = scriptFile(join(root, 'runtime/sidecar-script.json'), output.add);
 const sidecar: Sidecar = {
   root,
   records: await openRecords(join(root, 'runtime/app.db')),
   categories: await readCategories(VENDARA_CATEGORY_BUNDLE),
   script: script.current,
-  emit: event => send(JSON.stringify(event)),
+  emit: event => output.add(JSON.stringify(event)),
 };
-const requests = requestHandler({ sidecar, script, log, send, end });
-let output = '';
+const requests = requestHandler({ sidecar, script, log, send: output.add, end });
 let ended = false;
 
 script.refresh();
@@ -58,26 +61,11 @@ function serve(lines: string[]): void {
   }
 }
 
-/** Collects lines, so that a thousand answers don't need a thousand writes. The host gets the first ones early. */
-function send(line: string): void {
-  if (!output) process.nextTick(flush);
-  output += `${line}\n`;
-  if (output.length > OUTPUT_LIMIT) flush();
-}
-
-/** Writes the log first: when an answer arrives, its request is already in the log. */
-function flush(): void {
-  if (!output) return;
-  log.flush();
-  process.stdout.write(output);
-  output = '';
-}
-
 function end(exitCode: number): void {
   if (ended) return;
   ended = true;
   requests.logUnanswered();
-  flush();
+  output.flush();
   log.flush();
   process.stdout.write('', () => {
     // Not earlier: until now, work that goes on by itself may still write records.
