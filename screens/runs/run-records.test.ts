@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RunFilter, RunRecord } from '../../contract/runs.ts';
-import type { invokeCommand } from '../kit/command.ts';
 import { createRunRecords } from './run-records.ts';
 
 const run = (number: number, more: Partial<RunRecord> = {}) =>
@@ -39,10 +38,8 @@ function openRecords() {
     });
     return promise;
   };
-  const records = createRunRecords({
-    invoke: invoke as typeof invokeCommand,
-    report: failure => failures.push((failure as Error).message),
-  });
+  Object.assign(window, { listingApp: { invoke } });
+  const records = createRunRecords(failure => failures.push((failure as Error).message));
   records.subscribe(() => {
     changes += 1;
   });

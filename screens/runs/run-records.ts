@@ -1,9 +1,8 @@
 import type { RunFilter, RunRecord } from '../../contract/runs.ts';
-import type { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 
 /** What the seller asks for. Emptied again, a field holds an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
@@ -36,14 +35,9 @@ export interface RunRecords extends Followed<RunRecordsState> {
   end(): void;
 }
 
-interface Services {
-  invoke: typeof invokeCommand;
-  report(failure: unknown): void;
-}
-
 const PAGE_SIZE = 100;
 
-export function createRunRecords({ invoke, report }: Services): RunRecords {
+export function createRunRecords(report: (failure: unknown) => void): RunRecords {
   const shown = followedState<RunRecordsState>({
     rows: null,
     appliedFilter: {},
@@ -77,11 +71,11 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   }
 
   async function readRows(filter: RunRecordFilter, limit: number, offset: number): Promise<RunRecord[]> {
-    return (await within(ANSWER_MS, invoke('runs.list', { ...filter, limit, offset }))) ?? [];
+    return (await invokeInBackground('runs.list', { ...filter, limit, offset })) ?? [];
   }
 
   async function readDetail(id: string): Promise<RunRecord> {
-    const run = await within(ANSWER_MS, invoke('runs.get', { id }));
+    const run = await invokeInBackground('runs.get', { id });
     if (!run) throw new Error('运行记录不存在');
     return run;
   }
@@ -163,7 +157,7 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     },
     exportTable: () =>
       work(async () => {
-        change({ exported: await within(ANSWER_MS, invoke('runs.export', state().appliedFilter)) });
+        change({ exported: await invokeInBackground('runs.export', state().appliedFilter) });
       }),
     end() {
       ended = true;

@@ -1,5 +1,4 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { invokeCommand } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { isWatched } from '../kit/watched.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
@@ -8,7 +7,7 @@ const REFRESH_MS = 1500;
 
 /** The page's records for as long as it is on show. They are kept up to date while the seller can see them. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {
-  const [records] = useState(() => createRunRecords({ invoke: invokeCommand, report: tellFailure }));
+  const [records] = useState(() => createRunRecords(tellFailure));
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
     void records.load({});

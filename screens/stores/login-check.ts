@@ -5,10 +5,10 @@ import {
   type StoreRecord,
   storeName,
 } from '../../contract/stores.ts';
-import { invokeBridge } from '../kit/bridge.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
-import { STEP_MS, within } from '../kit/within.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
 
 /** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
 export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
@@ -57,11 +57,7 @@ const CANCELLED: StoreVerifyResult = {
   note: '本次核验已取消；浏览器保持打开',
 };
 
-function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
-  return invokeBridge('stores.login_verify', request);
-}
-
-export function createLoginCheck(send = sendLoginVerify): LoginCheck {
+export function createLoginCheck(): LoginCheck {
   const { state, subscribe, change } = followedState<LoginCheckState>({
     results: {},
     busy: false,
@@ -100,7 +96,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     changeResults([record_id], { ...CONNECTING, ...attempt });
     try {
       for (let action: 'start' | 'check' = 'start'; ; action = 'check') {
-        const answer = within(STEP_MS, send({ ...attempt, action }));
+        const answer = send({ ...attempt, action });
         const receipt = await Promise.race([run.end.promise, answer]);
         if (run.cancelled) return;
         demandAnswerTo(attempt, receipt, '核验回执身份不一致，请重试');
@@ -133,7 +129,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
     change({ busy: true, binding: true });
     try {
-      const receipt = await within(STEP_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
+      const receipt = await send({ ...attempt, action: 'bind', ...shop, confirmed: true });
       demandAnswerTo(attempt, receipt, '身份保存回执不匹配');
       changeResults([record_id], receipt);
       change({ progress: '店铺身份已保存' });
@@ -147,6 +143,10 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
   }
 
   return { state, subscribe, run, cancel, bind };
+}
+
+function send(request: LoginRequest): Promise<LoginReceipt> {
+  return invokeInBackground('stores.login_verify', request, STEP_LIMIT);
 }
 
 /** Refuses a receipt that doesn't name the attempt. One that says itself what failed keeps its reason. */

@@ -2,10 +2,10 @@ import { useCallback, useRef, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
-import { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
+import { STEP_LIMIT, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
 export function useStoreList() {
@@ -22,7 +22,7 @@ export function useStoreList() {
     const read = newest.current;
     const isNewest = () => read === newest.current;
     setReading(true);
-    within(ANSWER_MS, invokeCommand('stores.login_hint')).then(
+    invokeInBackground('stores.login_hint').then(
       ({ hint }) => setLoginHint(hint ?? ''),
       () => {},
     );
@@ -41,12 +41,12 @@ export function useStoreList() {
   }, []);
 
   const loadStores = useCallback(
-    () => readStores(() => within(ANSWER_MS, cachedInvoke('stores.list'))),
+    () => readStores(() => withTimeLimit(cachedInvoke('stores.list'))),
     [readStores],
   );
   /** Stores that the seller has just added to the store table come only with this. */
   const syncStores = useCallback(
-    () => readStores(() => within(STEP_MS, invokeCommand('stores.sync'))),
+    () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
     [readStores],
   );
 

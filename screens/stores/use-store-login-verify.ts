@@ -3,7 +3,7 @@ import { createLoginCheck, type LoginCheck, type LoginCheckState } from './login
 
 /** The login check of a page, which ends with it, and how it stands. */
 export function useStoreLoginVerify(): [LoginCheck, LoginCheckState] {
-  const [check] = useState(() => createLoginCheck());
+  const [check] = useState(createLoginCheck);
   const state = useSyncExternalStore(check.subscribe, check.state);
   useEffect(() => check.cancel, [check]);
   return [check, state];

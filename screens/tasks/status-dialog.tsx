@@ -9,9 +9,9 @@ import {
   type ManualStatusRequest,
 } from '../../contract/tasks.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
 import {
   type LiveStatus,
@@ -57,7 +57,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
     setError('');
     try {
       const mark = { task_keys: chosenKeys, status, note };
-      const reply = await within(ANSWER_MS, board.invoke('tasks.manual_status', mark));
+      const reply = await invokeInBackground('tasks.manual_status', mark);
       await reloadAfterManualStatus(board, reply);
       close();
     } catch (failure) {

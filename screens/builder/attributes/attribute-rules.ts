@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 
 export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
@@ -50,8 +49,7 @@ function readLater(request: AttributeRequest, pause: number, take: (schema: Attr
   let awaited = true;
   const timer = setTimeout(async () => {
     const failed = () => ({ ...NO_RULES, warnings: [READ_FAILED] });
-    const answer = invokeCommand('builder.category_attributes', request);
-    const schema = await within(ANSWER_MS, answer).catch(failed);
+    const schema = await invokeInBackground('builder.category_attributes', request).catch(failed);
     if (awaited) take(schema);
   }, pause);
   return () => {

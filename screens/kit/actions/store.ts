@@ -15,8 +15,8 @@ export interface ActionRecord {
   open: number;
   /** Work was attached; only such an action has an outcome to show. */
   async: boolean;
-  /** Its page shows by itself how it goes. */
-  shownByPage: boolean;
+  /** Work of the assistant, whose own screens show how it goes. */
+  assistant: boolean;
   cancelled: boolean;
   result?: unknown;
   failure?: { error: unknown };
@@ -78,7 +78,7 @@ function startRecord(key: string, label: string): ActionRecord {
     running: true,
     open: 0,
     async: false,
-    shownByPage: false,
+    assistant: false,
     cancelled: false,
     text: '',
     rawError: '',
@@ -167,7 +167,7 @@ export function setActionPage(next: string): void {
 }
 
 export function recentFeedbackRecords(): ActionRecord[] {
-  return [...records].filter(record => record.async && !record.shownByPage).slice(-MOST_RECENT);
+  return [...records].filter(record => record.async && !record.assistant).slice(-MOST_RECENT);
 }
 
 /** The outcome that the current page has to show now. That something has merely ended is no news. */

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 
@@ -30,7 +31,7 @@ export function useTemplateStatus() {
     setStatus(null);
     setFailure(failedUpgrade);
     try {
-      const answer = await invokeCommand('template.check');
+      const answer = await invokeInBackground('template.check', {}, NO_LIMIT);
       if (question !== newest.current) return;
       setStatus(answer);
       if (answer?.current) setFailure(null);

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { MaintenanceRecord, UpdateState } from '../../../contract/updates.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 
 /** What the window knows of its program's update. All that shows it follows the updater together. */
@@ -24,12 +25,10 @@ export function useUpdates(): Updates {
 
 /** Sends the updater a command and takes its answer over. */
 export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
-  // Apart from the click: its tracked action would keep the button until an answer that may never come.
-  await null;
   const tell = (error: string) => learn({ update: { ...updates.update, error } });
   tell('');
   try {
-    const update = await invokeCommand(command);
+    const update = await invokeInBackground(command, {}, NO_LIMIT);
     learn({ update });
     return update;
   } catch (failure) {

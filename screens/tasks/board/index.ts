@@ -1,5 +1,4 @@
 import type { Ask } from '../../kit/actions/index.ts';
-import type { invokeCommand } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { writePageState } from '../../kit/page-state.ts';
@@ -19,7 +18,6 @@ export { dismissLastRun } from './last-run.ts';
 export type { BoardFacts, BoardState, LastRunRecord, Product, TaskFilters } from './state.ts';
 
 export interface BoardServices {
-  invoke: typeof invokeCommand;
   /** True when the seller agrees. */
   ask: Ask;
   navigate: Navigate;
@@ -61,7 +59,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   const { state, change, subscribe } = store;
   let polling: Polling | undefined;
   const shown = () => polling !== undefined;
-  const reads = createReads(store, services.invoke, shown);
+  const reads = createReads(store, shown);
   const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
   const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
 

@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -11,7 +12,7 @@ import {
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
-import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
+import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -37,7 +38,7 @@ import { stoppedStart } from './questions.ts';
 
 type StartBoard = Pick<
   TaskBoard,
-  'state' | 'change' | 'subscribe' | 'shown' | 'invoke' | 'ask' | 'openDraft' | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -54,7 +55,7 @@ const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
 export function createStarts(board: StartBoard): Starts {
-  const { state, change, shown, invoke, ask } = board;
+  const { state, change, shown, ask } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
   /** Told when the executions have shown how a start has ended, whether or not its answer comes. */
@@ -117,19 +118,19 @@ export function createStarts(board: StartBoard): Starts {
       case 'recheck':
         return readDay(step.handoff);
       case 'precheck':
-        return showChecks(await within(STEP_MS, invoke('tasks.precheck', step.payload)));
+        return showChecks(await invokeInBackground('tasks.precheck', step.payload, STEP_LIMIT));
       case 'approve':
-        return showChecks(await within(STEP_MS, invoke('tasks.validate', step.payload)));
+        return showChecks(await invokeInBackground('tasks.validate', step.payload, STEP_LIMIT));
       case 'claim':
         return claim(step.handoff);
       case 'run': {
         // The answer comes when all tasks have ended.
-        const reply = invoke('tasks.run', step.payload);
+        const reply = invokeInBackground('tasks.run', step.payload, NO_LIMIT);
         if (handoff) archiveTaskHandoff(handoff);
         return onceArrived(reply);
       }
       case 'restart':
-        return onceArrived(invoke('tasks.restart', step.payload));
+        return onceArrived(invokeInBackground('tasks.restart', step.payload, NO_LIMIT));
       case 'ask':
         return ask(step.question);
     }
@@ -151,7 +152,7 @@ export function createStarts(board: StartBoard): Starts {
   /** Has the task table of a hand-off's day read anew first, and turns to the page with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
-    const table = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
+    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
     const storeIds = table.store_options.map(({ record_id }) => record_id);
     const day = await readDay(handoff);
     const { visibleRows, pageSize } = state();
@@ -162,14 +163,11 @@ export function createStarts(board: StartBoard): Starts {
 
   /** The board has opened with the hand-off's day, product and stores, and keeps them until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
-    const [rows, draft, live] = await within(
-      ANSWER_MS,
-      Promise.all([
-        invoke('tasks.list', { publish_date }),
-        invoke('builder.get', { id: item_id }),
-        invoke('tasks.status'),
-      ]),
-    );
+    const [rows, draft, live] = await Promise.all([
+      invokeInBackground('tasks.list', { publish_date }),
+      invokeInBackground('builder.get', { id: item_id }),
+      invokeInBackground('tasks.status'),
+    ]);
     change({ taskRows: rows, liveStatus: byTask(live) });
     return { today: localDay(new Date()), rows, draft, live };
   }
