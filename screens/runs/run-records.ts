@@ -3,6 +3,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
 
 /** What the seller asks for. Emptied again, a field holds an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
@@ -26,7 +27,7 @@ export interface RunRecordsState {
 export interface RunRecords extends Followed<RunRecordsState> {
   load(filter: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
-  /** Brings rows and detail up to date, unless the last refresh is still under way. */
+  /** Brings rows and detail up to date, unless the seller's own read is under way. */
   refresh(): Promise<void>;
   openDetail(id: string): Promise<void>;
   closeDetail(): void;
@@ -48,12 +49,9 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     refreshError: '',
   });
   const { state, subscribe } = shown;
+  const beginRefresh = onlyNewest();
+  const beginDetail = onlyNewest();
   let ended = false;
-  let refreshing = false;
-  /** How many reads of the seller have changed the rows. */
-  let loads = 0;
-  /** The record that the seller asked for last; empty once its details were closed. */
-  let askedFor = '';
 
   function change(part: Partial<RunRecordsState>): void {
     if (!ended) shown.change(part);
@@ -61,6 +59,8 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
 
   async function work(task: () => Promise<void>): Promise<void> {
     if (state().busy) return;
+    // The rows are about to change, and the next page is added to them as they are now.
+    beginRefresh();
     change({ busy: true });
     await task().catch(reportFailure);
     change({ busy: false });
@@ -99,17 +99,15 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   }
 
   function showRows(part: Partial<RunRecordsState>): void {
-    loads += 1;
     change({ ...part, exported: null, refreshError: '' });
   }
 
   async function refreshRows(): Promise<void> {
     const { rows: before, appliedFilter } = state();
-    const began = loads;
+    const isNewest = beginRefresh();
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
-    // The next page, too, is added to the rows as they were when it was asked for.
-    if (loads !== began || state().busy) return;
+    if (!isNewest()) return;
     // What new runs pushed off the list can be read again with the next page.
     const last = before?.at(-1)?.id;
     const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
@@ -129,8 +127,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     load,
     loadMore,
     async refresh() {
-      if (refreshing) return;
-      refreshing = true;
+      if (state().busy) return;
       try {
         await refreshRows();
         await refreshDetail();
@@ -138,21 +135,19 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
       } catch (failure) {
         const { message } = failure as Error;
         change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
-      } finally {
-        refreshing = false;
       }
     },
     async openDetail(id) {
-      askedFor = id;
+      const isNewest = beginDetail();
       try {
         const detail = await readDetail(id);
-        if (askedFor === id) change({ detail });
+        if (isNewest()) change({ detail });
       } catch (failure) {
         reportFailure(failure);
       }
     },
     closeDetail() {
-      askedFor = '';
+      beginDetail();
       change({ detail: null });
     },
     exportTable: () =>

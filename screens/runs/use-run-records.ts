@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { startPolling } from '../kit/polling.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { isWatched } from '../kit/watched.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
 
 const REFRESH_MS = 1500;
@@ -11,11 +11,9 @@ export function useRunRecords(): [RunRecords, RunRecordsState] {
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
     void records.load({});
-    const timer = setInterval(() => {
-      if (isWatched()) void records.refresh();
-    }, REFRESH_MS);
+    const endPolling = startPolling({ everyMs: () => REFRESH_MS, read: records.refresh });
     return () => {
-      clearInterval(timer);
+      endPolling();
       records.end();
     };
   }, [records]);

@@ -9,7 +9,7 @@ import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
 import { CHOSEN_STORES, LAST_TASK_DATE, openingFacts } from './opening.ts';
-import { type Polling, startPolling } from './polling.ts';
+import { pollBoard } from './polling.ts';
 import { createReads } from './reads.ts';
 import type { BoardFacts, BoardState, TaskFilters } from './state.ts';
 
@@ -57,8 +57,9 @@ export interface TaskBoard extends BoardServices, Followed<BoardState> {
 export function createTaskBoard(services: BoardServices): TaskBoard {
   const store = createFactStore(openingFacts());
   const { state, change, subscribe } = store;
-  let polling: Polling | undefined;
-  const shown = () => polling !== undefined;
+  /** Only while the page is on show. */
+  let endPolling: (() => void) | undefined;
+  const shown = () => endPolling !== undefined;
   const reads = createReads(store, shown);
   const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
   const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
@@ -70,13 +71,14 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
 
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
-    polling = startPolling({ state, ...reads });
+    endPolling = pollBoard({ state, ...reads });
     // Until its start is sent, a hand-over keeps the polls from reading them.
     if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
-    const endings = [followLastRun(store), followSelection(), polling.end, starts.end];
+    const endings = [followLastRun(store), followSelection(), starts.end];
     void starts.autoStartHandoff();
     return () => {
-      polling = undefined;
+      endPolling?.();
+      endPolling = undefined;
       for (const end of endings) end();
     };
   }
@@ -107,7 +109,9 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       writeStored(LAST_TASK_DATE, taskDate);
       const lastRun = readLastRun(taskDate);
       change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], chosenStoreIds: [] });
-      polling?.restart();
+      // Begins with a read of the new day.
+      endPolling?.();
+      if (shown()) endPolling = pollBoard({ state, ...reads });
     },
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
 
