@@ -1,12 +1,21 @@
-/**
- * For work that may begin anew before it has ended: only the newest counts. Each call begins anew and returns how to ask
- * later whether that is still the newest. A call by itself makes everything count for nothing that is still under way.
- */
-export function onlyNewest(): () => () => boolean {
+export interface OnlyNewest {
+  /** Begins a new one. The function that it returns tells whether that is still the newest. */
+  begin(): () => boolean;
+  /** Makes all count for nothing that have begun and not ended. */
+  dropOpen(): void;
+}
+
+/** For reads that may overlap: whoever asks anew takes over only the newest answer, even when an earlier one comes first. */
+export function onlyNewest(): OnlyNewest {
   let newest = 0;
-  return () => {
-    newest += 1;
-    const own = newest;
-    return () => own === newest;
+  return {
+    begin() {
+      newest += 1;
+      const own = newest;
+      return () => own === newest;
+    },
+    dropOpen() {
+      newest += 1;
+    },
   };
 }

@@ -77,17 +77,16 @@ interface Polled<T> {
  */
 export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
   const [polled] = useState(() => followedState<Polled<T>>({}));
-  const [beginRead] = useState(onlyNewest);
+  const [reads] = useState(onlyNewest);
 
   function show(news: Polled<T>): void {
-    // Whatever is still being read was asked for before.
-    beginRead();
+    reads.dropOpen();
     const before = polled.state();
     polled.change(keepEqual(before, { ...before, failure: undefined, ...news }));
   }
 
   const read = useEffectEvent(async () => {
-    const isNewest = beginRead();
+    const isNewest = reads.begin();
     const news = await ask().then(
       content => ({ content }),
       failure => ({ failure: failureText(failure) }),

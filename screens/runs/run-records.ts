@@ -49,8 +49,8 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     refreshError: '',
   });
   const { state, subscribe } = shown;
-  const beginRefresh = onlyNewest();
-  const beginDetail = onlyNewest();
+  const refreshes = onlyNewest();
+  const detailReads = onlyNewest();
   let ended = false;
 
   function change(part: Partial<RunRecordsState>): void {
@@ -60,7 +60,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   async function work(task: () => Promise<void>): Promise<void> {
     if (state().busy) return;
     // The rows are about to change, and the next page is added to them as they are now.
-    beginRefresh();
+    refreshes.dropOpen();
     change({ busy: true });
     await task().catch(reportFailure);
     change({ busy: false });
@@ -104,7 +104,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
 
   async function refreshRows(): Promise<void> {
     const { rows: before, appliedFilter } = state();
-    const isNewest = beginRefresh();
+    const isNewest = refreshes.begin();
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
     if (!isNewest()) return;
@@ -138,7 +138,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
       }
     },
     async openDetail(id) {
-      const isNewest = beginDetail();
+      const isNewest = detailReads.begin();
       try {
         const detail = await readDetail(id);
         if (isNewest()) change({ detail });
@@ -147,7 +147,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
       }
     },
     closeDetail() {
-      beginDetail();
+      detailReads.dropOpen();
       change({ detail: null });
     },
     exportTable: () =>

@@ -1,8 +1,9 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { STEP_LIMIT, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
@@ -14,13 +15,10 @@ export function useStoreList() {
   const [loginHint, setLoginHint] = useState('');
   const [setupRequired, setSetupRequired] = useState(false);
   const [reading, setReading] = useState(false);
-  // Grows with every read and every change: what was asked for before is out of date.
-  const newest = useRef(0);
+  const [reads] = useState(onlyNewest);
 
   const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
-    newest.current += 1;
-    const read = newest.current;
-    const isNewest = () => read === newest.current;
+    const isNewest = reads.begin();
     setReading(true);
     invokeInBackground('stores.login_hint').then(
       ({ hint }) => setLoginHint(hint ?? ''),
@@ -51,7 +49,7 @@ export function useStoreList() {
   );
 
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
-    newest.current += 1;
+    reads.dropOpen();
     setReading(false);
     setStores(
       stores =>

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { MaintenanceRecord, UpdateState } from '../../../contract/updates.ts';
 import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 
@@ -17,7 +18,7 @@ const NO_UPDATE: UpdateState = { phase: 'idle', version: '', notes: '', percent:
 let updates: Updates = { update: NO_UPDATE, maintenance: { maintenance: false } };
 const listeners = new Set<() => void>();
 let unsubscribe = () => {};
-let newestMaintenance = 0;
+const maintenanceReads = onlyNewest();
 
 export function useUpdates(): Updates {
   return useSyncExternalStore(follow, () => updates);
@@ -48,14 +49,14 @@ export async function readUpdate(): Promise<void> {
 }
 
 export async function readMaintenance(): Promise<void> {
-  const question = ++newestMaintenance;
+  const isNewest = maintenanceReads.begin();
   const maintenance = await invokeCommand('system.update_status').catch(() => null);
-  if (maintenance && question === newestMaintenance) learn({ maintenance });
+  if (maintenance && isNewest()) learn({ maintenance });
 }
 
 export async function finishMaintenance(): Promise<void> {
   const maintenance = await invokeCommand('system.finish_update');
-  newestMaintenance += 1;
+  maintenanceReads.dropOpen();
   learn({ maintenance });
 }
 
