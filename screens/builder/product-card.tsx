@@ -74,7 +74,7 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
       // The pause has been waited for. The save tells of its failure itself.
       editor.saveBuilderItem().catch(() => {});
     },
-    pause: 500,
+    pauseMs: 500,
     sentence: true,
   });
   return (

@@ -23,8 +23,8 @@ const CANCEL_ON_NULL_TYPES: readonly PageCommand[] = [
 ];
 
 /**
- * Sends a command for the button that was just clicked: it stays busy until the answer has come, and the banner tells
- * how it went. A failure reaches the caller as it came. For what the page shows by itself there is `invokeInBackground`.
+ * Sends a command. Within a click, the button stays busy until the answer has come, and the banner tells how it went.
+ * When the page tells that itself, it uses `invokeInBackground`.
  */
 export function invokeCommand<T extends PageCommand>(
   type: T,

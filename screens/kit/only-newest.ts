@@ -1,11 +1,14 @@
 export interface OnlyNewest {
-  /** Begins a new one. The function that it returns tells whether that is still the newest. */
+  /** The returned function tells whether this is still the newest. */
   begin(): () => boolean;
-  /** Makes all count for nothing that have begun and not ended. */
+  /** Whatever has begun so far doesn't count any more. */
   dropOpen(): void;
 }
 
-/** For reads that may overlap: whoever asks anew takes over only the newest answer, even when an earlier one comes first. */
+/**
+ * For reads, and other work, that may begin again before it has ended. Only the newest counts: the answer to an earlier
+ * one is dropped, even when it comes first.
+ */
 export function onlyNewest(): OnlyNewest {
   let newest = 0;
   return {

@@ -12,8 +12,8 @@ interface Poll {
   tellFailure?(failure: unknown): void;
 }
 
-/** Time is counted in steps of this length. */
-const STEP_MS = 500;
+/** The polling looks so often whether it is time for the next read. */
+const TICK_MS = 500;
 
 const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
 
@@ -42,8 +42,8 @@ export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
     reading = false;
   }
 
-  function wait(): void {
-    waitedMs += STEP_MS;
+  function tick(): void {
+    waitedMs += TICK_MS;
     if (waitedMs >= everyMs()) void poll();
   }
 
@@ -51,7 +51,7 @@ export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
     const watched = !document.hidden && document.hasFocus();
     if (watched === (timer !== undefined)) return;
     clearInterval(timer);
-    timer = watched ? setInterval(wait, STEP_MS) : undefined;
+    timer = watched ? setInterval(tick, TICK_MS) : undefined;
     if (watched) void poll();
   }
 

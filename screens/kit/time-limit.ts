@@ -12,7 +12,7 @@ export interface TimeLimit {
 const ANSWER_MS = 30_000;
 const UNANSWERED = '助手服务没有回应，请稍后重试';
 
-/** For a save. To save the same once more does no harm, so that nobody need look up first what came of it. */
+/** For a save. Saving the same twice does no harm: the seller may simply try again. */
 export const SAVE_LIMIT = { unanswered: '助手服务没有回应，是否已保存还未知。请再保存一次。' };
 
 /** For a step that goes beyond this machine. */

@@ -5,25 +5,25 @@ import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 
-/** What the seller asks for. Emptied again, a field holds an empty text. */
+/** What the seller filters by. A field that was emptied again holds an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
 
 export interface RunRecordsState {
   /** Null until the first read. */
   rows: readonly RunRecord[] | null;
-  /** What the rows were read with; refresh and export keep to it. */
+  /** The rows were read with this filter. Refresh and export use it, too. */
   appliedFilter: RunRecordFilter;
   /** A read that the seller asked for, or an export. */
   busy: boolean;
   hasMore: boolean;
   detail: RunRecord | null;
-  /** Until the next read that the seller asks for. */
+  /** The last export; null again after the next read that the seller asks for. */
   exported: { count: number; path: string } | null;
   /** Why the rows may be out of date; empty when they are not. */
   refreshError: string;
 }
 
-/** The run records that a page shows. Whatever fails at the seller's request is reported, and leaves them as they were. */
+/** The run records that a page shows. When the seller's request fails, that is reported, and the records stay. */
 export interface RunRecords extends Followed<RunRecordsState> {
   load(filter: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
@@ -32,7 +32,7 @@ export interface RunRecords extends Followed<RunRecordsState> {
   openDetail(id: string): Promise<void>;
   closeDetail(): void;
   exportTable(): Promise<void>;
-  /** Answers that come later change nothing. */
+  /** Answers that come after this change nothing. */
   end(): void;
 }
 
@@ -91,7 +91,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     return work(async () => {
       const before = state().rows ?? [];
       const next = await readRows(state().appliedFilter, PAGE_SIZE, before.length);
-      // New runs push earlier ones onto the next page, where they come a second time.
+      // When new runs have begun meanwhile, the next page repeats rows that are already here.
       const ids = new Set(before.map(({ id }) => id));
       const rows = [...before, ...next.filter(({ id }) => !ids.has(id))];
       showRows({ rows, hasMore: next.length === PAGE_SIZE });
@@ -108,7 +108,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
     if (!isNewest()) return;
-    // What new runs pushed off the list can be read again with the next page.
+    // New runs may have pushed the last rows off the list. The next page brings them back.
     const last = before?.at(-1)?.id;
     const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
     change({ rows: keepRows(before, rows), hasMore: state().hasMore || pushedOff });
@@ -160,7 +160,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   };
 }
 
-/** The rows as they were read, with the old object for each that says the same. */
+/** The rows as they were read. One that says the same as before stays the same object. */
 function keepRows(before: readonly RunRecord[] | null, next: RunRecord[]): readonly RunRecord[] {
   const known = new Map(before?.map(run => [run.id, run]));
   const rows = next.map(run => keepEqual(known.get(run.id) ?? run, run));

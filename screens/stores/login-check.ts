@@ -10,7 +10,7 @@ import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 
-/** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
+/** What a check in this session found out about a store's login, or how far the check is. */
 export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
   Partial<LoginReceipt>;
 
@@ -27,21 +27,21 @@ export interface LoginCheckState {
 
 /** Checks the logins of stores, one after the other. */
 export interface LoginCheck extends Followed<LoginCheckState> {
-  /** Does nothing while another check goes on. Never fails: what went wrong stands in the store's result. */
+  /** Does nothing while another check runs. Never fails: the store's result says what went wrong. */
   run(stores: readonly StoreRecord[]): Promise<void>;
   cancel(): void;
   /** Saves the shop that a check found as the store's own. */
   bind(store: StoreRecord): Promise<void>;
 }
 
-/** What a check is about, and what its receipts must name. */
+/** One check of one store. Its receipts must name both ids. */
 type Attempt = Pick<LoginReceipt, 'record_id' | 'attempt_id'>;
 
 interface Run {
   ids: string[];
   attempt?: Attempt;
   cancelled: boolean;
-  /** Fails with the cancel, so that nothing is waited for after it. */
+  /** Rejected when the seller cancels, so that nothing is waited for any more. */
   end: PromiseWithResolvers<never>;
 }
 
@@ -149,7 +149,7 @@ function send(request: LoginRequest): Promise<LoginReceipt> {
   return invokeInBackground('stores.login_verify', request, STEP_LIMIT);
 }
 
-/** Refuses a receipt that doesn't name the attempt. One that says itself what failed keeps its reason. */
+/** Refuses a receipt for another attempt. When it names none and reports a failure, its own reason is told. */
 function demandAnswerTo(attempt: Attempt, receipt: LoginReceipt, fault: string): void {
   const { record_id, attempt_id, status, note } = receipt;
   if (record_id === attempt.record_id && attempt_id === attempt.attempt_id) return;

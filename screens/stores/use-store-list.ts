@@ -42,7 +42,7 @@ export function useStoreList() {
     () => readStores(() => withTimeLimit(cachedInvoke('stores.list'))),
     [readStores],
   );
-  /** Stores that the seller has just added to the store table come only with this. */
+  /** Reads the store table itself: only this finds stores that were just added there. */
   const syncStores = useCallback(
     () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
     [readStores],

@@ -217,7 +217,7 @@ function candidatesOf(
   return [...tasks.filter(task => !isDone(task)), ...tasks.filter(isDone)];
 }
 
-/** The marks are stored by now. A list that can't be read anew is another matter, and no reason to send them again. */
+/** The marks are stored by now. When the list can't be read anew, they need not be sent again. */
 async function reloadAfterManualStatus(board: TaskBoard, { running }: { running: boolean }): Promise<void> {
   void message.info(
     running ? '状态已修改，正在执行的任务会在当前步骤后停止；已提交的商品仍可能发布' : '状态已修改',

@@ -15,7 +15,7 @@ import type { ChangeForm } from '../draft-editor/index.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
 import { categoryNames, categoryPatch } from './category-path.tsx';
 
-const PAUSE = 600;
+const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */
 const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '平台属性读取超时，请稍后重新读取。' };
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
@@ -33,7 +33,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
     request: form.category1 && form.category2 ? { categories, store_id: form.store_id ?? '' } : null,
     occasion: JSON.stringify([source_goods_id, reloads]),
     scope,
-    pause: PAUSE,
+    pauseMs: PAUSE_MS,
   });
   const source_confirmed = confirmed === sourceKey(scope, item);
   const state = useMemo(

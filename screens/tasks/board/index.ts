@@ -25,7 +25,7 @@ export interface BoardServices {
 
 /** Keeps the publish tasks of a day while their page is on show: reads them, follows their runs, starts them. */
 export interface TaskBoard extends BoardServices, Followed<BoardState> {
-  /** Takes over new facts. Parts of them that equal the old ones stay the same objects; nobody hears of no change. */
+  /** Takes over new facts. What equals the old ones stays the same object, and listeners hear only of real changes. */
   change(changes: Partial<BoardFacts>): void;
 
   /** Begins to follow the tasks and takes up a product that was handed over. Returns the function that ends both. */
@@ -72,7 +72,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
     endPolling = pollBoard({ state, ...reads });
-    // Until its start is sent, a hand-over keeps the polls from reading them.
+    // The polls read no checks until the start of a hand-over was sent.
     if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
     const endings = [followLastRun(store), followSelection(), starts.end];
     void starts.autoStartHandoff();

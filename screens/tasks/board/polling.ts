@@ -32,7 +32,7 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
     readingLogins = false;
   }
 
-  /** Until it has sent its start, a hand-over works on tasks and executions that nobody may replace. */
+  /** Until its start was sent, a hand-over works with the tasks on the board, and nobody else may replace them. */
   async function unlessHandedOver(read: () => Promise<void>): Promise<void> {
     const { autoStartPending, startInFlight } = state();
     if (!autoStartPending || startInFlight) await read();

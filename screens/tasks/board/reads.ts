@@ -33,19 +33,19 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
   return {
     readTasks: () => takeOver([tasks]),
     reloadLiveStatus: () => takeOver([executions]),
-    /** The checks of before this visit. One that was made since counts for more. */
+    /** Reads the checks from before this visit. They replace none that was made since. */
     async readEarlierChecks(): Promise<void> {
       const earlier = await invokeInBackground('tasks.prechecks');
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
     },
-    /** Only a task that failed for want of a login makes the stores matter. */
+    /** The stores' logins matter only when a task has failed because of one. */
     async readLogins(): Promise<void> {
       if (failedForLogin(state()).length === 0) return;
       const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
       change({ storeLogins: stores });
     },
     reloadTasks: () => takeOver([tasks, executions]),
-    /** Whatever is being read belongs to another day. */
+    /** What is being read now belongs to another day. */
     dropTaskReads: tasks.dropOpen,
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
 
@@ -76,12 +76,16 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
 }
 
 interface Read {
-  /** Resolves to what gives the new facts: none when a read that began later was faster. */
+  /** Resolves to a function that returns the new facts: none when a later read has been taken over already. */
   begin(): Promise<() => Partial<BoardFacts>>;
-  /** Makes the answers that are still to come count for nothing. */
+  /** The answers to the reads that are open now are not taken over any more. */
   dropOpen(): void;
 }
 
+/**
+ * For reads that may overlap. Unlike with `onlyNewest`, an earlier answer that comes first is taken over as well: whoever
+ * waits for a read finds its answer on the board, or a later one.
+ */
 function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
   let begun = 0;
   let takenOver = 0;

@@ -29,7 +29,7 @@ export function openScheduleDialog(board: TaskBoard): void {
   }
 }
 
-/** The time that a seller most likely wants: the next morning's start of work, or soon. */
+/** The time that is proposed first: nine o'clock on a later day, or soon when the day is today. */
 export function presetRunAt(taskDate: string, now: Date): string {
   if (taskDate !== localDay(now)) return `${taskDate}T09:00`;
   const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE) / HALF_HOUR) * HALF_HOUR);
@@ -54,7 +54,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   const cancelled = taskRows?.filter(
     task => startTaskKeys.includes(task.task_key) && taskItemStatus(task, liveStatus) === 'cancelled',
   );
-  // They are published again only after a question, which nobody could answer then.
+  // To publish them again needs the seller's consent, and nobody can be asked at that time.
   if (cancelled?.length) void message.info(`定时上架计划已创建，不含 ${cancelled.length} 条已取消的任务`);
   else void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });

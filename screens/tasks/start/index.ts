@@ -50,7 +50,7 @@ export interface Starts {
   end(): void;
 }
 
-/** After so long the executions tell whether a start has arrived. */
+/** By then a start that has arrived shows in the executions. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
@@ -58,7 +58,7 @@ export function createStarts(board: StartBoard): Starts {
   const { state, change, shown, ask } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
-  /** Told when the executions have shown how a start has ended, whether or not its answer comes. */
+  /** Resolved when the executions show that the start has ended. Its answer may never come. */
   let over = Promise.withResolvers<void>();
 
   const end = board.subscribe(() => {
@@ -136,11 +136,11 @@ export function createStarts(board: StartBoard): Starts {
     }
   }
 
-  /** The answer to a start, for which nobody waits in vain: one that was lost on its way shows in no execution. */
+  /** Waits for the answer to a start. Fails when the start was lost on its way: then no execution shows it. */
   async function onceArrived(reply: Promise<RunReply>): Promise<RunReply> {
     const lost = Promise.withResolvers<never>();
     const timer = setInterval(async () => {
-      // The page that is on show by then has its own eye on the tasks.
+      // The page was left. Whoever comes back finds out anew how the tasks stand.
       if (!shown()) return clearInterval(timer);
       await board.reloadLiveStatus().catch(() => {});
       const live = Object.values(state().liveStatus);
@@ -149,7 +149,7 @@ export function createStarts(board: StartBoard): Starts {
     return Promise.race([reply, lost.promise]).finally(() => clearInterval(timer));
   }
 
-  /** Has the task table of a hand-off's day read anew first, and turns to the page with its product. */
+  /** Reads the task table of the hand-off's day anew, and opens the page of the list that its product is on. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
     const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
@@ -186,7 +186,7 @@ export function createStarts(board: StartBoard): Starts {
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
-      // The page with its notice gives way to the listing.
+      // The listing takes the place of this page and its notice.
       if (declined) void message.info(reason);
       if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
         await board.openDraft(handoff.item_id);
@@ -199,7 +199,7 @@ export function createStarts(board: StartBoard): Starts {
       if (handoff) return carryOut(startOfHandoff(handoff));
       const latest = readLatestTaskHandoff();
       if (!isTaken(latest)) return;
-      // What an earlier visit left behind goes no further. Its tasks may still be seen running.
+      // A start that an earlier visit has left unfinished is not continued. Its tasks may still be seen running.
       if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
         show(leftStart(startOfHandoff(latest)));
       else if (AWAITED.includes(latest.state)) {
