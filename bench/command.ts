@@ -4,7 +4,7 @@ import { medianRatio } from './median-ratio.ts';
 
 const COMMANDS = 500;
 
-/** A command from the page through bridge and router and back, against a bare evaluation over the same pipe. */
+/** The time for a command from the page to the host and back ÷ the time for a simple evaluation over the same pipe. */
 export async function commandFigure(): Promise<number> {
   const program = await openProgram();
   const page = await pageOf(program.window);

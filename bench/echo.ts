@@ -1,8 +1,8 @@
 import { lineReader } from '../platform/lines.ts';
 
-// Gives every line back, those that come together in one piece.
+// Returns every line. Lines that arrive together are returned in one write.
 const input = lineReader(Number.POSITIVE_INFINITY);
-process.stdin.on('data', (piece: Buffer) => {
-  const lines = input.read(piece).map(line => `${line}\n`);
+process.stdin.on('data', (chunk: Buffer) => {
+  const lines = input.read(chunk).map(line => `${line}\n`);
   process.stdout.write(lines.join(''));
 });

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 
-/** When a page first showed something, in milliseconds since 1970. The browser notes it, so looking costs nothing. */
+/** The time at which a page first showed content, in Unix milliseconds. The browser has recorded it. */
 export function firstPaint(page: Page): Promise<number> {
   return page.evaluate(async () => {
     const { promise, resolve } = Promise.withResolvers<PerformanceEntry>();

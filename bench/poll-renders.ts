@@ -21,24 +21,24 @@ const STORES = Array.from({ length: 12 }, (_, index) => ({
 
 interface TaskList {
   page: Page;
-  /** Waits until the tasks were read so many times. */
-  polls(count: number): Promise<void>;
+  /** Waits until the page has read the tasks this many times. */
+  waitForPolls(count: number): Promise<void>;
 }
 
-/** How many components ten polls draw anew that bring nothing new. */
+/** How many components are drawn again during ten polls without changes. */
 export function quietPollFigure(): Promise<number> {
-  return withFullList(async ({ page, polls }) => {
-    await polls(10);
+  return withFullList(async ({ page, waitForPolls }) => {
+    await waitForPolls(10);
     return (await takeRenders(page)).components.length;
   });
 }
 
-/** How many rows are drawn anew when one task changes. */
+/** How many rows are drawn again when one task changes. */
 export function changedRowFigure(): Promise<number> {
-  return withFullList(async ({ page, polls }) => {
+  return withFullList(async ({ page, waitForPolls }) => {
     const mark: ManualStatusRequest = { task_keys: [keyOf(7)], status: MARKED_CANCELLED, note: '' };
     await page.evaluate(mark => window.listingApp.invoke('tasks.manual_status', mark), mark);
-    await polls(2);
+    await waitForPolls(2);
     const { rows } = await takeRenders(page);
     if (!rows.includes(recordId(7))) throw new Error('The row of the changed task was not drawn');
     return rows.length;
@@ -47,31 +47,31 @@ export function changedRowFigure(): Promise<number> {
 
 async function withFullList(measure: (list: TaskList) => Promise<number>): Promise<number> {
   const root = projectFolder();
-  await keepTasks(root);
+  await writeTasks(root);
   const program = await openProgram(root);
   const page = await pageOf(program.window);
   const readCount = () =>
     readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8').split('"tasks.list"').length;
-  const polls = async (count: number) => {
-    const enough = readCount() + count;
-    while (readCount() < enough) await pause(100);
-    // The answer still has to reach the page.
+  const waitForPolls = async (count: number) => {
+    const wanted = readCount() + count;
+    while (readCount() < wanted) await pause(100);
+    // The page gets the answer a moment later.
     await pause(500);
   };
   try {
-    await page.evaluateOnNewDocument(hurryPolls);
+    await page.evaluateOnNewDocument(speedUpPolls);
     await logRenders(page);
     await page.locator('button[data-page=tasks]').click();
     await showRows(page, ROWS_A_PAGE);
-    await polls(2);
+    await waitForPolls(2);
     await takeRenders(page);
-    return await measure({ page, polls });
+    return await measure({ page, waitForPolls });
   } finally {
     await program.end();
   }
 }
 
-async function keepTasks(root: string): Promise<void> {
+async function writeTasks(root: string): Promise<void> {
   const fixtures = join(root, 'runtime/sidecar-fixtures');
   mkdirSync(fixtures, { recursive: true });
   writeFileSync(join(fixtures, 'stores.json'), JSON.stringify(STORES));
@@ -123,8 +123,8 @@ async function showRows(page: Page, count: number): Promise<void> {
   );
 }
 
-/** What the page does every few seconds, it does ten times as often. What it draws then is the same. */
-function hurryPolls(): void {
+/** Makes the page poll ten times as often. This doesn't change what it draws. */
+function speedUpPolls(): void {
   const { setInterval } = window;
   Object.assign(window, { setInterval: (work: () => void, ms: number) => setInterval(work, ms / 10) });
 }

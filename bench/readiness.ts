@@ -12,7 +12,7 @@ const ROUNDS = 500;
 const WARM_UP = 100;
 const ROWS = Array.from({ length: 100 }, (_, row) => row);
 
-/** How long a screen reckons what a large draft still lacks, in milliseconds. It does so at every edit. */
+/** The time in which the page finds what a large draft still needs, in milliseconds. It does this after every edit. */
 export function readinessFigure(): number {
   const draft = largeDraft();
   const attributeState = largeRules(draft);
@@ -24,7 +24,7 @@ export function readinessFigure(): number {
   return times.slice(WARM_UP).toSorted((a, b) => a - b)[ROUNDS / 2] ?? Number.NaN;
 }
 
-/** Something is wrong with every third SKU and attribute. */
+/** Every third SKU and attribute has errors. */
 function largeDraft(): Draft {
   const skus = ROWS.map(
     (row): DraftSku => ({

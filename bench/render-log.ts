@@ -1,14 +1,14 @@
 import type { Page } from 'puppeteer-core';
 
-/** The parts of the page that React drew anew. */
+/** The parts of the page that React has drawn again. */
 export interface Renders {
-  /** One name for each component that did work. */
+  /** The name of each component that was drawn again. */
   components: string[];
-  /** The keys of the table rows that they stand in. */
+  /** The keys of the table rows that contain these components. */
   rows: string[];
 }
 
-/** What React keeps for a component or an element on the page. */
+/** React's own record of a component or an element. */
 interface Fiber {
   tag: number;
   flags: number;
@@ -16,7 +16,7 @@ interface Fiber {
   memoizedProps: Record<string, unknown> | null;
   child: Fiber | null;
   sibling: Fiber | null;
-  /** The same part as it was drawn before. */
+  /** The record of the same part at the drawing before this one. */
   alternate: Fiber | null;
 }
 
@@ -26,13 +26,13 @@ declare global {
   }
 }
 
-/** Loads the page anew with a listener to everything that React draws, in the production build as well. */
+/** Loads the page again, with a listener for everything that React draws. It also works in the production build. */
 export async function logRenders(page: Page): Promise<void> {
   await page.evaluateOnNewDocument(listenToReact);
   await page.reload();
 }
 
-/** What was drawn anew since the last call. */
+/** What was drawn again since the last call. */
 export function takeRenders(page: Page): Promise<Renders> {
   return page.evaluate(() => window.takeRenders());
 }
@@ -49,7 +49,7 @@ function listenToReact(): void {
       supportsFiber: true,
       inject: () => 1,
       onCommitFiberUnmount() {},
-      onCommitFiberRoot: (_: number, { current }: { current: Fiber }) => note(current, ''),
+      onCommitFiberRoot: (_: number, { current }: { current: Fiber }) => record(current, ''),
     },
     takeRenders() {
       const taken = { components, rows: [...rows] };
@@ -59,18 +59,18 @@ function listenToReact(): void {
     },
   });
 
-  function note(fiber: Fiber, rowAround: string): void {
-    const row = rowAround || rowOf(fiber);
+  function record(fiber: Fiber, outerRow: string): void {
+    const row = outerRow || rowOf(fiber);
     if (COMPONENTS.includes(fiber.tag) && fiber.flags & PERFORMED_WORK) {
       components.push(nameOf(fiber));
       if (row) rows.add(row);
     }
-    // React hands on the very same children when nothing below was drawn.
+    // When nothing below was drawn, React uses the same child again.
     if (fiber.child === fiber.alternate?.child) return;
-    for (let child = fiber.child; child; child = child.sibling) note(child, row);
+    for (let child = fiber.child; child; child = child.sibling) record(child, row);
   }
 
-  /** The key of the one table row that a part draws. */
+  /** The row's key when the part draws exactly one table row. */
   function rowOf(fiber: Fiber): string {
     let drawn: Fiber | null = fiber;
     while (drawn && drawn.tag !== ELEMENT) drawn = drawn.child?.sibling ? null : drawn.child;

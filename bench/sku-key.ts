@@ -7,7 +7,7 @@ import { medianRatio } from './median-ratio.ts';
 const KEYS = 20;
 const FIELD = '.sku-table input[data-column="价格"]';
 
-/** What a key in a price costs the page with a hundred SKUs, up to the painted frame, against the same key with one. */
+/** The page's work for a key in a price field with a hundred SKUs ÷ the work for the same key with one SKU. */
 export async function skuKeyFigure(): Promise<number> {
   const program = await openProgram();
   const page = await pageOf(program.window);
@@ -42,7 +42,7 @@ function createDraft(page: Page, count: number): Promise<string> {
   }, count);
 }
 
-/** Opens the builder page anew with a draft, and puts the cursor into its first price. */
+/** Opens the builder page again with a draft, and puts the cursor into its first price. */
 async function openDraft(page: Page, draft: string): Promise<void> {
   await page.evaluate(id => localStorage.setItem('builder.selected', id), draft);
   await page.reload();
@@ -53,7 +53,7 @@ async function openDraft(page: Page, draft: string): Promise<void> {
   await keyCost(page);
 }
 
-/** The main thread's work for a key, in seconds: the event, what it renders, layout and paint. */
+/** The time that the main thread needs for a key, in seconds: for the event, rendering, layout and painting. */
 async function keyCost(page: Page): Promise<number> {
   const before = await page.metrics();
   for (let pressed = 0; pressed < KEYS; pressed += 1) {

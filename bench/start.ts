@@ -11,13 +11,13 @@ import { medianRatio } from './median-ratio.ts';
 const HOME = fileURLToPath(new URL('./open-home.ts', import.meta.url));
 const STATIC_PAGE = 'data:text/html,<!doctype html><title>Static</title><h1>Static</h1>';
 
-/** From the program's start to a usable home page, against the same browser opening a static page. */
+/** The time from the program's start to the home page ÷ the time in which the same browser opens a static page. */
 export async function startFigure(): Promise<number> {
   const root = projectFolder();
   const profile = join(root, 'static-profile');
   mkdirSync(profile);
   try {
-    // The first start of a profile sets it up and is none that a seller sees twice.
+    // The first start creates the browser's profile. It takes longer, and the seller sees it only once.
     await openHome(root);
     await openStaticPage(profile);
     return await medianRatio(

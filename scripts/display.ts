@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { installSystemPackages } from './system-packages.ts';
 
 /**
- * Sees to it that a window can open: on the machine's own display, else on a virtual one that lasts as long as this
- * process. Answers whether it is a virtual one, where nobody sees the window.
+ * Prepares a display for the windows. When the machine has none, it starts a virtual one, which ends with this process.
+ * Returns whether the display is virtual: then the windows are invisible.
  */
 export async function openDisplay(): Promise<boolean> {
   const virtual = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
@@ -15,7 +15,7 @@ export async function openDisplay(): Promise<boolean> {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   process.env.DISPLAY = `:${await firstLine(server)}`;
-  // Without a window manager no window ever gets the focus.
+  // Without a window manager, no window can get the focus.
   const manager = spawn('openbox', { stdio: 'ignore' });
   for (const child of [server, manager]) {
     child.unref();
@@ -26,12 +26,12 @@ export async function openDisplay(): Promise<boolean> {
 
 async function firstLine(server: ChildProcess): Promise<string> {
   const numbers = server.stdio[3];
-  if (!numbers) throw new Error('The virtual display has no way to say its number');
+  if (!numbers) throw new Error('The virtual display has no pipe for its number');
   const ended = once(server, 'exit').then(() => {
-    throw new Error('The virtual display ended before it stood');
+    throw new Error('The virtual display ended during its start');
   });
   let line = '';
-  // To the end of the line: a server that can't finish it gives up.
+  // Read the whole line: the server ends when it can't finish writing it.
   while (!line.endsWith('\n')) line += (await Promise.race([once(numbers, 'data'), ended]))[0];
   numbers.destroy();
   return line.trim();

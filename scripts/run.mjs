@@ -1,5 +1,5 @@
-// The one script that runs on whatever Node a machine has: it brings the packages of the lock file, the
-// project's own Node among them, and hands over to that.
+// This script runs on any version of Node. It installs the packages of the lock file. The project's own Node is one of
+// them, and runs everything else.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -31,13 +31,13 @@ if (!existsSync(node) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== l
   writeFileSync(stamp, lock);
 }
 
-// What Node makes of the sources is kept from run to run, which spares every start a noticeable time.
+// Node keeps its compiled code here. This makes every start faster.
 process.env.NODE_COMPILE_CACHE ??= `${root}node_modules/.cache/node`;
 
 const [script, ...options] = process.argv.slice(2);
 const child = spawn(node, [`${root}${script}`, ...options], { cwd: root, stdio: 'inherit' });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
-// npm passes no signal on: a start that is ended from outside would leave the program behind.
+// npm doesn't forward signals. Without this check, the program would continue when npm is ended from outside.
 const parent = process.ppid;
 setInterval(() => process.ppid !== parent && child.kill(), 1000).unref();
 child.on('exit', code => process.exit(code ?? 1));

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const SOURCES = ['screens', 'contract', 'vite.config.ts', 'package-lock.json'];
 
-/** Builds the pages when one of their sources is newer than what was built last. */
+/** Builds the pages when one of their sources is newer than the last build. */
 export function buildScreens(): void {
   const built = join(root, 'dist-web', 'index.html');
   const newest = Math.max(...SOURCES.map(source => newestChange(join(root, source))));

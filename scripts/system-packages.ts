@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { findBrowser } from '../platform/desktop/browser.ts';
 
-/** A program that the system's package manager can bring, and how to tell that it is there. */
+/** A package of the system's package manager, and a check whether it is installed. */
 interface Need {
   package: string;
   present(): boolean;
@@ -17,7 +17,7 @@ const VIRTUAL_DISPLAY: Need[] = [
   { package: 'openbox', present: () => onPath('openbox') },
 ];
 
-/** Installs what the window needs and this machine lacks, where that can be done without asking anyone. */
+/** Installs the missing packages that the window needs. Without root rights, it only prints the command for it. */
 export function installSystemPackages(options: { virtualDisplay: boolean }): void {
   if (process.platform !== 'linux') return;
   const needs = options.virtualDisplay ? [...WINDOW, ...VIRTUAL_DISPLAY] : WINDOW;
@@ -26,7 +26,7 @@ export function installSystemPackages(options: { virtualDisplay: boolean }): voi
   const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (process.getuid?.() !== 0 || !onPath('apt-get')) {
     console.error(`This machine lacks ${missing.join(', ')}. On Debian or Ubuntu: sudo ${command}`);
-    // Without fonts the window opens all the same.
+    // The window also opens without fonts.
     if (missing.some(name => !name.startsWith('font'))) process.exit(1);
     return;
   }
@@ -40,7 +40,7 @@ function hasBrowser(): boolean {
     findBrowser();
     return true;
   } catch {
-    // One that is named and missing is for the program itself to report.
+    // When the chosen browser doesn't exist, the program itself reports it.
     return Boolean(process.env.VENDARA_BROWSER);
   }
 }

@@ -6,12 +6,12 @@ import { buildScreens } from './screens.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** Parts of file names: only the tests whose names hold one of them are run, and nothing else is checked. */
+/** Parts of file names. With them, only tests with such a name run, and types and style aren't checked. */
 const wanted = process.argv.slice(2);
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
-/** Runs one of the project's own tools and answers whether it was content. */
+/** Runs one of the project's tools and returns whether it has succeeded. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
   const began = performance.now();
   const child = spawn(process.execPath, parameters, { cwd: root, stdio: 'inherit' });
@@ -53,7 +53,7 @@ const passed = [
   ...(wanted.length === 0 ? await check() : []),
   ...(await runTests('modules', modules)),
   ...(await runTests('screens', screens, '--import', './tests/setup/screens.ts')),
-  // One after another: they work in real windows, and only one window can have the focus.
+  // One after the other: they use real windows, and only one window can have the focus.
   ...(await runTests('windows', windows, '--test-concurrency=1')),
 ];
 process.exitCode = passed.every(Boolean) ? 0 : 1;

@@ -23,7 +23,7 @@ before(async () => {
 });
 after(() => program.end());
 
-/** What another program of the same user does: it reads where the workbench listens, and speaks to it. */
+/** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */
 async function connect(): Promise<(method: string, path: string, body?: object) => Promise<JobView>> {
   const folder = join(program.root, 'runtime/local-api');
   while (!existsSync(join(folder, 'connection.json'))) await pause(20);
@@ -42,7 +42,7 @@ async function connect(): Promise<(method: string, path: string, body?: object) 
   };
 }
 
-/** Agrees to the next question of the program, and answers with what it asked. */
+/** Agrees to the next question of the program, and returns its text. */
 async function agree(): Promise<string> {
   const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
   const question = (await target.page()) as Page;
@@ -53,7 +53,7 @@ async function agree(): Promise<string> {
   return asked;
 }
 
-/** What the page itself sends. */
+/** Sends a command from the page. */
 function invoke<T = JobView>(type: PageCommand, payload: Payload = {}): Promise<T> {
   return page.evaluate(
     (type, payload) => window.listingApp.invoke(type, payload),

@@ -24,7 +24,7 @@ function folder(t: TestContext): string {
   return root;
 }
 
-/** The home page has asked for its figures. */
+/** Waits until the home page has requested its figures. */
 async function opened(root: string): Promise<void> {
   const log = join(root, 'runtime/logs/sidecar-requests.jsonl');
   for (;;) {
@@ -35,7 +35,7 @@ async function opened(root: string): Promise<void> {
   }
 }
 
-test('a second start leaves the window to the first, which ends when it is told to', async t => {
+test('a second start ends at once, and the first program ends with a signal', async t => {
   const root = folder(t);
   const first = start(root);
   await opened(root);
@@ -45,7 +45,7 @@ test('a second start leaves the window to the first, which ends when it is told 
   assert.deepEqual(await once(first, 'exit'), [0, null]);
 });
 
-test('damaged settings keep the program neither from opening nor from closing', async t => {
+test('the program opens and closes with damaged settings', async t => {
   const root = folder(t);
   mkdirSync(join(root, 'config'));
   writeFileSync(join(root, 'config/settings.json'), '{');
@@ -55,7 +55,7 @@ test('damaged settings keep the program neither from opening nor from closing', 
   assert.deepEqual(await once(program, 'exit'), [0, null]);
 });
 
-test('without a browser that works the program says why', async t => {
+test('without a working browser, the program gives the reason', async t => {
   const root = folder(t);
   const broken = join(root, 'browser');
   writeFileSync(broken, '#!/bin/sh\nexit 3\n', { mode: 0o755 });
@@ -74,7 +74,7 @@ test('without a browser that works the program says why', async t => {
   }
 });
 
-test('in test mode the window says so, whatever the page calls itself', async t => {
+test('in test mode, the title shows it, and the page cannot change the title', async t => {
   const root = folder(t);
   writeFileSync(join(root, 'marketing-test-mode.json'), '{}');
   const program = await openProgram(root);

@@ -12,7 +12,7 @@ import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
 import { png, writeFiles } from '../sidecar/drafts/test-draft.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 
-/** The stores answer fast, and slow enough to be seen. */
+/** Fast steps, but slow enough for the page to show each of them. */
 const SWITCHES = { step_ms: 150 };
 
 let program: OpenProgram;
@@ -29,19 +29,19 @@ after(() => program.end());
 
 const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
 
-/** Clicks a button of an open dialog, once it has stopped moving. */
+/** Clicks a button of an open dialog, after the dialog has stopped moving. */
 async function press(label: string, dialog = ''): Promise<void> {
-  const within = `//div[@role="dialog" and not(contains(@class, "-zoom-")) and contains(., "${dialog}")]`;
-  await page.locator(`::-p-xpath(${within}//button[not(@disabled) and contains(., "${label}")])`).click();
+  const openDialog = `//div[@role="dialog" and not(contains(@class, "-zoom-")) and contains(., "${dialog}")]`;
+  await page.locator(`::-p-xpath(${openDialog}//button[not(@disabled) and contains(., "${label}")])`).click();
 }
 
-/** The same for the last dialog. What covers the page then takes a moment to go. */
+/** The same for the last dialog. It also waits until nothing covers the page any more. */
 async function answer(label: string, dialog?: string): Promise<void> {
   await press(label, dialog);
   await page.waitForSelector('.ant-modal-wrap:not([style*="display: none"])', { hidden: true });
 }
 
-/** Puts a text in the place of what a field holds, all at once, as a paste does. */
+/** Replaces the text of a field in one step, as a paste does. */
 async function fill(field: string, text: string): Promise<void> {
   await page.locator(field).click();
   await page.keyboard.down('Control');
@@ -59,7 +59,7 @@ async function choose(label: string, ...options: string[]): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-/** Chooses a folder in the program's own dialog. */
+/** Chooses a folder in the program's dialog. */
 async function chooseFolder(folder: string): Promise<void> {
   const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
   const dialog = (await target.page()) as Page;
@@ -68,7 +68,7 @@ async function chooseFolder(folder: string): Promise<void> {
   await dialog.keyboard.type(folder);
   await dialog.keyboard.press('Enter');
   await dialog.locator('::-p-xpath(//nav/button[.="主图"])').wait();
-  // The click takes the dialog away, at times before it is confirmed: it would then be tried again in vain.
+  // The click closes the dialog, sometimes before the click is confirmed. Then it must not be tried again.
   const closed = new AbortController();
   dialog.once('close', () => closed.abort());
   await dialog
@@ -84,7 +84,7 @@ function says(text: string): Promise<unknown> {
   return page.waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
 }
 
-/** Ends the sidecar as soon as a store has got so far. */
+/** Ends the sidecar as soon as a store's task has reached this stage. */
 async function killSidecarAt(store: string, stage: string): Promise<void> {
   const reached = (entry: TaskExecutionStatus) => entry.store === store && entry.stage === stage;
   while (!(await program.router.invoke('tasks.status')).some(reached)) await pause(20);
@@ -92,7 +92,7 @@ async function killSidecarAt(store: string, stage: string): Promise<void> {
   await assert.rejects(program.router.invoke('system.selfcheck'), /服务退出/);
 }
 
-test('photos and a pasted table become a listing, which is published once in every store that takes it', async () => {
+test('photos and a pasted table become a listing, which is published once in every store that accepts it', async () => {
   const photos = writeFiles(join(program.root, '收纳箱'), {
     '主图/1.png': png('1'),
     '详情图/1.png': png('2'),
@@ -129,7 +129,7 @@ test('photos and a pasted table become a listing, which is published once in eve
     await page.keyboard.type('SNX');
   }
 
-  // Each store has its own demands.
+  // One store requires more attributes than the others.
   await button('检查填写').click();
   await says('（“云栖收纳”要求）');
   await button('检查填写').wait();
@@ -143,7 +143,7 @@ test('photos and a pasted table become a listing, which is published once in eve
     await page.keyboard.type(String(value));
   }
 
-  // The click that leaves a field counts on what was typed there.
+  // The typed text must count, although the click on the button is what ends the typing.
   await fill('[data-column=价格]', '1e3');
   await button('创建并开始上架').click();
   await says('金额“1e3”有误');
@@ -152,13 +152,13 @@ test('photos and a pasted table become a listing, which is published once in eve
   await says('SNX');
   await press('确认预警并继续');
 
-  // The publish tasks check and start it by themselves, and ask about the same warnings once more.
+  // The publish tasks check and start it automatically, and ask about the same warnings again.
   await page.waitForSelector('main[data-action-page=tasks]');
   await answer('确认预警并继续', 'SKU预警人工确认');
   await killSidecarAt('云栖收纳', '上传图片');
   await says('助手服务中途退出，商品没有提交上架');
 
-  // What the first store has is not started again.
+  // The first store has the product already, so its task isn't started again.
   await button('启动').click();
   await says('共 2 条任务');
   await answer('启动');

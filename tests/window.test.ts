@@ -27,7 +27,7 @@ async function openPage(key: string): Promise<void> {
   await page.waitForSelector(`main[data-action-page=${shown}]:not([aria-busy=true])`);
 }
 
-/** Waits until a part of the page says something. */
+/** Waits until a part of the page contains the text. */
 async function says(selector: string, text: string): Promise<void> {
   await page.waitForFunction(
     (selector, text) => document.querySelector(selector)?.textContent?.includes(text),
@@ -37,7 +37,7 @@ async function says(selector: string, text: string): Promise<void> {
   );
 }
 
-/** Puts a text in the place of what a field holds, as a person does. */
+/** Replaces the text of a field with the keyboard. */
 async function enter(field: string, text: string): Promise<void> {
   await page.click(field, { count: 3 });
   await page.keyboard.press('Backspace');
@@ -59,7 +59,7 @@ test('the home page counts the past runs, and the menu leads to every page', asy
   assert.doesNotMatch(program.log(), /ui-error/);
 });
 
-test('colours and display size change at once and are kept', async () => {
+test('colours and display size change at once and are saved', async () => {
   await openPage('settings');
   for (const [index, palette] of ['blue', 'teal', 'gold', 'business'].entries()) {
     await page.click(`.appearance-option:nth-child(${index + 1})`);
@@ -98,7 +98,7 @@ test('the Feishu connection is saved, and older tables are upgraded after a ques
 
   await page.waitForSelector('[data-action-label=升级模板]:not([disabled])');
   await page.click('[data-action-label=升级模板]');
-  // Once it has stopped moving.
+  // After the dialog has stopped moving.
   await page.locator('.ant-modal-confirm:not([class*="-zoom-"]) [data-ui-role=primary]').click();
   await page.waitForFunction(() => document.querySelector('main')?.textContent?.includes('备份与执行记录'));
   for (const file of ['startup.log', 'sidecar-requests.jsonl']) {
@@ -106,7 +106,7 @@ test('the Feishu connection is saved, and older tables are upgraded after a ques
   }
 });
 
-test('a sidecar that dies takes its open request along, and the next one is answered', async () => {
+test('when the sidecar is killed, its open request fails, and the next one is answered', async () => {
   program.script({ rules: [{ type: 'category.sync', do: 'hang' }] });
   const synced = page.evaluate(() =>
     window.listingApp.invoke('category.sync').then(
@@ -123,7 +123,7 @@ test('a sidecar that dies takes its open request along, and the next one is answ
   await says('.run-counter', '20');
 });
 
-test('the page sees images of the project, and nothing else beyond its own files', async () => {
+test('the page can load images of the project, but no other files except its own', async () => {
   const image = join(program.root, 'runtime/task-builder/主图 #1.png');
   copyFileSync(new URL('../docs/images/home.png', import.meta.url), image);
   const outside = fileURLToPath(new URL('../docs/images/home.png', import.meta.url));

@@ -6,10 +6,10 @@ import { openHost } from '../../host/program.ts';
 import type { RunningHost } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
 
-/** The whole program with a project folder of its own. */
+/** The whole program, with a new project folder. */
 export interface OpenProgram extends RunningHost {
   root: string;
-  /** What the start-up log holds. */
+  /** The content of the start-up log. */
   log(): string;
   /** Sets the local sidecar's switches. */
   script(switches: object): void;
@@ -19,7 +19,7 @@ export interface OpenProgram extends RunningHost {
 
 export function projectFolder(): string {
   const root = mkdtempSync(join(tmpdir(), 'vendara-'));
-  // What the program keeps for its user outside the project stays in the test's own folder, too.
+  // The program also has files outside the project. In a test, they are in the same folder.
   process.env.XDG_CONFIG_HOME = join(root, 'user');
   return root;
 }

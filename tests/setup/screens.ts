@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { JSDOM, VirtualConsole } from 'jsdom';
 import { transformSync } from 'rolldown/utils';
 
-// Lets a test import the screens as they are: JSX is compiled on the way in, style sheets count as empty.
+// Tests can import the screens directly: JSX is compiled during the import, and style sheets are empty.
 registerHooks({
   load(url, context, nextLoad) {
     if (url.endsWith('.css')) return { format: 'module', source: '', shortCircuit: true };
@@ -30,7 +30,7 @@ for (const name of Object.getOwnPropertyNames(window)) {
   Object.defineProperty(globalThis, name, { configurable: true, writable: true, value: window[name] });
 }
 
-// What jsdom leaves out and the screens ask for.
+// These browser functions are missing in jsdom, and the screens need them.
 class NothingObserved {
   observe(): void {}
   unobserve(): void {}
@@ -48,8 +48,8 @@ Object.assign(window, {
   }),
 });
 
-// The control kit's forms open a channel for every change and close none, which would keep Node waiting for ever.
-class BriefChannel {
+// antd's forms open a message channel for every change and never close it. With real channels, Node would never end.
+class TestMessageChannel {
   port1 = { onmessage: () => {} };
   port2 = { postMessage: () => void setTimeout(() => this.port1.onmessage()) };
 }
@@ -57,7 +57,7 @@ class BriefChannel {
 Object.assign(globalThis, {
   ResizeObserver: NothingObserved,
   IntersectionObserver: NothingObserved,
-  MessageChannel: BriefChannel,
+  MessageChannel: TestMessageChannel,
   matchMedia: window.matchMedia,
   IS_REACT_ACT_ENVIRONMENT: true,
 });

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 /** The process id of the sidecar that this process has started. */
 export function sidecarProcess(): number {
   for (const name of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
-    const facts = describe(name);
-    if (facts?.parent === process.pid && facts.command.includes('sidecar/main.ts')) return Number(name);
+    const found = describe(name);
+    if (found?.parent === process.pid && found.command.includes('sidecar/main.ts')) return Number(name);
   }
   throw new Error('No sidecar is running');
 }
@@ -15,7 +15,7 @@ function describe(pid: string): { parent: number; command: string } | undefined 
     const parent = /^PPid:\s*(\d+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
     return { parent: Number(parent), command };
   } catch {
-    // It ended while we looked.
+    // The process has ended meanwhile.
     return undefined;
   }
 }
