@@ -19,6 +19,12 @@ export interface UpdateState {
   error: string;
 }
 
+/** What a marketing test version says of its updates: it has none. */
+export interface UpdatesDisabled {
+  status: 'disabled';
+  message: string;
+}
+
 /** While maintenance is on after an update, schedules and automatic recovery stand still. */
 export interface MaintenanceRecord {
   maintenance: boolean;

@@ -41,7 +41,7 @@ export function openBackground(options: BackgroundOptions): Background {
     log,
     emit: onUpdate,
     // Whoever has sent an older request has given it up, unless it is a run: those are asked about.
-    openWork: () => sidecar.openRequests(STEP_LIMIT) + (opened?.openWork() ?? 0),
+    openWork: () => sidecar.openRequests(STEP_LIMIT) + (opened?.jobs.openWork() ?? 0),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;

@@ -1,58 +1,106 @@
 import type { AppInfo } from '../contract/app.ts';
 import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
-import type { Payload } from '../contract/commands/index.ts';
+import type { AnswersOf, Payload, ResultOf } from '../contract/commands/index.ts';
+import type { Draft } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
+import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
-import type { Preparation, SkuSources } from './sop-api/neighbours.ts';
-import { refuse } from './sop-api/refusal.ts';
-import type { ImageConnector } from './sop-host/index.ts';
-import type { ProductEntry } from './sop-workbench/index.ts';
+import type { Router } from './router/index.ts';
+import type { ScreenRequests } from './router/screen-requests.ts';
+import type { HostUpdates } from './updates/index.ts';
 
-/** Everything that the router hands a command to. Each of them checks the fields it reads itself. */
-export interface Collaborators {
+/** What the functions work with that answer the host's commands. */
+export interface Host {
   /** The project root. */
   root: string;
+  /** What ships beside the program. */
+  resources: string;
   appInfo: AppInfo;
-  /** Straight to the sidecar, past the router's rows. */
+  invoke: Router['invoke'];
+  /** Straight to the sidecar, past the router. */
   invokeSidecar(type: string, payload: Payload): Promise<unknown>;
   /** Posts to the page; false when there is no window to post to. */
   postEvent(message: SidecarEvent): boolean;
   startupLog(message: string): void;
-  formatUIError(record: unknown): string;
-  /** Serves `window.display`; fails until the window stands. */
+  /** Fails until the window stands. */
   display(command: DisplayCommand): Promise<DisplayState>;
   /** Colours the window, then announces its display state again. */
   theme(name: Palette): Promise<{ theme: Palette }>;
-  openHelp(): Promise<unknown>;
-  desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder'>;
-  updates: {
-    invoke(type: string): Promise<unknown>;
-    /** True while an update is being prepared for installing. */
-    installing(): boolean;
-  };
-  /** Settles once the workbench has started, with nothing when it could not. */
-  workbench(): Promise<Workbench | undefined>;
-  productReader: { read(url: string): Promise<unknown>; logout(): Promise<unknown> };
-  sourcing: Sourcing;
-  createImageGenerator(): { generate(payload: Payload): Promise<unknown> };
+  openHelp(): Promise<ResultOf<'help.feishu_pdf'>>;
+  desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder' | 'chooseSaveTarget'>;
+  updates: Pick<HostUpdates, 'invoke' | 'installing'>;
+  screens: Pick<ScreenRequests, 'settle'>;
+  /** Settles once the listing jobs are open, with nothing when they could not be opened. */
+  listingJobs(): Promise<ListingJobService | undefined>;
+  productReader: ProductReader;
   createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
 }
 
-export interface Workbench {
-  dispatch(type: string, payload: Payload): Promise<unknown>;
-  freezeSource(jobId: string): Promise<unknown>;
-  previewSkuCopy(jobId: string, rules: unknown): Promise<unknown>;
-  prepareValidationSource(jobId: string, payload: Payload): Promise<unknown>;
-  validationSourceStatus(jobId: string, payload: Payload): Promise<unknown>;
+/** Each subsystem of the host declares its own part of it with `satisfies Partial<HostAnswers>`. */
+export type HostAnswers = AnswersOf<'host', Host>;
+
+/** What the commands work with that wait for the listing jobs. */
+export interface Workbench extends Host {
+  jobs: ListingJobService;
 }
 
-export interface Sourcing {
-  /** Names, without the family's prefix, of the commands that only the sidecar's records answer. */
-  dataCommands: readonly string[];
-  create(options: {
-    invoke(type: string, payload: Payload): Promise<unknown>;
-    send(message: SidecarEvent): void;
-  }): { dispatch(type: string, payload: Payload): Promise<unknown> };
+export type WorkbenchAnswers = AnswersOf<'host', Workbench>;
+
+/** The one owner of the listing jobs. Everybody else reads and changes them through it. */
+export interface ListingJobService {
+  /** For what belongs to a job: its requests have a time limit. */
+  invoke: Router['invoke'];
+  list(): Promise<readonly JobView[]>;
+  /** Reads a job, and first finishes an image delivery of it that broke off. */
+  open(id: string): Promise<JobView>;
+  check(id: string, body: Payload): Promise<CheckAnswer>;
+  execute(id: string, body: Payload): Promise<ExecutionAnswer | JobView>;
+  /** Whether a draft may be published from its page. */
+  checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
+  /** The same operations, and those for other programs, by method and path: for local clients. */
+  route(method: string, path: string, body?: Payload): Promise<unknown>;
+  /** Makes the job of a source, such as a manifest, and fills its materials and its draft, once. */
+  prepare(source: string, filling: Filling): Promise<JobView>;
+  freezeSource(id: string): Promise<unknown>;
+  previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
+  prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
+  validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
+  /** Operations that must come to their end before the program may. */
+  openWork(): number;
+}
+
+export interface Filling {
+  /** Puts the images into the job's materials folder. When it fails the folder is emptied, and it may be tried again. */
+  collect(materials: string): Promise<void>;
+  /** Fills the draft. When it fails nobody knows how far it came: a person has to look. */
+  fill(job: ListingJob, draft: Draft): Promise<void>;
+}
+
+/** How the listing jobs meet what prepares a product. Only jobs with a `preparation` need it. */
+export interface Preparation {
+  /** Serves the paths below `PREPARATION_PATH` and the start of a product plan. It takes the turns of its jobs itself. */
+  handle(method: string, path: string, body: Payload): Promise<unknown>;
+  /** Fails with everything that still keeps the product from being published. */
+  gate(job: ListingJob): Promise<void>;
+  view(job: ListingJob): Promise<ListingJob>;
+}
+
+export const PREPARATION_PATH = '/api/v1/preparation-jobs';
+export const PLANS_PATH = '/api/v1/product-plans';
+
+/** How the listing jobs meet the texts of SKUs, and the frozen source that multi-link rounds are made from. */
+export interface SkuSources {
+  copySku(body: Payload): Promise<unknown>;
+  freeze(job: ListingJob, draft: Draft): Promise<unknown>;
+  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
+  prepareValidation(id: string, payload: Payload): Promise<unknown>;
+  validationStatus(id: string, payload: Payload): Promise<unknown>;
+}
+
+/** Reads a marketplace's product page in a browser window. */
+export interface ProductReader {
+  read(url: string): Promise<unknown>;
+  logout(): Promise<unknown>;
 }
 
 /** One link of a multi-link round, as the shared SKU texts read and change it. */
@@ -62,49 +110,4 @@ export interface SharedSkuRound {
   commit(payload: Payload, result: unknown): Promise<unknown>;
   /** What the user chose in a dialog of the host, and no payload can bring along. */
   trusted: { import_record?: unknown };
-}
-
-/** Answers for the subsystems that the program doesn't have yet. A subsystem takes its line's place. */
-export const unopened = {
-  productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
-  sourcing: { dataCommands: [], create: () => ({ dispatch: () => unavailable('1688采购') }) },
-  createImageGenerator: () => ({ generate: () => unavailable('AI生图') }),
-  createSharedSku: () => () => unavailable('多链接规格文案'),
-} satisfies Partial<Collaborators>;
-
-/** The same for what the listing jobs and the workbench hand on. A job without a preparation needs none of it. */
-export const unopenedWorkbench = {
-  preparation: {
-    handle: () => unavailable('商品方案'),
-    attach: () => unavailable('商品方案'),
-    gate: async job => job.preparation && unavailable('商品方案'),
-    view: () => unavailable('商品方案'),
-  } satisfies Preparation,
-  sources: {
-    copySku: () => unavailable('规格文案'),
-    freeze: () => unavailable('多链接'),
-    previewPrefixSuffix: () => unavailable('多链接规格文案'),
-  } satisfies SkuSources,
-  productEntry: {
-    source: () => unavailable('商品方案'),
-    start: () => unavailable('商品方案'),
-    templatePreview: () => unavailable('商品资料模板'),
-    referencePreview: () => unavailable('参考商品读取'),
-  } satisfies ProductEntry,
-  imagePrompt: () => unavailable('图片指令'),
-  imageConnector: { dispatch: () => unavailable('AI图片') } satisfies ImageConnector,
-  validation: {
-    prepareValidationSource: () => unavailable('多链接'),
-    validationSourceStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
-  },
-};
-
-/** The same for the sidecar's messages that the host answers itself. */
-export const unopenedMessages = {
-  'multi_link.image_request': () => unavailable('多链接图片'),
-  'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
-};
-
-async function unavailable(feature: string): Promise<never> {
-  throw refuse(`${feature}功能尚未开放`, 503);
 }

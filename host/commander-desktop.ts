@@ -51,6 +51,7 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
   /** The sidecar must know both versions before the program ends to install, or it could never judge the outcome. */
   async function installUpdate({ token, task_id }: DesktopActionMessage): Promise<void> {
     const update = await invoke('updates.status');
+    if (!('phase' in update)) throw new Error(update.message);
     if (update.phase !== 'downloaded' || !update.version) throw new Error('更新尚未下载完成');
     await report(token, {
       install_requested: true,

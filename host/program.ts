@@ -6,7 +6,7 @@ import { showError } from '../platform/error-box.ts';
 import { messageOf } from '../platform/failure.ts';
 import { type Instance, takeInstance } from '../platform/instance.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
-import type { Host } from './start.ts';
+import type { RunningHost } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
 import { FIRST_COLORS } from './window-theme.ts';
 
@@ -23,7 +23,7 @@ export async function runProgram(paths: Paths): Promise<void> {
     process.exit(1);
   }
 
-  let host: Host | undefined;
+  let host: RunningHost | undefined;
   let instance: Instance | null = null;
   try {
     instance = await takeInstance(paths.root, () => void host?.window.focus());
@@ -47,7 +47,7 @@ export async function runProgram(paths: Paths): Promise<void> {
 }
 
 /** The browser takes longest to come up: it is on its way before the rest of the program is even read. */
-export async function openHost(paths: Paths, log: Log): Promise<Host> {
+export async function openHost(paths: Paths, log: Log): Promise<RunningHost> {
   const profile = join(paths.root, 'runtime', 'app-data', 'session');
   const desktop = openDesktop({
     profile,

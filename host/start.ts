@@ -10,19 +10,18 @@ import type { Desktop, MainWindow } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
 import type { Background } from './background.ts';
-import { unopened, unopenedMessages } from './collaborators.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
+import { messagesNotOpenYet, neighboursNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
 import type { Paths } from './paths.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
-import { formatUIError } from './ui-error-log.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
 import { apply, FIRST_COLORS } from './window-theme.ts';
 
-export interface Host {
+export interface RunningHost {
   window: MainWindow;
   router: Router;
   /** Closes the window as the seller would. */
@@ -35,8 +34,8 @@ const IDENTITY_PATIENCE = 15_000;
 const FIRST_PAINT = 500;
 
 /** Opens the window with everything that answers it. This is where the host's modules meet. */
-export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<Host> {
-  const { root, program } = paths;
+export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<RunningHost> {
+  const { root, program, resources } = paths;
   const { version } = packageRecord;
   // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
   const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
@@ -60,18 +59,19 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     recoveryFaults: process.argv.includes('--recovery-faults'),
     log,
     post: postEvent,
-    handlers: { ...unopenedMessages, 'commander.desktop_action': message => carryOutStep(message) },
+    handlers: { ...messagesNotOpenYet, 'commander.desktop_action': message => carryOutStep(message) },
   });
   let background: Background | undefined;
   const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
-    ...unopened,
+    productReader: neighboursNotOpenYet.productReader,
+    createSharedSku: neighboursNotOpenYet.createSharedSku,
     root,
+    resources,
     appInfo: { name: APP_TITLE, version, image_simulation: process.argv.includes('--image-simulation') },
     invokeSidecar: sidecar.invoke,
     postEvent,
     startupLog: log,
-    formatUIError,
     display: async command => (await opened.promise).display.command(command),
     async theme(name) {
       const { window, display } = await opened.promise;
@@ -85,7 +85,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       invoke: async type => (await backgroundOpened.promise).updates.invoke(type),
       installing: () => background?.updates.installing() ?? false,
     },
-    workbench: async () => (await backgroundOpened.promise).workbench,
+    listingJobs: async () => (await (await backgroundOpened.promise).workbench)?.jobs,
   });
   const { invoke, requestUI } = router;
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });

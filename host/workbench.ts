@@ -1,20 +1,18 @@
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { DamagedFileError } from '../platform/files.ts';
-import { unopenedWorkbench, type Workbench } from './collaborators.ts';
+import type { ListingJobService } from './collaborators.ts';
+import { neighboursNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
-import { confirmationDialogs } from './sop-host/confirmation-dialogs.ts';
-import { createWorkbenchDispatch } from './sop-host/index.ts';
-import { createDispatcher } from './sop-workbench/index.ts';
+import { confirmationDialogs } from './sop-workbench/confirmation-dialogs.ts';
 import type { Log } from './startup-log.ts';
 import type { HostUpdates } from './updates/index.ts';
 
-export interface OpenWorkbench extends Workbench {
-  /** Operations that must come to their end before the program may. */
-  openWork(): number;
+export interface OpenWorkbench {
+  jobs: ListingJobService;
   close(): void;
 }
 
@@ -41,34 +39,20 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 }
 
 async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
-  const { preparation, sources, productEntry, imagePrompt, imageConnector, validation } = unopenedWorkbench;
+  const { preparation, sources } = neighboursNotOpenYet;
   const { root } = paths;
   const confirm = confirmationDialogs(desktop);
-  const service = await createService({ root, version, invoke, confirm, preparation, sources });
-  const dispatcher = createDispatcher({
-    ...paths,
-    service,
-    invoke: service.invoke,
-    desktop,
-    productEntry,
-    imagePrompt,
-  });
+  const jobs = await createService({ root, version, invoke, confirm, preparation, sources });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();
     // Nobody waits for it: other programs find it once it stands, and the seller can do without.
-    startLocalApi({ root, authorized, service, imageDispatch: imageConnector.dispatch }).then(
+    startLocalApi({ root, authorized, route: jobs.route, invoke }).then(
       api => {
         localApi = api;
       },
       error => log(`local api not started ${traceOf(error)}`),
     );
   }
-
-  return {
-    ...service,
-    ...validation,
-    dispatch: createWorkbenchDispatch({ dispatcher, imageConnector: () => imageConnector }),
-    close: () => void localApi?.close(),
-  };
+  return { jobs, close: () => void localApi?.close() };
 }

@@ -1,4 +1,4 @@
-import type { CommandType, PayloadOf, ResultOf } from '../contract/commands/index.ts';
+import type { AnswersOf } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { CategoryBundle } from './categories.ts';
 import type { Script } from './protocol/script.ts';
@@ -17,6 +17,4 @@ export interface Sidecar {
 }
 
 /** Commands and the functions that answer them. A family declares its own with `satisfies Answers`. */
-export type Answers = {
-  [T in CommandType]?: (payload: PayloadOf<T>, sidecar: Sidecar) => ResultOf<T> | Promise<ResultOf<T>>;
-};
+export type Answers = Partial<AnswersOf<'sidecar', Sidecar>>;

@@ -1,7 +1,7 @@
 /** Who may send a command: the page through the bridge, the host's own modules, or either. */
 export type Sender = 'page' | 'host' | 'both';
 
-/** Who answers a command: a row of the host's router, or the sidecar behind it. */
+/** Who answers a command: a function of the host (`host/commands.ts`), or the sidecar. */
 export type Server = 'host' | 'sidecar';
 
 export type Payload = Record<string, unknown>;
@@ -9,21 +9,34 @@ export type Payload = Record<string, unknown>;
 /** A command that carries nothing. */
 export type Nothing = Record<string, never>;
 
-export interface Command<S extends Sender = Sender, P extends object = Payload, R = unknown> {
-  readonly sender: S;
-  readonly server: Server;
+export interface Command<
+  From extends Sender = Sender,
+  To extends Server = Server,
+  P extends object = object,
+  R = unknown,
+> {
+  readonly sender: From;
+  readonly server: To;
   /** Only for the type checker: what travels with the command and what comes back. */
   readonly travels?: { payload: P; result: R };
 }
 
-export function page<P extends object = Payload, R = unknown>(server: Server): Command<'page', P, R> {
-  return { sender: 'page', server };
-}
+/** Declares a command that the page sends. */
+export const page = from('page');
+/** Declares a command that only the host's own modules send. */
+export const host = from('host');
+/** Declares a command that the page and the host's own modules send. */
+export const both = from('both');
 
-export function host<P extends object = Payload, R = unknown>(server: Server): Command<'host', P, R> {
-  return { sender: 'host', server };
-}
-
-export function both<P extends object = Payload, R = unknown>(server: Server): Command<'both', P, R> {
-  return { sender: 'both', server };
+function from<From extends Sender>(sender: From) {
+  return {
+    toHost: <P extends object = Payload, R = unknown>(): Command<From, 'host', P, R> => ({
+      sender,
+      server: 'host',
+    }),
+    toSidecar: <P extends object = Payload, R = unknown>(): Command<From, 'sidecar', P, R> => ({
+      sender,
+      server: 'sidecar',
+    }),
+  };
 }

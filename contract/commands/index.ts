@@ -1,13 +1,20 @@
 import { assistantCommands } from './assistant.ts';
-import type { Command, Nothing, Sender } from './declare.ts';
+import type { Command, Nothing, Server } from './declare.ts';
 import { draftsCommands } from './drafts.ts';
-import { imagesCommands } from './images.ts';
+import { imageChannelsCommands } from './image-channels.ts';
+import { imagePlansCommands } from './image-plans.ts';
+import { imageProductionCommands } from './image-production.ts';
+import { listingJobsCommands } from './listing-jobs.ts';
 import { marketingCommands } from './marketing.ts';
+import { oneClickImagesCommands } from './one-click-images.ts';
+import { planCommands } from './plan.ts';
+import { preparationCommands } from './preparation.ts';
+import { productPagesCommands } from './product-pages.ts';
 import { settingsCommands } from './settings.ts';
 import { shellCommands } from './shell.ts';
+import { sourcesCommands } from './sources.ts';
 import { sourcingCommands } from './sourcing.ts';
 import { tasksCommands } from './tasks.ts';
-import { workbenchCommands } from './workbench.ts';
 
 export type { Command, Nothing, Payload, Sender, Server } from './declare.ts';
 
@@ -17,18 +24,28 @@ export const COMMANDS = {
   ...settingsCommands,
   ...draftsCommands,
   ...tasksCommands,
-  ...workbenchCommands,
-  ...imagesCommands,
+  ...listingJobsCommands,
+  ...preparationCommands,
+  ...planCommands,
+  ...sourcesCommands,
+  ...imagePlansCommands,
+  ...imageChannelsCommands,
+  ...imageProductionCommands,
+  ...oneClickImagesCommands,
+  ...productPagesCommands,
   ...sourcingCommands,
   ...assistantCommands,
   ...marketingCommands,
-} satisfies Record<string, Command<Sender, object>>;
+} satisfies Record<string, Command>;
 
 type Commands = typeof COMMANDS;
 
 export type CommandType = keyof Commands;
 export type PageCommand = {
   [T in CommandType]: Commands[T]['sender'] extends 'host' ? never : T;
+}[CommandType];
+export type CommandsTo<S extends Server> = {
+  [T in CommandType]: Commands[T]['server'] extends S ? T : never;
 }[CommandType];
 
 type Travels<T extends CommandType> = NonNullable<Commands[T]['travels']>;
@@ -39,15 +56,22 @@ export type ResultOf<T extends CommandType> = Travels<T>['result'];
 export type PayloadArguments<T extends CommandType> =
   PayloadOf<T> extends Nothing ? [payload?: Nothing] : [payload: PayloadOf<T>];
 
+/**
+ * What a server must answer: a function for each of its commands. `Surroundings` is what the functions work with. The
+ * payload's type is a promise of honest senders: a function checks the fields that it relies on.
+ */
+export type AnswersOf<S extends Server, Surroundings> = {
+  [T in CommandsTo<S>]: (
+    payload: PayloadOf<T>,
+    surroundings: Surroundings,
+  ) => ResultOf<T> | Promise<ResultOf<T>>;
+};
+
 const types = Object.keys(COMMANDS) as CommandType[];
 
 /** What the bridge lets through. */
 export const PAGE_COMMANDS: readonly CommandType[] = types.filter(type => COMMANDS[type].sender !== 'host');
 
-/** What the page is refused even when it gets past the bridge. */
-export const HOST_ONLY_COMMANDS: readonly CommandType[] = types.filter(
-  type => COMMANDS[type].sender === 'host',
-);
-
-/** What the router takes. An answer to a user-interface request is settled before the router looks here. */
-export const ROUTER_COMMANDS: readonly CommandType[] = types.filter(type => type !== 'commander.ui_result');
+export function isCommand(type: string): type is CommandType {
+  return Object.hasOwn(COMMANDS, type);
+}

@@ -4,16 +4,16 @@ import { both, type Nothing, page } from './declare.ts';
 
 /** The connection to the Feishu tables, what is read through it, and the stores that it lists. */
 export const settingsCommands = {
-  'settings.get': both<Nothing, Settings>('sidecar'),
-  'settings.save': page<SettingsChange, unknown>('sidecar'),
-  'category.status': page<Nothing, CategoryStatus>('sidecar'),
-  'category.sync': page<Nothing, CategoryStatus>('sidecar'),
-  'template.check': page<Nothing, TemplateStatus>('sidecar'),
-  'template.upgrade': page<{ fingerprint: string }, TemplateStatus>('sidecar'),
-  'stores.list': both<Nothing, StoreRecord[]>('sidecar'),
-  'stores.sync': page<Nothing, StoreRecord[]>('sidecar'),
-  'stores.login_hint': page<Nothing, { hint: string }>('sidecar'),
-  'stores.login_open': page<{ record_id: string }, { note: string }>('sidecar'),
-  'stores.login_verify': page<LoginRequest, LoginReceipt>('sidecar'),
-  'stores.group.set': page<{ record_id: string; group_name: string }, unknown>('sidecar'),
+  'settings.get': both.toSidecar<Nothing, Settings>(),
+  'settings.save': page.toSidecar<SettingsChange, unknown>(),
+  'category.status': page.toSidecar<Nothing, CategoryStatus>(),
+  'category.sync': page.toSidecar<Nothing, CategoryStatus>(),
+  'template.check': page.toSidecar<Nothing, TemplateStatus>(),
+  'template.upgrade': page.toSidecar<{ fingerprint: string }, TemplateStatus>(),
+  'stores.list': both.toSidecar<Nothing, StoreRecord[]>(),
+  'stores.sync': page.toSidecar<Nothing, StoreRecord[]>(),
+  'stores.login_hint': page.toSidecar<Nothing, { hint: string }>(),
+  'stores.login_open': page.toSidecar<{ record_id: string }, { note: string }>(),
+  'stores.login_verify': page.toSidecar<LoginRequest, LoginReceipt>(),
+  'stores.group.set': page.toSidecar<{ record_id: string; group_name: string }, unknown>(),
 };

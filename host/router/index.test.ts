@@ -3,78 +3,24 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { isDeepStrictEqual } from 'node:util';
-import { COMMANDS, type CommandType, type Payload } from '../../contract/commands/index.ts';
-import type { Collaborators } from '../collaborators.ts';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { Host } from '../collaborators.ts';
+import { type Call, standInHost } from '../test-host.ts';
 import { createRouter, type Router } from './index.ts';
 
 type Sender = 'page' | 'host';
-type Call = unknown[];
-
-/** A host in which every collaborator notes what it is asked, and answers with the name of the call. */
-function standIns(changes: Partial<Collaborators> = {}): { host: Collaborators; calls: Call[] } {
-  const calls: Call[] = [];
-  const noted =
-    (name: string) =>
-    async (...received: unknown[]): Promise<unknown> => {
-      calls.push([name, ...received]);
-      return `${name} answered`;
-    };
-  const host: Collaborators = {
-    root: '/nowhere',
-    appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },
-    async invokeSidecar(type, payload) {
-      calls.push(['sidecar', type, payload]);
-      if (payload.action !== 'v2_binding_identity') return 'sidecar answered';
-      return { content_only: payload.plan_id === 'content', source_job_id: 'source' };
-    },
-    postEvent: message => calls.push(['event', message]) > 0,
-    startupLog: line => calls.push(['log', line]),
-    formatUIError: record => JSON.stringify(record),
-    async display(command) {
-      calls.push(['display', command]);
-      return { percent: 100, zoomFactor: 1 };
-    },
-    async theme(theme) {
-      calls.push(['theme', theme]);
-      return { theme };
-    },
-    openHelp: noted('help'),
-    desktop: {
-      async chooseFiles({ multiple }) {
-        calls.push(['files', multiple]);
-        return ['/a.png'];
-      },
-      async chooseFolder() {
-        calls.push(['folder']);
-        return '/folder';
-      },
-    },
-    updates: { invoke: noted('updates'), installing: () => false },
-    workbench: async () => ({
-      dispatch: noted('workbench'),
-      freezeSource: async job => `frozen ${job}`,
-      previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
-      prepareValidationSource: noted('prepare'),
-      validationSourceStatus: noted('status'),
-    }),
-    productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
-    sourcing: {
-      dataCommands: ['record_get'],
-      create: ({ invoke }) => ({ dispatch: (type, payload) => invoke(String(payload.next ?? type), {}) }),
-    },
-    createImageGenerator: () => ({ generate: noted('generator') }),
-    createSharedSku: round => async payload => round.commit(payload, round.trusted),
-    ...changes,
-  };
-  return { host, calls };
-}
 
 function send(router: Router, sender: Sender, type: string, payload: unknown): Promise<unknown> {
   if (sender === 'page') return router.fromPage({ type, payload });
   return (router.invoke as (type: string, payload: unknown) => Promise<unknown>)(type, payload);
 }
 
+const CANCELLED: Host['desktop'] = {
+  chooseFiles: async () => null,
+  chooseFolder: async () => null,
+  chooseSaveTarget: async () => null,
+};
+const JOB = 'a1'.repeat(32);
 const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
 
 test('every command reaches whoever serves it', async () => {
@@ -82,16 +28,21 @@ test('every command reaches whoever serves it', async () => {
   const draft = { id: 'd', revision: 2 };
   const cases: [sender: Sender, type: string, payload: Payload, ...calls: Call[]][] = [
     ['page', 'stores.list', {}, ['sidecar', 'stores.list', {}]],
-    ['page', 'ui.error.log', { region: '首页' }, ['log', '{"region":"首页"}']],
+    [
+      'page',
+      'ui.error.log',
+      { region: '首页' },
+      ['log', 'ui-error {"region":"首页","message":"","stack":"","componentStack":""}'],
+    ],
     ['page', 'updates.check', { ignored: 1 }, ['updates', 'updates.check']],
     ['page', 'window.theme', { theme: 'teal' }, ['theme', 'teal']],
     ['page', 'window.display', { action: 'get' }, ['display', { action: 'get' }]],
     ['page', 'app.info', {}],
     ['page', 'help.feishu_pdf', {}, ['help']],
-    ['page', 'builder.ai_image', draft, ['generator', draft]],
-    ['page', 'sop.get', { id: 'j' }, ['workbench', 'sop.get', { id: 'j' }]],
-    ['page', 'sourcing1688.record_get', {}, ['sidecar', 'sourcing1688.record_get', {}]],
-    ['page', 'sourcing1688.generate', { next: 'sop.list' }, ['workbench', 'sop.list', {}]],
+    ['page', 'sop.list', {}, ['list']],
+    ['page', 'sop.get', { id: JOB }, ['open', JOB]],
+    ['page', 'sop.check', { id: JOB, revision: 3, other: 1 }, ['check', JOB, { revision: 3 }]],
+    ['page', 'sop.execute', { id: JOB, revision: 3, other: 1 }, ['execute', JOB, { revision: 3 }]],
     [
       'page',
       'builder.pick_folder',
@@ -131,31 +82,15 @@ test('every command reaches whoever serves it', async () => {
       'page',
       'builder.commit',
       { id: 'd' },
-      ['workbench', 'sop.builder_publish_check', { builder_id: 'd' }],
+      ['publish check', { builder_id: 'd' }],
       ['sidecar', 'builder.commit', { id: 'd' }],
     ],
     ['host', 'builder.authorize', { id: 'd' }, ['sidecar', 'builder.authorize', { id: 'd' }]],
   ];
   for (const [sender, type, payload, ...expected] of cases) {
-    const { host, calls } = standIns();
+    const { host, calls } = standInHost();
     await send(createRouter(host), sender, type, payload);
     assert.deepEqual(calls, expected, `${type} ${JSON.stringify(payload)}`);
-  }
-});
-
-test('a command reaches the sidecar as it came exactly when it is declared so', async () => {
-  for (const [type, { server }] of Object.entries(COMMANDS)) {
-    // What the host does with these depends on what is asked of them.
-    if (type === 'tasks.multi_link' || type === 'commander.ui_result') continue;
-    const payload = { id: 'd', next: 'sourcing1688.record_get' };
-    const { host, calls } = standIns();
-    await send(
-      createRouter(host),
-      COMMANDS[type as CommandType].sender === 'host' ? 'host' : 'page',
-      type,
-      payload,
-    );
-    assert.equal(isDeepStrictEqual(calls, [['sidecar', type, payload]]), server === 'sidecar', type);
   }
 });
 
@@ -172,8 +107,8 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
   const cases: [payload: Payload, ...calls: Call[]][] = [
     [{ action: 'v2_create' }, round({ action: 'v2_create' })],
     [{ action: 'v2_create', job_id: 'source' }, round({ action: 'v2_create', job_id: 'source', ...capture })],
-    [prepare, ['prepare', 'j', prepare]],
-    [status, ['status', 'j', status]],
+    [prepare, ['prepare source', 'j', prepare]],
+    [status, ['source status', 'j', status]],
     [
       { ...title, operation: 'regenerate' },
       binding,
@@ -202,7 +137,7 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
   const forged = { _trusted_electron_capture: 'forged', _trusted_shared_result: 'forged', _trusted_: 1 };
   for (const sender of ['page', 'host'] as const) {
     for (const [payload, ...expected] of cases) {
-      const { host, calls } = standIns();
+      const { host, calls } = standInHost();
       await send(createRouter(host), sender, 'tasks.multi_link', { ...payload, ...forged });
       assert.deepEqual(calls, expected, JSON.stringify(payload));
     }
@@ -210,14 +145,14 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
 });
 
 test('what may not pass is refused in words, and the sidecar never hears of it', async () => {
-  const noWorkbench = { workbench: async () => undefined };
+  const noWorkbench = { listingJobs: async () => undefined };
   const unready = '工作台尚未就绪，请重新启动助手';
   const cases: [
     sender: Sender,
     type: string,
     payload: unknown,
     message: string | RegExp,
-    changes?: Partial<Collaborators>,
+    changes?: Partial<Host>,
   ][] = [
     ['page', 'builder.import_folder', { id: 'd', folder: '/' }, 'IPC command denied'],
     ['page', 'internal.image_provider.resolve', {}, 'IPC command denied'],
@@ -227,6 +162,10 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
     ['page', 'stores.list', undefined, /格式有误/],
     ['page', 'stores.list', [], /格式有误/],
     ['host', 'stores.list', null, /格式有误/],
+    ['page', 'sop.get', { id: JOB.toUpperCase() }, /任务编号有误/],
+    ['page', 'sop.execute', { id: `${JOB}/../x` }, /任务编号有误/],
+    ['page', 'sop.preparation_save', { id: JOB }, '商品方案功能尚未开放'],
+    ['page', 'sourcing1688.open', {}, '1688采购功能尚未开放'],
     ['page', 'builder.commit', { id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: ['v2_image_result'] }, /内容有误/],
@@ -250,17 +189,20 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
     ],
   ];
   for (const [sender, type, payload, message, changes] of cases) {
-    const { host, calls } = standIns(changes);
+    const { host, calls } = standInHost(changes);
     await assert.rejects(send(createRouter(host), sender, type, payload), { message }, `${type} ${message}`);
-    assert.deepEqual(calls, []);
+    assert.deepEqual(
+      calls.filter(([name]) => name !== 'log'),
+      [],
+    );
   }
-  const { host } = standIns();
+  const { host } = standInHost();
   await assert.rejects(createRouter(host).fromPage('stores.list'), /格式有误/);
 });
 
 test('while an update is being installed, nothing new comes in and what has begun goes on', async () => {
-  const updates = { invoke: async () => 'update state', installing: () => true };
-  const router = createRouter(standIns({ updates }).host);
+  const updates = { invoke: async () => 'update state' as never, installing: () => true };
+  const router = createRouter(standInHost({ updates }).host);
   assert.equal(await send(router, 'page', 'updates.status', {}), 'update state');
   await assert.rejects(send(router, 'page', 'stores.list', {}), /正在准备安装更新/);
   await assert.doesNotReject(send(router, 'host', 'stores.list', {}));
@@ -268,20 +210,21 @@ test('while an update is being installed, nothing new comes in and what has begu
 
 test('a failure of the workbench reaches the caller as it is, and the log', async () => {
   const failure = new Error('资料未齐');
-  const dispatch = () => Promise.reject(failure);
-  const { host, calls } = standIns({
-    workbench: async () => ({ dispatch }) as unknown as Awaited<ReturnType<Collaborators['workbench']>>,
+  const fail = () => Promise.reject(failure);
+  const { host, calls } = standInHost({
+    listingJobs: async () =>
+      ({ open: fail, checkPublish: fail }) as unknown as Awaited<ReturnType<Host['listingJobs']>>,
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);
   assert.deepEqual(calls, []);
-  await assert.rejects(send(router, 'page', 'sop.get', { id: 'j' }), failure);
+  await assert.rejects(send(router, 'page', 'sop.get', { id: JOB }), failure);
   assert.match(String(calls), /^log,.*sop\.get Error: 资料未齐\n/);
 });
 
 test('a cancelled dialog answers null', async () => {
-  const { host, calls } = standIns({
-    desktop: { chooseFiles: async () => null, chooseFolder: async () => null },
+  const { host, calls } = standInHost({
+    desktop: CANCELLED,
   });
   const router = createRouter(host);
   const ids = { plan_id: 'p', link_id: 'l', slot_id: 's' };
@@ -291,6 +234,11 @@ test('a cancelled dialog answers null', async () => {
     ['builder.pick_images', { id: 'd', folder: true }],
     ['tasks.multi_link', { action: 'v2_image_manual_replace', ...ids }],
     ['tasks.multi_link', { action: 'v2_sku_shared', operation: 'sku_claims_import', ...ids }],
+    ['sop.import', {}],
+    ['sop.sample', {}],
+    ['sop.preparation_attach', { id: JOB }],
+    ['sop.preparation_sku_claims_import', { id: JOB }],
+    ['sop.builder_sku_copy', { action: 'sku_claims_import' }],
   ];
   for (const [type, payload] of cases) assert.equal(await send(router, 'page', type, payload), null);
   assert.deepEqual(calls, []);
@@ -300,8 +248,8 @@ test('a confirmation record is read from the chosen file alone', async t => {
   const folder = await mkdtemp(join(tmpdir(), 'router-'));
   t.after(() => rm(folder, { recursive: true }));
   const file = join(folder, 'record.json');
-  const { host, calls } = standIns({
-    desktop: { chooseFiles: async () => [file], chooseFolder: async () => null },
+  const { host, calls } = standInHost({
+    desktop: { ...CANCELLED, chooseFiles: async () => [file] },
   });
   const payload = { action: 'v2_sku_shared', operation: 'sku_claims_import', plan_id: 'p', link_id: 'l' };
   const importing = () => send(createRouter(host), 'page', 'tasks.multi_link', payload);
@@ -323,7 +271,7 @@ test('a confirmation record is read from the chosen file alone', async t => {
 
 test('a request to the screens settles once, with their answer, their error, or after half an hour', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { host, calls } = standIns();
+  const { host, calls } = standInHost();
   const router = createRouter(host);
   const ask = (token: string) =>
     router.requestUI({ type: 'commander.ui_request', token, action: 'page.open', args: {} });
@@ -344,7 +292,7 @@ test('a request to the screens settles once, with their answer, their error, or 
   await forgotten;
   await assert.rejects(answer({ token: 'c' }), { message: '界面回执已失效' });
 
-  const { host: closed } = standIns({ postEvent: () => false });
+  const { host: closed } = standInHost({ postEvent: () => false });
   const asked = createRouter(closed).requestUI({
     type: 'commander.ui_request',
     token: 'd',

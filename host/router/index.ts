@@ -1,28 +1,18 @@
-import type { DisplayCommand, Palette } from '../../contract/appearance.ts';
 import {
+  COMMANDS,
+  type CommandsTo,
   type CommandType,
-  HOST_ONLY_COMMANDS,
+  isCommand,
   type Payload,
   type PayloadArguments,
   type ResultOf,
-  ROUTER_COMMANDS,
 } from '../../contract/commands/index.ts';
 import type { CommanderUiRequest } from '../../contract/events.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
-import type { Collaborators } from '../collaborators.ts';
-import { pickFolder, pickImages, publish, readLink } from './drafts.ts';
-import { replaceMainImage } from './manual-main-image.ts';
-import {
-  bindRound,
-  changeText,
-  cloneRound,
-  createRound,
-  prepareValidationSource,
-  validationSourceStatus,
-} from './rounds.ts';
+import type { Host } from '../collaborators.ts';
+import { openListingJobs } from '../listing-jobs.ts';
+import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
-import { shareSku } from './shared-sku.ts';
-import { dispatchToWorkbench } from './workbench.ts';
 
 export interface Router {
   /** For the host's own modules. */
@@ -33,137 +23,61 @@ export interface Router {
   requestUI(request: CommanderUiRequest): Promise<unknown>;
 }
 
-interface Request {
-  type: string;
-  payload: Payload;
-  fromPage: boolean;
-}
+type Answer = (payload: Payload, host: Host) => unknown;
 
-type Match = (request: Request) => boolean;
-type Row = [matches: Match, answer: (payload: Payload, type: string) => unknown];
+/** Steps of a multi-link round that local clients take, with the seller's consent, or the host itself. */
+const NOT_FOR_PAGES = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
+/** The page sends these also while an update is being prepared. */
+const WHILE_INSTALLING = /^(?:updates\.\w+|ui\.error\.log|commander\.ui_result)$/;
+/** With these a seller publishes a draft from its page. */
+const PUBLISHING: readonly string[] = ['builder.commit', 'builder.authorize'] satisfies CommandType[];
 
-const hostOnly = new Set<string>(HOST_ONLY_COMMANDS);
-const known = new Set<string>(ROUTER_COMMANDS);
-
-/** Every command passes here. The first row that matches answers. */
-export function createRouter(collaborators: Collaborators): Router {
-  const host = { ...collaborators, invoke };
-  const screens = createScreenRequests(host.postEvent);
-  const imageGenerator = onFirstUse(host.createImageGenerator);
-  const sourcing = onFirstUse(() =>
-    host.sourcing.create({ invoke: invokeForSourcing, send: host.postEvent }),
-  );
-
-  const rows: Row[] = [
-    [request => request.fromPage && isNotForPages(request), () => refuse('IPC command denied')],
-    [round('v2_provider_result'), () => refuse('私有图片回传只允许桌面主进程调用')],
-    [round('v2_image_result'), () => refuse('私有图片回传只允许桌面主进程调用')],
-    [is('commander.ui_result'), payload => screens.settle(payload)],
-    [({ type }) => !known.has(type), (_, type) => refuse(`不支持的命令：${type}`)],
-    [is('ui.error.log'), logUIError],
-    [family('updates.'), (_, type) => host.updates.invoke(type)],
-    // What the host has begun may finish; nothing new comes in.
-    [({ fromPage }) => fromPage && host.updates.installing(), () => refuse('正在准备安装更新，请稍候')],
-
-    [is('window.theme'), ({ theme }) => host.theme(theme as Palette)],
-    [is('window.display'), payload => host.display(payload as DisplayCommand)],
-    [is('app.info'), () => host.appInfo],
-    [is('help.feishu_pdf'), () => host.openHelp()],
-    [is('builder.ai_image'), payload => imageGenerator().generate(payload)],
-    [family('sourcing1688.'), (payload, type) => sourcing().dispatch(type, payload)],
-    [family('sop.'), (payload, type) => dispatchToWorkbench(host, type, payload)],
-
-    [is('builder.pick_folder'), payload => pickFolder(host, payload)],
-    [is('builder.pick_images'), payload => pickImages(host, payload)],
-    [is('builder.link_logout'), () => host.productReader.logout()],
-    [is('builder.link_read'), payload => readLink(host, payload)],
-    [fromThePage('builder.commit'), payload => publish(host, 'builder.commit', payload)],
-    [fromThePage('builder.authorize'), payload => publish(host, 'builder.authorize', payload)],
-
-    [round('v2_create'), payload => createRound(host, payload)],
-    [round('v2_prepare_validation_source'), payload => prepareValidationSource(host, payload)],
-    [round('v2_validation_source_status'), payload => validationSourceStatus(host, payload)],
-    [round('v2_sku_shared'), payload => shareSku(host, payload)],
-    [round('v2_title', { except: ['switch', 'query_origin'] }), payload => changeText(host, payload)],
-    [round('v2_sku', { except: ['generate', 'get', 'query'] }), payload => changeText(host, payload)],
-    [round('v2_image_manual_replace'), payload => replaceMainImage(host, payload)],
-    [round('v2_bind'), payload => bindRound(host, payload)],
-    [round('v2_clone'), payload => cloneRound(host, payload)],
-
-    [() => true, (payload, type) => host.invokeSidecar(type, payload)],
-  ];
-
+/** Every command passes here. What may not pass is refused first; then its server answers. */
+export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Router {
+  const screens = createScreenRequests(surroundings.postEvent);
+  const host: Host = { ...surroundings, invoke, screens };
   return { invoke, fromPage, requestUI: screens.ask };
 
   function invoke<T extends CommandType>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
-  function invoke(type: string, payload: unknown = {}): Promise<unknown> {
-    return serve(type, payload, false);
+  async function invoke(type: string, payload: unknown = {}): Promise<unknown> {
+    return serve(type, payload);
   }
 
   async function fromPage(message: unknown): Promise<unknown> {
     if (!isRecord(message) || typeof message.type !== 'string') throw new Error('请求格式有误，请刷新后重试');
-    if (hostOnly.has(message.type)) throw new Error('IPC command denied');
-    return serve(message.type, message.payload, true);
+    const { type, payload } = message;
+    if (isNotForPages(type, payload)) throw new Error('IPC command denied');
+    // What the host has begun may finish; nothing new comes in.
+    if (host.updates.installing() && !WHILE_INSTALLING.test(type))
+      throw new Error('正在准备安装更新，请稍候');
+    if (PUBLISHING.includes(type) && isRecord(payload)) await checkPublish(payload);
+    return serve(type, payload);
   }
 
-  async function serve(type: string, received: unknown, fromPage: boolean): Promise<unknown> {
-    if (!isRecord(received)) throw new Error('请求格式有误，请刷新后重试');
-    const payload = type === 'tasks.multi_link' ? untrusted(received) : received;
-    const request = { type, payload, fromPage };
-    for (const [matches, answer] of rows) if (matches(request)) return answer(payload, type);
+  async function serve(type: string, payload: unknown): Promise<unknown> {
+    if (!isRecord(payload)) throw new Error('请求格式有误，请刷新后重试');
+    if (!isCommand(type)) throw new Error(`不支持的命令：${type}`);
+    if (COMMANDS[type].server === 'sidecar') return host.invokeSidecar(type, payload);
+    const answer = (await findAnswer(type as CommandsTo<'host'>)) as Answer;
+    return answer(payload, host);
   }
 
-  function logUIError(record: Payload): { recorded: true } {
-    host.startupLog(host.formatUIError(record));
-    return { recorded: true };
-  }
-
-  /** The sourcing desktop keeps its records in the sidecar; all else that it wants passes the rows. */
-  function invokeForSourcing(type: string, payload: Payload): Promise<unknown> {
-    const name = type.slice(type.indexOf('.') + 1);
-    if (host.sourcing.dataCommands.includes(name)) return host.invokeSidecar(type, payload);
-    return serve(type, payload, false);
+  /** A draft that belongs to a product plan must be ready there. */
+  async function checkPublish(payload: Payload): Promise<void> {
+    const builder_id = requiredText(payload, 'id');
+    const jobs = await openListingJobs(host);
+    await jobs.checkPublish({ builder_id });
   }
 }
 
-function is(type: CommandType): Match {
-  return request => request.type === type;
+function isNotForPages(type: string, payload: unknown): boolean {
+  if (type === 'tasks.multi_link' && isRecord(payload)) return NOT_FOR_PAGES.test(String(payload.action));
+  return isCommand(type) && COMMANDS[type].sender === 'host';
 }
 
-function fromThePage(type: CommandType): Match {
-  return request => request.fromPage && request.type === type;
-}
-
-function family(prefix: string): Match {
-  return request => request.type.startsWith(prefix);
-}
-
-/** An action on a multi-link round, but for the operations that are none of the host's business. */
-function round(action: string, { except = [] }: { except?: readonly unknown[] } = {}): Match {
-  return ({ type, payload }) =>
-    type === 'tasks.multi_link' && payload.action === action && !except.includes(payload.operation);
-}
-
-/** Steps of a round that local clients take, with the seller's consent, or the host itself. */
-function isNotForPages({ type, payload: { action } }: Request): boolean {
-  const others = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
-  return type === 'tasks.multi_link' && others.test(String(action));
-}
-
-/** What the sidecar trusts comes from the router's own rows, never from whoever sends the command. */
-function untrusted(payload: Payload): Payload {
-  requiredText(payload, 'action');
-  return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
-}
-
-function refuse(message: string): never {
-  throw new Error(message);
-}
-
-function onFirstUse<T extends object>(make: () => T): () => T {
-  let made: T | undefined;
-  return () => {
-    made ??= make();
-    return made;
-  };
+/** Most of the host's code is read with the first command that needs it: the first page waits for none of it. */
+async function findAnswer(type: CommandsTo<'host'>): Promise<unknown> {
+  if (Object.hasOwn(shellCommands, type)) return shellCommands[type as keyof typeof shellCommands];
+  const { hostCommands } = await import('../commands.ts');
+  return hostCommands[type];
 }

@@ -1,4 +1,4 @@
-import type { Payload } from '../../contract/commands/index.ts';
+import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { CommanderUiRequest, SidecarEvent } from '../../contract/events.ts';
 
 const PATIENCE = 30 * 60_000;
@@ -13,7 +13,7 @@ export interface ScreenRequests {
   /** Has the screens carry out a step of the task commander, and waits for their answer. */
   ask(request: CommanderUiRequest): Promise<unknown>;
   /** Takes the screens' answer. */
-  settle(answer: Payload): { received: true };
+  settle(answer: PayloadOf<'commander.ui_result'>): { received: true };
 }
 
 export function createScreenRequests(postEvent: (message: SidecarEvent) => boolean): ScreenRequests {
@@ -32,7 +32,7 @@ export function createScreenRequests(postEvent: (message: SidecarEvent) => boole
     return promise;
   }
 
-  function settle({ token, result, error }: Payload): { received: true } {
+  function settle({ token, result, error }: PayloadOf<'commander.ui_result'>): { received: true } {
     const request = open.get(token);
     if (!request) throw new Error('界面回执已失效');
     clearTimeout(request.timer);

@@ -5,16 +5,17 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { refuse } from '../sop-api/refusal.ts';
-import type { ListingJobService } from '../sop-api/service.ts';
+import type { ListingJobService } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
+import type { Router } from '../router/index.ts';
 import { imagePlanCommand } from './image-plans.ts';
 
 export interface Answering {
   token: string;
   /** False while an update is being prepared. */
   authorized(): boolean;
-  service: Pick<ListingJobService, 'route'>;
-  imageDispatch(type: string, payload: Payload): Promise<unknown>;
+  route: ListingJobService['route'];
+  invoke: Router['invoke'];
 }
 
 interface Answer {
@@ -60,14 +61,9 @@ function refuseStrangers({ token, authorized }: Answering, { headers, socket }: 
   if (!authorized()) throw refuse('助手正在准备安装更新，请稍候', 403);
 }
 
-function serve(
-  { service, imageDispatch }: Answering,
-  method: string,
-  path: string,
-  body: Payload,
-): Promise<unknown> {
+function serve({ route, invoke }: Answering, method: string, path: string, body: Payload): Promise<unknown> {
   const command = imagePlanCommand(method, path, body);
-  return command ? imageDispatch(command.type, command.payload) : service.route(method, path, body);
+  return command ? invoke(command.type, command.payload) : route(method, path, body);
 }
 
 async function readBody(request: IncomingMessage): Promise<Payload> {

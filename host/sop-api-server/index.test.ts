@@ -8,7 +8,8 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
 import { decrypt } from '../../platform/secrets.ts';
-import { refuse } from '../sop-api/refusal.ts';
+import { refuse } from '../refusal.ts';
+import type { Router } from '../router/index.ts';
 import { startLocalApi } from './index.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'local-api-'));
@@ -21,20 +22,18 @@ let authorized = true;
 const options = {
   root,
   authorized: () => authorized,
-  service: {
-    async route(method: string, path: string, body?: object): Promise<unknown> {
-      calls.push([method, path, body]);
-      if (path === '/wait') return waiting.promise;
-      if (path === '/blocked')
-        throw Object.assign(refuse('资料未齐', 409), { blocking_items: [{ code: 'a' }] });
-      if (path === '/odd') throw Object.assign(new Error('失败 token=abc123'), { status: 200 });
-      return { id: 'j1' };
-    },
+  async route(method: string, path: string, body?: object): Promise<unknown> {
+    calls.push([method, path, body]);
+    if (path === '/wait') return waiting.promise;
+    if (path === '/blocked')
+      throw Object.assign(refuse('资料未齐', 409), { blocking_items: [{ code: 'a' }] });
+    if (path === '/odd') throw Object.assign(new Error('失败 token=abc123'), { status: 200 });
+    return { id: 'j1' };
   },
-  async imageDispatch(type: string, payload: object) {
+  invoke: (async (type: string, payload: object) => {
     calls.push([type, payload]);
     return { state: 'ready' };
-  },
+  }) as Router['invoke'],
 };
 const api = await startLocalApi(options);
 const folder = join(root, 'runtime/local-api');

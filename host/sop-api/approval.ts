@@ -1,11 +1,11 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
+import { refuse } from '../refusal.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireUncommitted, verifyAssets } from './draft.ts';
 import { hasReachedOut } from './jobs.ts';
 import type { KnownDigests } from './materials.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
 export interface Approved {

@@ -2,10 +2,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
+import { refuse } from '../refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
 import { type KnownDigests, materialsDigest, readMaterials } from './materials.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
 interface Checked {

@@ -1,8 +1,8 @@
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { taskKey } from '../../contract/tasks.ts';
+import { refuse } from '../refusal.ts';
 import type { Approved } from './approval.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
 /**

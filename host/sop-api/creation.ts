@@ -1,9 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
+import { refuse } from '../refusal.ts';
 import { failWith } from './jobs.ts';
 import { claimMaterialsFolder } from './materials-folder.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 

@@ -4,8 +4,8 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
+import { refuse } from '../refusal.ts';
 import { digestImages, type KnownDigests } from './materials.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
 export function readDraft({ invoke }: Service, { builder_id = '' }: ListingJob): Promise<Draft> {

@@ -1,10 +1,10 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ExecutionAnswer, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../refusal.ts';
 import { type Approved, approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { changeJob } from './jobs.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 

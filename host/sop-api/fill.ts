@@ -2,14 +2,15 @@ import { EDITABLE_JOB_STATES, type JobView, type ListingJob } from '../../contra
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import type { Filling } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
 import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
 import { failWith, hasReachedOut, type Save } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
 import { fillMaterialsFolder } from './materials-folder.ts';
-import { refuse } from './refusal.ts';
-import type { Filling, Service } from './service.ts';
+import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 import { viewJob } from './views.ts';
 

@@ -11,11 +11,11 @@ import {
 } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
+import { refuse } from '../refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 

@@ -7,7 +7,7 @@ import type { CommandType } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
 import type { CheckAnswer, JobView } from '../../contract/jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
-import type { Filling } from './service.ts';
+import type { Filling } from '../collaborators.ts';
 import { deliver, openService, startService } from './test-service.ts';
 
 test('a folder of images becomes one listing that is published once', async t => {

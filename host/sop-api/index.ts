@@ -1,8 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobState, ListingJob } from '../../contract/jobs.ts';
+import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import { type ListingJobService, PLANS_PATH, PREPARATION_PATH } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -12,20 +14,12 @@ import { importMaterials } from './import-materials.ts';
 import { openJobStore } from './job-store.ts';
 import { changeJob, createJobs, type Jobs, settleAbandoned } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
-import { PLANS_PATH, PREPARATION_PATH } from './neighbours.ts';
 import { prepareBind } from './prepare-bind.ts';
 import { checkPublish } from './publish-check.ts';
-import { refuse } from './refusal.ts';
 import { createRoundAccess } from './rounds.ts';
-import type { ListingJobService, Service } from './service.ts';
+import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
 import { createJobList, viewJob } from './views.ts';
-
-export type { Confirm, Confirmation } from './confirmation.ts';
-export type { Preparation, SkuSources } from './neighbours.ts';
-export type { Filling, ListingJobService } from './service.ts';
-
-type Answer = (body: Payload) => unknown;
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
@@ -38,50 +32,56 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const invoke = withTimeLimit(options.invoke);
   const service: Service = { ...options, root, jobs, invoke };
   const { preparation, sources } = service;
-  const listJobs = createJobList(service);
   // A client that loses patience and asks again must not ask the seller again.
   const joinRepeats = createRepeats();
 
-  const answers: Record<string, Answer> = {
+  const operations = {
+    list: createJobList(service),
+    open: async (id: string) => openJob(service, id),
+    check: (id: string, body: Payload) => checkJob(service, id, body),
+    execute: (id: string, body: Payload) =>
+      joinRepeats(`execute ${id} ${JSON.stringify(body)}`, () => executeJob(service, id, body)),
+    checkPublish: (body: Payload) => checkPublish(service, body),
+  };
+  const routes: Record<string, (body: Payload) => unknown> = {
     'POST /api/v1/multi-link': createRoundAccess(service),
     'POST /api/v1/builder-sku-copy': body => sources.copySku(body),
-    'POST /api/v1/builder-publish-check': body => checkPublish(service, body),
+    'POST /api/v1/builder-publish-check': operations.checkPublish,
     'GET /api/v1/info': () => describeService(service),
-    'GET /api/v1/listing-jobs': listJobs,
+    'GET /api/v1/listing-jobs': operations.list,
     'GET /api/v1/stores': () => invoke('stores.list'),
     'POST /api/v1/listing-jobs': body => createJob(service, body),
   };
-  const jobAnswers: Record<string, (id: string, body: Payload) => unknown> = {
-    'GET ': id => openJob(service, id),
-    'POST execute': (id, body) =>
-      joinRepeats(`execute ${id} ${JSON.stringify(body)}`, () => executeJob(service, id, body)),
+  const jobRoutes: Record<string, (id: string, body: Payload) => unknown> = {
+    'GET ': operations.open,
+    'POST execute': operations.execute,
     'POST prepare-bind': (id, body) =>
       joinRepeats(`bind ${id} ${JSON.stringify(body)}`, () => prepareBind(service, id, body)),
     'PUT materials': (id, body) => importMaterials(service, id, body),
-    'POST check': (id, body) => checkJob(service, id, body),
+    'POST check': operations.check,
   };
 
   async function route(method: string, path: string, body: Payload = {}): Promise<unknown> {
     if (path === PLANS_PATH || path === PREPARATION_PATH || path.startsWith(`${PREPARATION_PATH}/`)) {
       return preparation.handle(method, path, body);
     }
-    const answer = answers[`${method} ${path}`];
+    const answer = routes[`${method} ${path}`];
     if (answer) return answer(body);
 
     const [, id, action = ''] = JOB_PATH.exec(path) ?? [];
     if (!id) throw refuse('接口不存在', 404);
     const job = jobs.get(id);
-    const jobAnswer = jobAnswers[`${method} ${action}`];
+    const jobAnswer = jobRoutes[`${method} ${action}`];
     if (jobAnswer) return jobAnswer(id, body);
     if (LOCKED.includes(job.state)) throw refuse('任务已锁定，先核对执行记录');
     throw refuse('方法不支持', 405);
   }
 
   return {
+    ...operations,
     invoke,
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
-    attach: preparation.attach,
     openWork: jobs.openWork,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {
@@ -90,6 +90,8 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
         throw refuse('任务尚未准备好身份绑定');
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
+    prepareValidationSource: sources.prepareValidation,
+    validationSourceStatus: sources.validationStatus,
   };
 }
 
@@ -106,10 +108,10 @@ async function putInOrder(jobs: Jobs, root: string, job: ListingJob): Promise<vo
 }
 
 /** An image delivery that broke off is finished first, so that the seller sees what was paid for. */
-function openJob(service: Service, id: string): unknown {
+function openJob(service: Service, id: string): Promise<JobView> {
   const { state, preparation } = service.jobs.get(id);
   if (state === 'needs_reconcile' && preparation?.pending_receipt) {
-    return service.preparation.handle('GET', `${PREPARATION_PATH}/${id}`, {});
+    return service.preparation.handle('GET', `${PREPARATION_PATH}/${id}`, {}) as Promise<JobView>;
   }
   return viewJob(service, id);
 }

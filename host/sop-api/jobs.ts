@@ -2,8 +2,8 @@ import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contr
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { createTurns } from '../../platform/turns.ts';
+import { refuse } from '../refusal.ts';
 import type { JobStore } from './job-store.ts';
-import { refuse } from './refusal.ts';
 import { Unanswered } from './time-limit.ts';
 
 /** The jobs as the service's operations read and change them. */

@@ -1,9 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
+import { refuse } from '../refusal.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { failWith } from './jobs.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 

@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import { refuse } from '../refusal.ts';
 import type { PendingActionConfirmation } from './confirmation.ts';
-import { refuse } from './refusal.ts';
 import type { Service } from './service.ts';
 
 /** What a local client may do with multi-link rounds. */

@@ -9,7 +9,7 @@ import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
-import { unopenedWorkbench } from '../collaborators.ts';
+import { neighboursNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import type { Confirmation } from './confirmation.ts';
@@ -63,8 +63,8 @@ export async function startService(root: string, between: Between = invoke => in
       root,
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
-      preparation: unopenedWorkbench.preparation,
-      sources: unopenedWorkbench.sources,
+      preparation: neighboursNotOpenYet.preparation,
+      sources: neighboursNotOpenYet.sources,
       confirm(question) {
         questions.push(question);
         return seller.answer();

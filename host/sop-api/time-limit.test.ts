@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { CommandType } from '../../contract/commands/index.ts';
 import type { JobState, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
-import type { Filling } from './service.ts';
+import type { Filling } from '../collaborators.ts';
 import { type Between, deliver, openService } from './test-service.ts';
 
 const LONGEST = 15 * 60_000;

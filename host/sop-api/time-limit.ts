@@ -1,7 +1,7 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
+import { Refusal } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 import { within } from '../within.ts';
-import { Refusal } from './refusal.ts';
 
 /** Nobody waits for the answer any more. What was asked for may have been done, or may still be done. */
 export class Unanswered extends Refusal {

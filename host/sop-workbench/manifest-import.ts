@@ -5,11 +5,11 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
+import type { Workbench } from '../collaborators.ts';
 import { importFolder } from '../sop-api/draft.ts';
-import type { DispatcherOptions } from './index.ts';
 import { type Manifest, type ManifestImage, readImage, readManifest } from './manifest.ts';
 
-type Host = Pick<DispatcherOptions, 'service' | 'invoke' | 'desktop' | 'resources'>;
+type Host = Pick<Workbench, 'jobs' | 'desktop' | 'resources'>;
 
 export async function importChosenManifest(host: Host): Promise<JobView | null> {
   const chosen = await host.desktop.chooseFiles({
@@ -25,11 +25,11 @@ export async function importSampleManifest(host: Host): Promise<JobView | null> 
   return existsSync(sample) ? importManifest(host, sample) : importChosenManifest(host);
 }
 
-async function importManifest({ service, invoke }: Host, path: string): Promise<JobView> {
+async function importManifest({ jobs }: Host, path: string): Promise<JobView> {
   const { data, assets, requestId } = await readManifest(path);
-  return service.prepare(requestId, {
+  return jobs.prepare(requestId, {
     collect: materials => copyImages(assets, materials),
-    fill: (job, draft) => fillDraft(invoke, data, job, draft),
+    fill: (job, draft) => fillDraft(jobs.invoke, data, job, draft),
   });
 }
 
@@ -42,7 +42,7 @@ async function copyImages(images: ManifestImage[], materials: string): Promise<v
 }
 
 async function fillDraft(
-  invoke: Host['invoke'],
+  invoke: Workbench['invoke'],
   manifest: Manifest,
   { materials_directory: folder = '' }: ListingJob,
   draft: Draft,

@@ -7,9 +7,9 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import type { Filling } from '../sop-api/service.ts';
-import { createDispatcher, type DispatcherOptions } from './index.ts';
+import type { Filling, Workbench } from '../collaborators.ts';
 import { readManifest } from './manifest.ts';
+import { importChosenManifest } from './manifest-import.ts';
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -111,7 +111,7 @@ async function workbench(
   const requests = new Set<unknown>();
   const sent: [type: string, payload: { form?: DraftForm }][] = [];
   const draft = { id: 'draft', code: 'P7', revision: 1, form: { brand: '暖屿' } } as Draft;
-  const service = {
+  const jobs = {
     async prepare(source: string, { collect, fill }: Filling) {
       requests.add(source);
       if (job.prepared) return job;
@@ -122,18 +122,18 @@ async function workbench(
       job.prepared = true;
       return job;
     },
-  };
-  const dispatch = createDispatcher({
-    service,
     async invoke(type: string, payload: Payload) {
       if (type === 'stores.list') return stores();
       sent.push([type, payload]);
       return { ...draft, revision: 2 };
     },
+  };
+  const host = {
+    jobs,
     desktop: { chooseFiles: async () => [manifest] },
     resources: folder,
-  } as unknown as DispatcherOptions);
-  return { importIt: () => dispatch('sop.import', {}), materials, requests, sent, job };
+  } as unknown as Workbench;
+  return { importIt: () => importChosenManifest(host), materials, requests, sent, job };
 }
 
 const store = (record_id: string, name: string) => ({ record_id, fields: { 店铺后台名称: name } });

@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import { refuse } from '../sop-api/refusal.ts';
-import type { DispatcherOptions } from './index.ts';
+import type { Host } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
 
 const TEMPLATE = '商品资料模板.xlsx';
 
 /** Saves a copy of the table that a seller fills a product's data into. */
 export async function downloadTemplate(
-  { root, resources, desktop }: Pick<DispatcherOptions, 'root' | 'resources' | 'desktop'>,
+  { root, resources, desktop }: Pick<Host, 'root' | 'resources' | 'desktop'>,
   { format }: Payload,
 ): Promise<{ ok: true; path: string } | { cancelled: true }> {
   if (format !== 'xlsx') throw refuse('商品资料模板仅支持Excel（.xlsx）', 400);

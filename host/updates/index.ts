@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { UpdateState } from '../../contract/updates.ts';
+import type { UpdateState, UpdatesDisabled } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
 import type { Paths } from '../paths.ts';
@@ -25,23 +25,17 @@ export interface UpdatesOptions extends OpenWork {
 }
 
 export interface HostUpdates {
-  invoke(type: string): Promise<UpdateState | TestModeStatus>;
+  invoke(type: string): Promise<UpdateState | UpdatesDisabled>;
   /** True from the moment an installation is prepared until the host quits or it has failed. */
   installing(): boolean;
   /** Ends the periodic check. */
   close(): void;
 }
 
-/** What a marketing test version says of its updates. */
-export interface TestModeStatus {
-  status: 'disabled';
-  message: string;
-}
-
 const FIRST_CHECK_MS = 15_000;
 const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;
 
-const TEST_MODE: TestModeStatus = { status: 'disabled', message: '营销测试版不执行在线更新' };
+const TEST_MODE: UpdatesDisabled = { status: 'disabled', message: '营销测试版不执行在线更新' };
 
 export function setupUpdates(options: UpdatesOptions): HostUpdates {
   const { paths, version, log, emit, wakeSidecar, quit } = options;

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureLocalPaths, findPaths } from '../../host/paths.ts';
 import { openHost } from '../../host/program.ts';
-import type { Host } from '../../host/start.ts';
+import type { RunningHost } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
 
 /** The whole program with a project folder of its own. */
-export interface OpenProgram extends Host {
+export interface OpenProgram extends RunningHost {
   root: string;
   /** What the start-up log holds. */
   log(): string;

@@ -30,6 +30,7 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
   tell('');
   try {
     const update = await invokeCommand(command);
+    if (!('phase' in update)) throw new Error(update.message);
     learn({ update });
     return update;
   } catch (failure) {

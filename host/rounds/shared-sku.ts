@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
-import type { Collaborators, SharedSkuRound } from '../collaborators.ts';
-import { chooseConfirmationRecord } from './confirmation-record.ts';
+import type { Host, SharedSkuRound } from '../collaborators.ts';
+import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
 const PUBLIC_OPERATIONS: readonly unknown[] = [
@@ -14,10 +14,8 @@ const PUBLIC_OPERATIONS: readonly unknown[] = [
   'sku_claims_import',
 ];
 
-type Host = Pick<Collaborators, 'desktop' | 'invokeSidecar' | 'createSharedSku'>;
-
 /** Reads and changes the SKU texts that the stores of a multi-link round share. */
-export async function shareSku(host: Host, received: Payload): Promise<unknown> {
+export async function shareSku(received: Payload, host: Host): Promise<unknown> {
   const send = (message: Payload) => host.invokeSidecar('tasks.multi_link', message);
   const payload = publicKeys(received);
   const { action } = payload;

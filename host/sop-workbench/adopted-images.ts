@@ -1,8 +1,9 @@
-import type { CommandType, Payload } from '../../contract/commands/index.ts';
+import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
-import type { ImageConnector } from './index.ts';
+import { messageOf } from '../../platform/failure.ts';
+import type { Host } from '../collaborators.ts';
 
-/** What the start reads of the connector's answers. */
+/** What the start reads of the answers of the image commands. */
 interface PlannedImages {
   id: string;
   approval_digest: string;
@@ -15,22 +16,31 @@ interface ImageRun {
   cancelled?: boolean;
 }
 
-/** Starts the images that an adopted plan asks for, through the very channel that it was adopted with. */
-export async function startBoundImages(
-  job: JobView,
-  imageConnector: () => ImageConnector,
-): Promise<ImageStart | undefined> {
+type Adopt = (payload: Payload, host: Host) => unknown;
+
+/** Adopts a plan, then starts the images that it asks for. The adoption stands whatever becomes of its images. */
+export function startImagesAfter(adopt: Adopt): Adopt {
+  return async (payload, host) => {
+    const job = (await adopt(payload, host)) as JobView;
+    if (payload.defer_production === true) return job;
+    const image_auto_start = await startImages(job, host.invoke).catch(error => ({
+      state: 'blocked',
+      error: messageOf(error),
+    }));
+    return image_auto_start ? { ...job, image_auto_start } : job;
+  };
+}
+
+/** Uses the very image channel that the plan was adopted with. */
+async function startImages(job: JobView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
   const { operation_plan: plan, requests = {} } = job.preparation ?? {};
   const profile = plan?.adopted_version?.image_profile;
   const request = requests[plan?.image_request_id ?? ''];
   if (!profile || plan?.adopted?.execution_policy?.ai_image_generation !== true) return undefined;
   if (request?.state !== 'pending') return undefined;
 
-  const connector = imageConnector();
-  const send = (type: CommandType, payload: Payload) => connector.dispatch(type, payload);
-
   const profile_id = profile.id;
-  const planned = (await send('sop.image_plan', {
+  const planned = (await invoke('sop.image_plan', {
     id: job.id,
     request_id: request.id,
     profile_id,
@@ -40,6 +50,6 @@ export async function startBoundImages(
     throw new Error('图片通道在方案采用后已变更，请核对通道后手动开始生成图片');
 
   const { id: plan_id, approval_digest } = planned;
-  const run = (await send('sop.image_run', { plan_id, approval_digest })) as ImageRun;
+  const run = (await invoke('sop.image_run', { plan_id, approval_digest })) as ImageRun;
   return { plan_id, profile_id, state: run.cancelled ? 'cancelled' : run.state };
 }

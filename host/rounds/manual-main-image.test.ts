@@ -19,7 +19,11 @@ async function replacing(t: { after(end: () => Promise<void>): void }, failure?:
   const sent: Payload[] = [];
   const host = {
     root,
-    desktop: { chooseFiles: async () => [chosen], chooseFolder: async () => null },
+    desktop: {
+      chooseFiles: async () => [chosen],
+      chooseFolder: async () => null,
+      chooseSaveTarget: async () => null,
+    },
     async invokeSidecar(_: string, payload: Payload) {
       sent.push(payload);
       if (failure) throw failure;
@@ -28,7 +32,7 @@ async function replacing(t: { after(end: () => Promise<void>): void }, failure?:
   };
   const replace = async (image: Buffer, place: Payload = PLACE) => {
     await writeFile(chosen, image);
-    return replaceMainImage(host, { action: 'v2_image_manual_replace', ...place, asset: 'forged' });
+    return replaceMainImage({ action: 'v2_image_manual_replace', ...place, asset: 'forged' }, host);
   };
   const copies = () => readdir(join(root, 'runtime/multi-link/manual/plan-1/link_2/s3'));
   return { root, replace, sent, copies };

@@ -7,15 +7,16 @@ import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/ima
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
-import type { Collaborators } from '../collaborators.ts';
+import type { Host } from '../collaborators.ts';
 
 const FOLDER_NAME = /^[A-Za-z0-9_-]{1,80}$/;
 const ACCEPTED: ImageFormat[] = [IMAGE_FORMATS.jpeg, IMAGE_FORMATS.png, IMAGE_FORMATS.webp];
 
-type Host = Pick<Collaborators, 'root' | 'desktop' | 'invokeSidecar'>;
-
 /** Puts a picture of the user's own in the place of a link's main image. */
-export async function replaceMainImage(host: Host, payload: Payload): Promise<unknown> {
+export async function replaceMainImage(
+  payload: Payload,
+  host: Pick<Host, 'root' | 'desktop' | 'invokeSidecar'>,
+): Promise<unknown> {
   const plan_id = folderName(payload.plan_id);
   const link_id = folderName(payload.link_id);
   const slot_id = folderName(payload.slot_id);

@@ -1,5 +1,5 @@
-import type { Desktop } from '../../platform/desktop/index.ts';
-import { readJson } from '../../platform/files.ts';
+import type { Desktop } from '../platform/desktop/index.ts';
+import { readJson } from '../platform/files.ts';
 
 const LIMIT = 100_000;
 

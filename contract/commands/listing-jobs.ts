@@ -1,0 +1,13 @@
+import type { CheckAnswer, ExecutionAnswer, JobView } from '../jobs.ts';
+import { both, host, type Nothing, page } from './declare.ts';
+
+/** Listing jobs: one request from outside, its draft and its publication. */
+export const listingJobsCommands = {
+  'sop.list': both.toHost<Nothing, readonly JobView[]>(),
+  'sop.get': both.toHost<{ id: string }, JobView>(),
+  'sop.check': page.toHost<{ id: string; revision: number }, CheckAnswer>(),
+  'sop.execute': page.toHost<{ id: string; revision: number }, ExecutionAnswer | JobView>(),
+  'sop.import': page.toHost<Nothing, JobView | null>(),
+  'sop.sample': page.toHost<Nothing, JobView | null>(),
+  'sop.builder_publish_check': host.toHost(),
+};

@@ -1,0 +1,17 @@
+import { page } from './declare.ts';
+
+/** The source tables of a product, its SKU matrix and its SKU texts. */
+export const sourcesCommands = {
+  'sop.builder_sku_copy': page.toHost(),
+  'sop.preparation_source': page.toHost(),
+  'sop.preparation_refresh_source': page.toHost(),
+  'sop.preparation_source_images_reclassify': page.toHost(),
+  'sop.preparation_matrix': page.toHost(),
+  'sop.preparation_apply_matrix': page.toHost(),
+  'sop.preparation_sku_limits': page.toHost(),
+  'sop.preparation_sku_copy_preview': page.toHost(),
+  'sop.preparation_sku_copy_apply': page.toHost(),
+  'sop.preparation_sku_copy_replace': page.toHost(),
+  'sop.preparation_sku_copy_candidates': page.toHost(),
+  'sop.preparation_sku_claims_import': page.toHost(),
+};

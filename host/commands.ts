@@ -1,0 +1,53 @@
+import { traceOf } from '../platform/failure.ts';
+import type { Host, HostAnswers, Workbench, WorkbenchAnswers } from './collaborators.ts';
+import { draftsCommands } from './drafts.ts';
+import { openListingJobs } from './listing-jobs.ts';
+import { notOpenYet } from './not-open-yet.ts';
+import { roundsCommands } from './rounds/index.ts';
+import { shellCommands } from './shell.ts';
+import { startImagesAfter } from './sop-workbench/adopted-images.ts';
+import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
+import { workbenchCommands } from './sop-workbench/index.ts';
+
+/** One table for each subsystem. What a table answers takes the place of the same command in `notOpenYet`. */
+const subsystems = {
+  ...notOpenYet,
+  ...shellCommands,
+  ...draftsCommands,
+  ...roundsCommands,
+  ...inWorkbench(workbenchCommands),
+};
+
+/** Everything that the host answers. A command without an answer, or with a wrong one, is a type error here. */
+export const hostCommands: HostAnswers = {
+  ...subsystems,
+  // These begin with a file that the seller chooses, or end with images being made.
+  'sop.preparation_attach': withChosenFiles(subsystems['sop.preparation_attach']),
+  'sop.preparation_sku_claims_import': withConfirmationRecord(
+    subsystems['sop.preparation_sku_claims_import'],
+  ),
+  'sop.builder_sku_copy': withConfirmationRecord(
+    subsystems['sop.builder_sku_copy'],
+    ({ action }) => action === 'sku_claims_import',
+  ),
+  'sop.preparation_plan_adopt': startImagesAfter(subsystems['sop.preparation_plan_adopt']),
+};
+
+/** Has commands wait for the listing jobs. What fails there is kept in the log. */
+function inWorkbench<T extends Partial<WorkbenchAnswers>>(
+  answers: T,
+): Pick<HostAnswers, keyof T & keyof HostAnswers> {
+  const waiting = Object.entries(answers).map(([type, answer]) => [
+    type,
+    async (payload: never, host: Host) => {
+      try {
+        const workbench: Workbench = { ...host, jobs: await openListingJobs(host) };
+        return await (answer as (payload: never, workbench: Workbench) => unknown)(payload, workbench);
+      } catch (error) {
+        host.startupLog(`workbench command failed: ${type} ${traceOf(error)}`);
+        throw error;
+      }
+    },
+  ]);
+  return Object.fromEntries(waiting);
+}

@@ -1,0 +1,46 @@
+import type { Payload, PayloadOf } from '../contract/commands/index.ts';
+import type { Draft, PickedImages } from '../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
+import { requiredText } from '../contract/payload.ts';
+import type { Host, HostAnswers } from './collaborators.ts';
+
+/** What a listing draft needs of the host. The commands that these end in are the host's own: no page sends them. */
+export const draftsCommands = {
+  'builder.pick_folder': pickFolder,
+  'builder.pick_images': pickImages,
+  'builder.link_read': readLink,
+  'builder.link_logout': (_, { productReader }) => productReader.logout(),
+} satisfies Partial<HostAnswers>;
+
+const IMAGES = [{ name: '图片', extensions: IMAGE_EXTENSIONS }];
+
+async function pickFolder(payload: PayloadOf<'builder.pick_folder'>, host: Host): Promise<Draft | null> {
+  const id = requiredText(payload, 'id');
+  const folder = await host.desktop.chooseFolder({ title: '选择商品素材文件夹' });
+  return folder === null ? null : host.invoke('builder.import_folder', { id, folder });
+}
+
+async function pickImages(payload: PickedImages, host: Host): Promise<Draft | null> {
+  const id = requiredText(payload, 'id');
+  const { revision, category, replace_id, sku_id } = payload;
+  const paths = await chooseImages(host.desktop, payload);
+  return paths && host.invoke('builder.add_images', { id, revision, category, replace_id, sku_id, paths });
+}
+
+async function chooseImages(
+  desktop: Host['desktop'],
+  { replace_id, sku_id, folder: wholeFolder }: PickedImages,
+): Promise<string[] | null> {
+  const single = Boolean(replace_id || sku_id);
+  if (single || !wholeFolder) {
+    return desktop.chooseFiles({ title: '选择商品图片', filters: IMAGES, multiple: !single });
+  }
+  const folder = await desktop.chooseFolder({ title: '选择图片文件夹' });
+  return folder === null ? null : [folder];
+}
+
+async function readLink(payload: Payload, { productReader, invoke }: Host): Promise<unknown> {
+  const id = requiredText(payload, 'id');
+  const goods = await productReader.read(String(payload.url ?? ''));
+  return invoke('builder.link_preview', { id, revision: payload.revision, goods });
+}

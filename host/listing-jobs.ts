@@ -1,0 +1,11 @@
+import type { Host, ListingJobService } from './collaborators.ts';
+
+/** Waits until the listing jobs are open. */
+export async function openListingJobs(
+  { listingJobs }: Pick<Host, 'listingJobs'>,
+  missing = '工作台尚未就绪，请重新启动助手',
+): Promise<ListingJobService> {
+  const jobs = await listingJobs();
+  if (!jobs) throw new Error(missing);
+  return jobs;
+}

@@ -1,0 +1,68 @@
+import { imageChannelsCommands } from '../contract/commands/image-channels.ts';
+import { imagePlansCommands } from '../contract/commands/image-plans.ts';
+import { imageProductionCommands } from '../contract/commands/image-production.ts';
+import type { Command } from '../contract/commands/index.ts';
+import { oneClickImagesCommands } from '../contract/commands/one-click-images.ts';
+import { planCommands } from '../contract/commands/plan.ts';
+import { preparationCommands } from '../contract/commands/preparation.ts';
+import { sourcesCommands } from '../contract/commands/sources.ts';
+import { sourcingCommands } from '../contract/commands/sourcing.ts';
+import type { Host, Preparation, SkuSources } from './collaborators.ts';
+import { refuse } from './refusal.ts';
+
+/** The commands of the subsystems that the program doesn't have yet. Each of them says so. */
+export const notOpenYet = {
+  ...refuseAll(preparationCommands, '商品方案'),
+  ...refuseAll(planCommands, '商品方案'),
+  ...refuseAll(sourcesCommands, '规格文案'),
+  ...refuseAll(imagePlansCommands, '图片方案'),
+  ...refuseAll(imageChannelsCommands, 'AI生图'),
+  ...refuseAll(imageProductionCommands, 'AI图片'),
+  ...refuseAll(oneClickImagesCommands, '一键主图'),
+  ...refuseAll(sourcingCommands, '1688采购'),
+};
+
+/** The same for what the host's modules ask of these subsystems. */
+export const neighboursNotOpenYet = {
+  productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
+  createSharedSku: () => () => unavailable('多链接规格文案'),
+  preparation: {
+    handle: () => unavailable('商品方案'),
+    gate: async job => job.preparation && unavailable('商品方案'),
+    view: () => unavailable('商品方案'),
+  },
+  sources: {
+    copySku: () => unavailable('规格文案'),
+    freeze: () => unavailable('多链接'),
+    previewPrefixSuffix: () => unavailable('多链接规格文案'),
+    prepareValidation: () => unavailable('多链接'),
+    validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
+  },
+} satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
+  preparation: Preparation;
+  sources: SkuSources;
+};
+
+/** The same for the sidecar's messages that the host answers itself. */
+export const messagesNotOpenYet = {
+  'multi_link.image_request': () => unavailable('多链接图片'),
+  'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
+};
+
+type HostCommandsOf<Table> = {
+  [T in keyof Table]: Table[T] extends { server: 'host' } ? T : never;
+}[keyof Table];
+
+/** Takes the host's commands of a table, and refuses each of them. */
+function refuseAll<Table extends Record<string, Command>>(
+  table: Table,
+  feature: string,
+): Record<HostCommandsOf<Table>, () => Promise<never>> {
+  const types = Object.keys(table).filter(type => table[type]?.server === 'host');
+  const answers = types.map(type => [type, () => unavailable(feature)]);
+  return Object.fromEntries(answers);
+}
+
+async function unavailable(feature: string): Promise<never> {
+  throw refuse(`${feature}功能尚未开放`, 503);
+}

@@ -1,0 +1,121 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import { isRecord, requiredText } from '../../contract/payload.ts';
+import type { Host, HostAnswers } from '../collaborators.ts';
+import { openListingJobs } from '../listing-jobs.ts';
+import { replaceMainImage } from './manual-main-image.ts';
+import { shareSku } from './shared-sku.ts';
+
+/** Several listings made from one source. The sidecar keeps these rounds; the host adds what only it knows. */
+export const roundsCommands = {
+  'tasks.multi_link': serveRound,
+} satisfies Partial<HostAnswers>;
+
+type Answer = (payload: Payload, host: Host) => Promise<unknown>;
+
+/** The actions that the host has a part in. All others go on to the sidecar as they came. */
+const ACTIONS = new Map<string, Answer>([
+  ['v2_provider_result', refuseResult],
+  ['v2_image_result', refuseResult],
+  ['v2_create', createRound],
+  ['v2_prepare_validation_source', prepareValidationSource],
+  ['v2_validation_source_status', validationSourceStatus],
+  ['v2_sku_shared', shareSku],
+  ['v2_title', changeText],
+  ['v2_sku', changeText],
+  ['v2_image_manual_replace', replaceMainImage],
+  ['v2_bind', bindRound],
+  ['v2_clone', cloneRound],
+]);
+
+/** Operations on texts that change none against the source. */
+const WITHOUT_SOURCE: Readonly<Record<string, readonly unknown[]>> = {
+  v2_title: ['switch', 'query_origin'],
+  v2_sku: ['generate', 'get', 'query'],
+};
+
+async function serveRound(received: Payload, host: Host): Promise<unknown> {
+  const action = requiredText(received, 'action');
+  const payload = withoutTrustedKeys(received);
+  const answer = ACTIONS.get(action) ?? send;
+  return answer(payload, host);
+}
+
+/** What the sidecar trusts comes from the host, never from whoever sends the command. */
+function withoutTrustedKeys(payload: Payload): Payload {
+  return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
+}
+
+async function refuseResult(): Promise<never> {
+  throw new Error('私有图片回传只允许桌面主进程调用');
+}
+
+async function createRound(payload: Payload, host: Host): Promise<unknown> {
+  if (!payload.job_id) return send(payload, host);
+  const capture = await freezeSource(host, requiredText(payload, 'job_id'));
+  return send({ ...payload, ...capture }, host);
+}
+
+async function prepareValidationSource(payload: Payload, host: Host): Promise<unknown> {
+  const jobs = await openListingJobs(host, 'SOP工作台尚未就绪，不能准备V2验证来源');
+  return jobs.prepareValidationSource(validationJob(payload), payload);
+}
+
+async function validationSourceStatus(payload: Payload, host: Host): Promise<unknown> {
+  const jobs = await openListingJobs(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
+  return jobs.validationSourceStatus(validationJob(payload), payload);
+}
+
+/** Lets the sidecar change a link's texts against the product that the round was made from. */
+async function changeText(payload: Payload, host: Host): Promise<unknown> {
+  const { action, operation } = payload;
+  if (WITHOUT_SOURCE[String(action)]?.includes(operation)) return send(payload, host);
+  const job = await sourceJob(host, payload);
+  if (job === null) return send(payload, host);
+  const capture = await freezeSource(host, job);
+  if (action !== 'v2_sku' || operation !== 'preview') return send({ ...payload, ...capture }, host);
+  const jobs = await openListingJobs(host);
+  const preview = await jobs.previewSkuCopy(job, payload.rules);
+  return send({ ...payload, ...capture, _trusted_electron_sku_preview: preview }, host);
+}
+
+async function bindRound(payload: Payload, host: Host): Promise<unknown> {
+  const job_id = await sourceJob(host, payload);
+  if (job_id === null) return send(payload, host);
+  return send({ ...payload, job_id, ...(await freezeSource(host, job_id)) }, host);
+}
+
+async function cloneRound(payload: Payload, host: Host): Promise<unknown> {
+  const target_job_id = requiredText(payload, 'target_job_id');
+  const clone = {
+    action: 'v2_clone_frozen',
+    source_plan_id: requiredText(payload, 'source_plan_id'),
+    target_parent_record_id: requiredText(payload, 'target_parent_record_id'),
+    target_job_id,
+    ...(await freezeSource(host, target_job_id)),
+  };
+  return send(clone, host);
+}
+
+function send(payload: Payload, { invokeSidecar }: Host): Promise<unknown> {
+  return invokeSidecar('tasks.multi_link', payload);
+}
+
+async function freezeSource(host: Host, job: string): Promise<{ _trusted_electron_capture: unknown }> {
+  const jobs = await openListingJobs(host);
+  return { _trusted_electron_capture: await jobs.freezeSource(job) };
+}
+
+/** The job that a round was made from; null when the round holds nothing but its content. */
+async function sourceJob(host: Host, payload: Payload): Promise<string | null> {
+  const plan_id = requiredText(payload, 'plan_id');
+  const binding = await send({ action: 'v2_binding_identity', plan_id }, host);
+  if (isRecord(binding) && binding.content_only) return null;
+  if (isRecord(binding) && typeof binding.source_job_id === 'string') return binding.source_job_id;
+  throw new Error('方案没有关联商品来源，请刷新后重试');
+}
+
+function validationJob({ job_id, sop_job_id }: Payload): string {
+  const job = job_id || sop_job_id;
+  if (typeof job !== 'string' || job === '') throw new Error('缺少canonical SOP job_id');
+  return job;
+}

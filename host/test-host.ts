@@ -1,0 +1,72 @@
+import type { Host, ListingJobService } from './collaborators.ts';
+import { neighboursNotOpenYet } from './not-open-yet.ts';
+
+export type Call = unknown[];
+
+/** A host in which every collaborator notes what it is asked, and answers with the name of the call. */
+export function standInHost(changes: Partial<Host> = {}) {
+  const calls: Call[] = [];
+  const noted =
+    (name: string) =>
+    async (...received: unknown[]): Promise<never> => {
+      calls.push([name, ...received]);
+      return `${name} answered` as never;
+    };
+  const jobs: ListingJobService = {
+    invoke: noted('jobs invoke'),
+    list: noted('list'),
+    open: noted('open'),
+    check: noted('check'),
+    execute: noted('execute'),
+    checkPublish: noted('publish check'),
+    route: noted('route'),
+    prepare: noted('prepare'),
+    freezeSource: async job => `frozen ${job}`,
+    previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
+    prepareValidationSource: noted('prepare source'),
+    validationSourceStatus: noted('source status'),
+    openWork: () => 0,
+  };
+  const host: Omit<Host, 'invoke' | 'screens'> = {
+    ...neighboursNotOpenYet,
+    root: '/nowhere',
+    resources: '/nowhere/resources',
+    appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },
+    async invokeSidecar(type, payload) {
+      calls.push(['sidecar', type, payload]);
+      if (payload.action !== 'v2_binding_identity') return 'sidecar answered';
+      return { content_only: payload.plan_id === 'content', source_job_id: 'source' };
+    },
+    postEvent: message => calls.push(['event', message]) > 0,
+    startupLog: line => calls.push(['log', line]),
+    async display(command) {
+      calls.push(['display', command]);
+      return { percent: 100, zoomFactor: 1 };
+    },
+    async theme(theme) {
+      calls.push(['theme', theme]);
+      return { theme };
+    },
+    openHelp: noted('help'),
+    desktop: {
+      async chooseFiles({ multiple = false }) {
+        calls.push(['files', multiple]);
+        return ['/a.png'];
+      },
+      async chooseFolder() {
+        calls.push(['folder']);
+        return '/folder';
+      },
+      async chooseSaveTarget() {
+        calls.push(['save target']);
+        return null;
+      },
+    },
+    updates: { invoke: noted('updates'), installing: () => false },
+    listingJobs: async () => jobs,
+    productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
+    createSharedSku: round => async payload => round.commit(payload, round.trusted),
+    ...changes,
+  };
+  return { host, calls };
+}
