@@ -203,6 +203,9 @@ export const MATERIAL_FOLDERS = {
 } as const satisfies Record<string, AssetCategory>;
 export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
+/** Below the project root: each draft has a folder there for its images, named after its id. */
+export const DRAFT_IMAGES = 'runtime/task-builder';
+
 export const MOST_SKUS = 100;
 /** That a draft takes at once. */
 export const MOST_IMAGES = 250;
@@ -217,6 +220,11 @@ export const LOW_PRICE = 3;
 
 export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
+}
+
+/** The three levels of a product's category. A level that isn't chosen is an empty text. */
+export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
+  return [category1, category2, category3].map(name => name ?? '');
 }
 
 /** What a SKU is called, such as "白色 / 大号". */

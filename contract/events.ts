@@ -37,15 +37,6 @@ export interface SharedDataConflict {
   owners: string[][];
 }
 
-/** A request of the task commander that only the screens can carry out. */
-export interface CommanderUiRequest {
-  type: 'commander.ui_request';
-  token: string;
-  action: string;
-  args: Record<string, unknown>;
-  task_id?: string;
-}
-
 /** The host says so when a run of the sidecar is over: whatever was under way in it is no more. */
 export const SIDECAR_OVER = 'sidecar.over';
 

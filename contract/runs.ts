@@ -6,6 +6,9 @@ export const RUN_CANCELLED = '已取消';
 /** What a run has in the place of a result until it ends. */
 export const RUN_UNDERWAY = '运行中';
 
+/** The stage of a run whose product was published. */
+export const RUN_COMPLETE = '完成';
+
 export interface RunRecord {
   id: string;
   store: string;

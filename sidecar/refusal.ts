@@ -1,3 +1,5 @@
+import { REVISION_CONFLICT } from '../contract/phrases.ts';
+
 /** A command that is turned down. The message is what the user reads, the code is for logs. */
 export class Refusal extends Error {
   readonly code: string;
@@ -18,7 +20,7 @@ export function notFound(): Refusal {
 
 /** Somebody else has changed the record since the sender read it. */
 export function revisionConflict(): Refusal {
-  return new Refusal('资料版本冲突，请重新打开当前任务', 'revision_conflict');
+  return new Refusal(REVISION_CONFLICT, 'revision_conflict');
 }
 
 /** A request that was already carried out comes again, and asks for something else. */

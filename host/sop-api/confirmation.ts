@@ -24,6 +24,9 @@ export interface ListingConfirmation {
   revision: number;
 }
 
+/** Says that a publication begins by itself at its time. */
+export const SCHEDULED = '定时';
+
 /** A publication that waits for its time, or for a word to begin, is to be changed or started. */
 export interface PendingActionConfirmation {
   mode: 'pending-action';
@@ -32,7 +35,7 @@ export interface PendingActionConfirmation {
   snapshot_digest: string;
   participating_link_ids: string[];
   store_names: string[];
-  /** "立即" or "定时" */
+  /** "立即", or `SCHEDULED`. */
   mode_value: string;
   scheduled_at: string | null;
   revision: number;
