@@ -6,7 +6,7 @@ import { localDay } from '../contract/days.ts';
 import { MARKED_CANCELLED, type ManualStatusRequest, taskKey } from '../contract/tasks.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { openRecords } from '../sidecar/records.ts';
-import { keepTask } from '../sidecar/tasks/rows.ts';
+import { saveTask } from '../sidecar/tasks/rows.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { logRenders, takeRenders } from './render-log.ts';
 
@@ -79,7 +79,7 @@ async function keepTasks(root: string): Promise<void> {
   records.change(() => {
     for (let index = 0; index < TASKS; index += 1) {
       const { record_id: store_record_id, name, fields } = storeOf(index);
-      keepTask(records, {
+      saveTask(records, {
         key: keyOf(index),
         record_id: recordId(index),
         store_record_id,

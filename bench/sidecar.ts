@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { ensureLocalPaths, findPaths } from '../host/paths.ts';
-import { createExchange } from '../host/sidecar/exchange.ts';
 import { createSidecar } from '../host/sidecar/index.ts';
+import { createRequests } from '../host/sidecar/requests.ts';
 import { lineReader } from '../platform/lines.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { medianRatio } from './median-ratio.ts';
@@ -12,12 +12,12 @@ const COMMANDS = 1000;
 const ROUNDS = 201;
 const ECHO = fileURLToPath(new URL('./echo.ts', import.meta.url));
 
-/** A thousand commands in flight to the sidecar, against the same lines to a child that only gives them back. */
+/** The time for a thousand commands to the sidecar ÷ the time for the same lines to a process that returns them. */
 export async function sidecarFigure(): Promise<number> {
   const root = projectFolder();
   const paths = { ...findPaths(), root };
   ensureLocalPaths(paths);
-  const unasked = async () => {};
+  const notUsed = async () => {};
   const sidecar = createSidecar({
     ...paths,
     machineId: () => 'bench',
@@ -25,16 +25,16 @@ export async function sidecarFigure(): Promise<number> {
     log: () => {},
     post: () => {},
     handlers: {
-      'multi_link.image_request': unasked,
-      'multi_link.sku_preview_request': unasked,
-      'commander.desktop_action': unasked,
+      'multi_link.image_request': notUsed,
+      'multi_link.sku_preview_request': notUsed,
+      'commander.desktop_action': notUsed,
     },
   });
   const echo = spawn(process.execPath, [ECHO], { stdio: ['pipe', 'pipe', 'inherit'] });
-  let echoed = () => {};
-  const exchange = createExchange({ send: line => echo.stdin.write(line), onEvent: () => echoed() });
+  let onLine = () => {};
+  const requests = createRequests({ write: line => echo.stdin.write(`${line}\n`), onEvent: () => onLine() });
   const output = lineReader(Number.POSITIVE_INFINITY);
-  echo.stdout.on('data', chunk => output.read(chunk).forEach(exchange.receive));
+  echo.stdout.on('data', chunk => output.read(chunk).forEach(requests.receive));
 
   const commands = async () => {
     const began = performance.now();
@@ -45,18 +45,18 @@ export async function sidecarFigure(): Promise<number> {
     const began = performance.now();
     const { promise, resolve } = Promise.withResolvers<void>();
     let open = COMMANDS;
-    echoed = () => {
+    onLine = () => {
       open -= 1;
       if (open === 0) resolve();
     };
     echo.stdin.cork();
-    for (let sent = 0; sent < COMMANDS; sent += 1) void exchange.request('system.ping', {});
+    for (let sent = 0; sent < COMMANDS; sent += 1) void requests.send('system.ping', {});
     echo.stdin.uncork();
     await promise;
     return performance.now() - began;
   };
   try {
-    // Both children get as quick as they will be.
+    // The first rounds don't count: both processes get faster during them.
     await medianRatio(ROUNDS, commands, lines);
     return await medianRatio(ROUNDS, commands, lines);
   } finally {

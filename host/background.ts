@@ -2,11 +2,11 @@ import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Paths } from './paths.ts';
+import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT } from './sop-api/time-limit.ts';
 import type { Log } from './startup-log.ts';
-import { careForUpdate } from './update-aftercare.ts';
 import { type HostUpdates, setupUpdates } from './updates/index.ts';
 import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 
@@ -56,7 +56,7 @@ export function openBackground(options: BackgroundOptions): Background {
   });
   // Whoever needs the workbench is told why there is none.
   workbench.catch(() => {});
-  const aftercare = careForUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
+  const aftercare = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
 
   return {
     updates,

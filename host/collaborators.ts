@@ -1,7 +1,7 @@
 import type { AppInfo } from '../contract/app.ts';
 import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
 import type { AnswersOf, Payload, ResultOf } from '../contract/commands/index.ts';
-import type { Draft } from '../contract/drafts.ts';
+import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
@@ -74,6 +74,45 @@ export interface Filling {
   collect(materials: string): Promise<void>;
   /** Fills the draft. When it fails nobody knows how far it came: a person has to look. */
   fill(job: ListingJob, draft: Draft): Promise<void>;
+}
+
+/** Asks the seller; true only when the seller agrees. */
+export type Confirm = (request: Confirmation) => Promise<boolean>;
+
+export type Confirmation = ListingConfirmation | PendingActionConfirmation | RepeatConfirmation;
+
+/** A manifest was imported before, and what became of its draft is not known for certain. */
+export interface RepeatConfirmation {
+  mode: 'import_again';
+  /** Of the earlier draft. */
+  code: string;
+}
+
+/** A listing is to be published, or only its record is to be made so that an identity can be bound to it. */
+export interface ListingConfirmation {
+  mode: 'execute' | 'prepare_bind';
+  title: string;
+  store_ids: string[];
+  store_name: string;
+  form: DraftForm;
+  assets: DraftAsset[];
+  warnings: string[];
+  revision: number;
+}
+
+/** A publication that waits for its time, or for a word to begin, is to be changed or started. */
+export interface PendingActionConfirmation {
+  mode: 'pending-action';
+  action: string;
+  task_id: string;
+  snapshot_digest: string;
+  participating_link_ids: string[];
+  store_names: string[];
+  /** "立即" or "定时" */
+  mode_value: string;
+  scheduled_at: string | null;
+  revision: number;
+  execution_id?: string;
 }
 
 /** How the listing jobs meet what prepares a product. Only jobs with a `preparation` need it. */

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { openFeishuHelp } from './feishu-help.ts';
 import { findPaths } from './paths.ts';
 
-test('the manual opens in a window of its own only where the system has no program for it', async () => {
+test('the manual opens in our own window only when the system has no program for it', async () => {
   const windows: string[] = [];
   const openDocumentWindow = async ({ path }: { path: string }) => {
     windows.push(basename(path));
@@ -20,7 +20,7 @@ test('the manual opens in a window of its own only where the system has no progr
   await assert.rejects(openFeishuHelp(withProgram, { ...findPaths(), packaged: true }));
 });
 
-test('the manual still opens when the system fails after it seemed to have a program', async t => {
+test('the manual also opens when the system reports its error late', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const program = Promise.withResolvers<void>();
   const window = Promise.withResolvers<void>();

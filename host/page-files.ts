@@ -21,7 +21,7 @@ const PAGE_TYPES: Record<string, string> = {
 
 const MISSING: Served = { status: 404, contentType: 'text/plain', body: new Uint8Array() };
 
-/** Answers what the page asks its own origin for: the built screens, and images below the project root. */
+/** Answers the page's requests for files: the built screens, and images below the project root. */
 export function servePageFiles(screens: string, root: string): (path: string) => Promise<Served> {
   return async path => {
     try {
@@ -41,7 +41,7 @@ async function screenFile(screens: string, path: string): Promise<Served> {
 
 async function imageFile(root: string, path: string): Promise<Served> {
   if (!(await isBelow(root, path))) return MISSING;
-  // A link's own name must not lend another file the look of an image.
+  // The type comes from the real file: a link named like an image may lead to another kind of file.
   return serve(await realpath(path), IMAGE_TYPES);
 }
 

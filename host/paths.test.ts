@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureLocalPaths } from './paths.ts';
 
-test('a packaged program gets its shipped settings once, and a settings folder is never topped up', t => {
+test('a packaged program gets its first settings once, and an existing settings folder is never changed', t => {
   const root = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(root, { recursive: true }));
   const resources = join(root, 'resources');

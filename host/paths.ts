@@ -4,11 +4,11 @@ import { fileURLToPath } from 'node:url';
 import { DRAFT_IMAGES } from '../contract/drafts.ts';
 
 export interface Paths {
-  /** The project root: everything that the program keeps lives below it. */
+  /** The project root. All files that the program writes are below it. */
   root: string;
-  /** Where the program's own code lies; the same folder in development. */
+  /** The folder of the program's code. In development, it is the project root. */
   program: string;
-  /** What ships beside the program. */
+  /** The folder of the files that come with the program. */
   resources: string;
   packaged: boolean;
 }
@@ -24,7 +24,7 @@ const LOCAL_FOLDERS = [
 
 const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
 
-/** A packaged program lies in `resources/app` beside its executable; anything else is a developer's checkout. */
+/** A packaged program is in `resources/app` beside its executable. Everywhere else, it is a developer's checkout. */
 export function findPaths(): Paths {
   const program = dirname(dirname(fileURLToPath(import.meta.url)));
   const installed = dirname(process.execPath);
@@ -34,14 +34,14 @@ export function findPaths(): Paths {
   return { root: program, program, resources: join(program, 'resources'), packaged: false };
 }
 
-/** Makes the folders that every start needs, and gives a freshly installed program its shipped settings. */
+/** Creates the folders that the program needs. A newly installed program also gets its first settings. */
 export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });
 
   const settings = join(root, 'config');
   const shipped = join(resources, 'config');
   if (!packaged || existsSync(settings) || !existsSync(shipped)) return;
-  // Under another name until it is whole: a start that broke off in the middle is made good by the next one.
+  // The folder gets its name when it is complete. If the program ends before that, the next start begins again.
   const unfinished = `${settings}.new`;
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished);

@@ -5,8 +5,8 @@ import type { ChannelMessages, EventChannel } from '../contract/events.ts';
 import type { BridgeHost } from '../platform/desktop/page-messages.ts';
 
 /**
- * Gives the page its one way out, turns Ctrl with the wheel or a key into display steps, and keeps the browser's own keys
- * and its menu from the seller, who would lose what is on the page.
+ * Gives the page its only connection to the host. Ctrl with the wheel or a key changes the display size. The browser's
+ * own keys and its menu are blocked: with them, the seller could lose what is on the page.
  */
 export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>): void {
   const step: typeof DISPLAY_STEP = 5;
@@ -27,8 +27,8 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
 
   window.addEventListener('wheel', resizeByWheel, { passive: false });
   window.addEventListener('keydown', resizeByKey, { capture: true });
-  window.addEventListener('keydown', holdBackBrowser, { capture: true });
-  window.addEventListener('contextmenu', holdBackMenu, { capture: true });
+  window.addEventListener('keydown', blockBrowserKeys, { capture: true });
+  window.addEventListener('contextmenu', blockBrowserMenu, { capture: true });
 
   function invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
   function invoke(type: PageCommand, payload: object = {}): Promise<unknown> {
@@ -63,20 +63,20 @@ export default function bridge(host: BridgeHost<{ allowed: readonly string[] }>)
     event.preventDefault();
   }
 
-  function holdBackBrowser(event: KeyboardEvent): void {
+  function blockBrowserKeys(event: KeyboardEvent): void {
     const { key, ctrlKey, shiftKey, altKey } = event;
     const shortcut = `${ctrlKey ? 'Control+' : ''}${shiftKey ? 'Shift+' : ''}${key}`;
     const letter = key.length === 1 && ctrlKey && !altKey && browserLetters.includes(key.toLowerCase());
     if (letter || browserKeys.includes(key) || browserShortcuts.includes(shortcut)) event.preventDefault();
   }
 
-  /** Text keeps its menu, to cut, copy and paste. */
-  function holdBackMenu(event: MouseEvent): void {
+  /** Text fields and selected text keep the menu, for cut, copy and paste. */
+  function blockBrowserMenu(event: MouseEvent): void {
     const field = event.target instanceof Element && event.target.closest('input, textarea');
     if (!field && String(getSelection()) === '') event.preventDefault();
   }
 
-  /** The display tells its new state by itself; a window that is not ready yet keeps its size. */
+  /** The answer isn't needed: the host sends the new size as an event. A window that isn't ready keeps its size. */
   function resize(payload: DisplayCommand): void {
     send({ type: 'window.display', payload }).catch(() => {});
   }

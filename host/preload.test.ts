@@ -12,7 +12,7 @@ let listingApp: ListingApp;
 let post: (channel: string, message: unknown) => void;
 let sent: unknown[];
 
-// The function runs as the window runs it: from its text, with nothing of this module around it.
+// The function runs from its source text, as in the real window: nothing else of this module exists there.
 beforeEach(() => {
   page = new JSDOM('', { runScripts: 'outside-only', virtualConsole: new VirtualConsole() }).window;
   sent = [];
@@ -45,13 +45,13 @@ test('the page reaches the host with its own commands only', async () => {
   assert.deepEqual(sent, expected);
 });
 
-test('the page can neither replace its way out nor change it', () => {
+test('the page can neither replace nor change its connection to the host', () => {
   page.eval("listingApp = {}; listingApp.invoke = () => 'mine'; delete window.listingApp");
   assert.equal(page.listingApp, listingApp);
   assert.ok(Object.isFrozen(listingApp));
 });
 
-test('a subscription hears its own channel until it is removed, whatever happens to the others', () => {
+test('a subscription gets the events of its channel until it is removed, even when another one fails', () => {
   const heard: string[] = [];
   const hear = (event: object) => heard.push(JSON.stringify(event));
   listingApp.onEvent(() => {
@@ -68,7 +68,7 @@ test('a subscription hears its own channel until it is removed, whatever happens
   assert.deepEqual(heard, ['{"n":1}', '{"n":1}', '{"n":2}', '{"percent":90}']);
 });
 
-test('Ctrl with the wheel or a key changes the display size, and everything else is left to the page', () => {
+test('only Ctrl with the wheel or a key changes the display size', () => {
   const up = { action: 'step', delta: 5 };
   const down = { action: 'step', delta: -5 };
   const reset = { action: 'reset' };
@@ -100,7 +100,7 @@ test('Ctrl with the wheel or a key changes the display size, and everything else
   }
 });
 
-test('no key of the browser takes the page away, and the keys of a text field stay', () => {
+test('browser keys that would leave the page are blocked, and the keys of text fields work', () => {
   const held = (details: object) => {
     const event = new page.KeyboardEvent('keydown', { ...details, bubbles: true, cancelable: true });
     return !page.document.body.dispatchEvent(event);

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { pageAddress } from './program.ts';
 
-test('only a developer may name another page, and only one on this machine', () => {
-  const cases: [wished: string | undefined, packaged: boolean, address?: string][] = [
+test('only a developer can use another page address, and only on this machine', () => {
+  const cases: [address: string | undefined, packaged: boolean, used?: string][] = [
     ['http://localhost:5173/', false, 'http://localhost:5173/'],
     ['http://localhost:5173/', true],
     ['http://localhost.example.com/', false],
@@ -11,5 +11,5 @@ test('only a developer may name another page, and only one on this machine', () 
     ['not an address', false],
     [undefined, false],
   ];
-  for (const [wished, packaged, address] of cases) assert.equal(pageAddress(wished, { packaged }), address);
+  for (const [address, packaged, used] of cases) assert.equal(pageAddress(address, { packaged }), used);
 });

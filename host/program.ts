@@ -10,10 +10,10 @@ import type { RunningHost } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
 import { FIRST_COLORS } from './window-theme.ts';
 
-/** One run of the program, from the first line of its log until its window is closed. Ends the process. */
+/** Runs the program until its window is closed, and then ends the process. */
 export async function runProgram(paths: Paths): Promise<void> {
   const log = createStartupLog(join(paths.root, 'runtime', 'logs'));
-  logFailures(log);
+  logUnexpectedErrors(log);
   try {
     log(`starting ${process.pid}`);
     ensureLocalPaths(paths);
@@ -33,7 +33,7 @@ export async function runProgram(paths: Paths): Promise<void> {
     }
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
-    host.window.on('closed', instance.leave);
+    host.window.on('closed', instance.stopAnswering);
     await host.ended;
     process.exit(0);
   } catch (error) {
@@ -46,7 +46,7 @@ export async function runProgram(paths: Paths): Promise<void> {
   }
 }
 
-/** The browser takes longest to come up: it is on its way before the rest of the program is even read. */
+/** The browser takes the longest time to start. So it is started before the rest of the program is loaded. */
 export async function openHost(paths: Paths, log: Log): Promise<RunningHost> {
   const profile = join(paths.root, 'runtime', 'app-data', 'session');
   const desktop = openDesktop({
@@ -59,17 +59,17 @@ export async function openHost(paths: Paths, log: Log): Promise<RunningHost> {
   return startHost(desktop, paths, log);
 }
 
-/** The server of a developer who works on the screens, if any. A packaged program listens to no such wish. */
+/** The address of a developer's own server for the screens. It must be on this machine. A packaged program has none. */
 export function pageAddress(
-  wished: string | undefined,
+  address: string | undefined,
   { packaged }: Pick<Paths, 'packaged'>,
 ): string | undefined {
-  if (packaged || !wished || !URL.canParse(wished)) return undefined;
-  return isLoopback(new URL(wished)) ? wished : undefined;
+  if (packaged || !address || !URL.canParse(address)) return undefined;
+  return isLoopback(new URL(address)) ? address : undefined;
 }
 
-/** Nothing that fails unseen ends the program: the seller's other work goes on. */
-function logFailures(log: Log): void {
+/** An unexpected error doesn't end the program: the seller's other work continues. */
+function logUnexpectedErrors(log: Log): void {
   process.on('uncaughtException', error => log(`uncaughtException ${error?.stack ?? error}`));
   process.on('unhandledRejection', reason => {
     const { stack, input, base, code } = (reason ?? {}) as Record<string, unknown>;

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { bytesDigest } from '../platform/digest.ts';
 import { createDiagnostics } from './sidecar-diagnostics.ts';
 
-test('the exit record tells what was run, how it ended and what it said last', async t => {
+test('the exit record names the program, its exit code and its last output', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const path = join(folder, 'vendara-sidecar.exe');
@@ -21,7 +21,7 @@ test('the exit record tells what was run, how it ended and what it said last', a
   diagnostics.recordStderr(9_000, 'x'.repeat(9_000));
   diagnostics.recordStderr(4, 'end\n');
 
-  // The two ways in which a runtime may report the same status.
+  // Node may report the same exit code as an unsigned or as a signed number.
   for (const code of [0xc0000135, 0xc0000135 | 0]) {
     const exit = await diagnostics.exit(code, null);
     assert.equal(exit.exit_code_decimal, 3221225781);

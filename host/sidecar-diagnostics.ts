@@ -3,11 +3,11 @@ import { SIDECAR_ENDED } from '../contract/phrases.ts';
 import { fileDigests } from '../platform/digest.ts';
 
 export const MAX_TAIL_BYTES = 8192;
-/** The Windows status of a program that failed to load a library it needs. */
+/** The Windows exit code of a program that can't load a library. */
 export const DLL_START_FAILURE = 0xc0000135;
 export const START_FAILURE = `助手${SIDECAR_ENDED}，无法启动`;
 
-/** The program that is run, as it lay on the disk when it was started. */
+/** The file of the started program, at the time of the start. */
 export interface ProgramFile {
   path: string;
   sidecar_path: string;
@@ -15,7 +15,7 @@ export interface ProgramFile {
   resources_path: string;
   exists: boolean;
   size: number;
-  /** Empty when the file could not be read. */
+  /** Empty when the file can't be read. */
   hash: string;
   start: string;
 }
@@ -33,7 +33,7 @@ interface SpawnErrorRecord extends ProgramFile {
 
 interface ExitRecord extends ProgramFile {
   type: 'exit';
-  /** As an unsigned number, the way Windows documents its codes. */
+  /** As an unsigned number, as in the documentation of Windows. */
   code: number | null;
   exit_code_unsigned: number | null;
   exit_code_decimal: number | null;
@@ -46,9 +46,9 @@ interface ExitRecord extends ProgramFile {
   message: string;
 }
 
-/** What can be told later about one run of the sidecar. Texts come here masked. */
+/** Collects the facts about one run of the sidecar for the log. All texts must already be without secrets. */
 export interface Diagnostics {
-  /** Takes the number of bytes that came, and the text among them that belongs into the records. */
+  /** Counts the received bytes, and keeps the end of the text for the log. */
   recordStdout(bytes: number, text: string): void;
   recordStderr(bytes: number, text: string): void;
   spawnError(error: unknown): Promise<SpawnErrorRecord>;

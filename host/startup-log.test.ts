@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { createStartupLog } from './startup-log.ts';
 import { formatUIError } from './ui-error-log.ts';
 
-test('every entry is one line without secrets, and a log that cannot be written stops nobody', t => {
+test('every entry is one line without secrets, and a log that cannot be written throws no error', t => {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const log = createStartupLog(join(folder, 'logs'));
@@ -26,7 +26,7 @@ test('every entry is one line without secrets, and a log that cannot be written 
   createStartupLog(join(folder, 'file'))('nowhere to go');
 });
 
-test('a report of the page is refused as a whole when one field is not what it should be', () => {
+test('a report of the page is refused when one of its fields is wrong', () => {
   for (const record of [undefined, [], { region: 'x'.repeat(161) }, { stack: 5 }]) {
     assert.throws(() => formatUIError(record), /界面错误记录/);
   }

@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { maskSecrets } from '../contract/mask.ts';
 import { logWriter } from '../platform/log-file.ts';
 
-/** Writes one entry. Never fails: nothing may stop because it could not be noted down. */
+/** Writes one entry. It never throws: no work may stop because the log can't be written. */
 export type Log = (message: string) => void;
 
-/** The log of a start and of everything that goes wrong after it: one line an entry, the newest last. */
+/** The log of the start and of all later errors. Each entry is one line. */
 export function createStartupLog(folder: string): Log {
   const write = logWriter(join(folder, 'startup.log'));
   return message => {

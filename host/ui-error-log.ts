@@ -1,15 +1,16 @@
 import { UI_ERROR_LIMITS, type UiErrorRecord } from '../contract/app.ts';
 import { maskSecrets } from '../contract/mask.ts';
+import { refuse } from './refusal.ts';
 
-/** The log line for a failure that the page reports. What the page sends is taken on its form alone. */
+/** The log line for an error that the page reports. Only the known fields are taken, up to their longest length. */
 export function formatUIError(record: unknown): string {
   if (typeof record !== 'object' || record === null || Array.isArray(record)) {
-    throw new Error('界面错误记录没有内容');
+    throw refuse('界面错误记录没有内容');
   }
   const report: Partial<Record<keyof UiErrorRecord, unknown>> = record;
   const fields = Object.entries(UI_ERROR_LIMITS).map(([field, longest]) => {
     const text = report[field as keyof UiErrorRecord] ?? '';
-    if (typeof text !== 'string' || text.length > longest) throw new Error('界面错误记录无效');
+    if (typeof text !== 'string' || text.length > longest) throw refuse('界面错误记录无效');
     return [field, maskSecrets(text)];
   });
   return `ui-error ${JSON.stringify(Object.fromEntries(fields))}`;

@@ -8,7 +8,7 @@ import type { DisplayState } from '../contract/appearance.ts';
 import type { MainWindow, WindowEvents } from '../platform/desktop/index.ts';
 import { attach, fitApprovedLayout } from './window-display.ts';
 
-/** A window that remembers its zoom and what was posted to its page, with a size file of its own. */
+/** A stand-in for the window, with its own file for the display size. It notes the zoom and the posted messages. */
 function openWindow(t: TestContext, saved?: string) {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -32,7 +32,7 @@ function openWindow(t: TestContext, saved?: string) {
   return { window, file, folder, posted, listeners };
 }
 
-test('the chosen size is kept, step by step and within its limits', async t => {
+test('the chosen size is saved, with every step and within the limits', async t => {
   const { window, file, posted } = openWindow(t, '{"percent":110}\n');
   const display = attach(window, file);
   assert.deepEqual(await display.command({ action: 'get' }), { percent: 110, zoomFactor: 1.1 });
@@ -51,7 +51,7 @@ test('the chosen size is kept, step by step and within its limits', async t => {
   assert.deepEqual(await display.command({ action: 'reset' }), { percent: 100, zoomFactor: 1 });
 });
 
-test('a damaged record gives the standard size and is kept aside', async t => {
+test('a damaged file gives the standard size and is renamed', async t => {
   const warn = t.mock.method(console, 'warn', () => {});
   for (const saved of ['{"percent":83}', '{"perc', 'null']) {
     const { window, file, folder } = openWindow(t, saved);
@@ -63,7 +63,7 @@ test('a damaged record gives the standard size and is kept aside', async t => {
   assert.deepEqual(warn.mock.calls[0]?.arguments, ['显示大小记录无效，恢复100%']);
 });
 
-test('the page hears its size after every load and once after a resize has come to rest', async t => {
+test('the page gets its size after every load, and once after a resize has ended', async t => {
   const { window, file, posted, listeners } = openWindow(t);
   const display = attach(window, file);
   await display.command({ action: 'get' });
@@ -82,7 +82,7 @@ test('the page hears its size after every load and once after a resize has come 
   await display.command({ action: 'get' });
   assert.deepEqual(posted[1], { percent: 100, zoomFactor: 1 });
 
-  // The seller uses the browser's own zoom control.
+  // The seller uses the browser's zoom control.
   await window.setZoomFactor(1.25);
   listeners.resized?.();
   t.mock.timers.tick(100);

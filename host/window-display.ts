@@ -7,29 +7,31 @@ import {
 import type { Payload } from '../contract/commands/index.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
 import { readJson, replaceFile, setAside } from '../platform/files.ts';
+import { createTurns } from '../platform/turns.ts';
+import { refuse } from './refusal.ts';
 
 export interface WindowDisplay {
-  /** Serves `window.display`. */
+  /** Answers the command `window.display`. */
   command(message: Payload): Promise<DisplayState>;
-  /** Gives the page its display size again and tells it so. */
+  /** Applies the saved display size again, and sends it to the page. */
   announce(): Promise<DisplayState>;
-  /** The same, unless the seller has chosen another size in the browser's own zoom control, which then holds. */
-  follow(): Promise<DisplayState>;
+  /** The same. But if the seller has changed the size with the browser's zoom control, that size is saved and used. */
+  adoptBrowserZoom(): Promise<DisplayState>;
 }
 
-const STANDARD = 100;
-const RESIZE_REST_MS = 100;
+const STANDARD_PERCENT = 100;
+/** A resize counts as ended when the size hasn't changed for this time. */
+const RESIZE_END_MS = 100;
 
-/** Keeps the display size that the user chose, in a file of its own, and applies it to the window. */
+/** Saves the display size that the user has chosen, and applies it to the window. */
 export function attach(window: MainWindow, file: string): WindowDisplay {
-  let current = STANDARD;
-  let lastTurn: Promise<unknown> = restore().catch(() => {});
+  let current = STANDARD_PERCENT;
+  const turns = createTurns();
+  inTurn(restore).catch(() => {});
 
-  /** One after the other: of two quick steps both must count. */
-  function inTurn(work: () => Promise<DisplayState>): Promise<DisplayState> {
-    const result = lastTurn.then(work);
-    lastTurn = result.catch(() => {});
-    return result;
+  /** One change after the other: the second of two quick steps must begin with the result of the first. */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return turns('display', work);
   }
 
   async function restore(): Promise<void> {
@@ -54,7 +56,7 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
     return apply();
   }
 
-  async function follow(): Promise<DisplayState> {
+  async function adoptBrowserZoom(): Promise<DisplayState> {
     const steps = Math.round((100 * (await window.zoomFactor())) / DISPLAY_STEP);
     const shown = clamp(steps * DISPLAY_STEP);
     return shown === current ? apply() : store(shown);
@@ -63,34 +65,34 @@ export function attach(window: MainWindow, file: string): WindowDisplay {
   async function change({ action, percent, delta }: Payload): Promise<DisplayState> {
     if (action === 'get') return state();
     if (action === 'set') return store(validPercent(percent));
-    if (action === 'reset') return store(STANDARD);
-    if (action !== 'step') throw new Error('没有这种显示大小操作');
+    if (action === 'reset') return store(STANDARD_PERCENT);
+    if (action !== 'step') throw refuse('没有这种显示大小操作');
     if (delta !== DISPLAY_STEP && delta !== -DISPLAY_STEP) {
-      throw new Error(`显示大小每次调整${DISPLAY_STEP}%`);
+      throw refuse(`显示大小每次调整${DISPLAY_STEP}%`);
     }
     return store(clamp(current + delta));
   }
 
   return {
     async command(message) {
-      if (window.closed) throw new Error('软件窗口尚未就绪');
+      if (window.closed) throw refuse('软件窗口尚未就绪');
       return inTurn(() => change(message));
     },
     announce: () => inTurn(apply),
-    follow: () => inTurn(follow),
+    adoptBrowserZoom: () => inTurn(adoptBrowserZoom),
   };
 }
 
-/** Sees to it that the display size outlives every load of the page and every change of the window's size. */
+/** Applies the display size again after every load of the page and every resize of the window. */
 export function fitApprovedLayout(window: MainWindow, display: WindowDisplay): void {
-  let rest: NodeJS.Timeout | undefined;
-  // A window that closes meanwhile needs no size any more.
+  let resizeTimer: NodeJS.Timeout | undefined;
+  // It may fail when the window closes. Then the size isn't needed any more.
   window.on('loaded', () => void display.announce().catch(() => {}));
   window.on('resized', () => {
-    clearTimeout(rest);
-    rest = setTimeout(() => display.follow().catch(() => {}), RESIZE_REST_MS);
+    clearTimeout(resizeTimer);
+    resizeTimer = setTimeout(() => display.adoptBrowserZoom().catch(() => {}), RESIZE_END_MS);
   });
-  window.on('closed', () => clearTimeout(rest));
+  window.on('closed', () => clearTimeout(resizeTimer));
 }
 
 function clamp(percent: number): number {
@@ -104,7 +106,7 @@ function validPercent(percent: unknown): number {
     percent > LARGEST_DISPLAY ||
     percent % DISPLAY_STEP !== 0
   ) {
-    throw new Error(`显示大小须在${SMALLEST_DISPLAY}%至${LARGEST_DISPLAY}%之间，每档${DISPLAY_STEP}%`);
+    throw refuse(`显示大小须在${SMALLEST_DISPLAY}%至${LARGEST_DISPLAY}%之间，每档${DISPLAY_STEP}%`);
   }
   return percent;
 }
@@ -112,10 +114,12 @@ function validPercent(percent: unknown): number {
 async function savedPercent(file: string): Promise<number> {
   try {
     const saved = await readJson(file, { limit: 1024 });
-    return saved === undefined ? STANDARD : validPercent((saved as { percent?: unknown } | null)?.percent);
+    return saved === undefined
+      ? STANDARD_PERCENT
+      : validPercent((saved as { percent?: unknown } | null)?.percent);
   } catch {
     console.warn('显示大小记录无效，恢复100%');
     await setAside(file).catch(() => {});
-    return STANDARD;
+    return STANDARD_PERCENT;
   }
 }

@@ -1,4 +1,4 @@
-/** A picture's pixels, row by row from the top: red, green, blue and, with four channels, alpha. */
+/** The pixels of a picture, row by row from the top. Each pixel is red, green, blue and, with four channels, alpha. */
 export interface RawPicture {
   width: number;
   height: number;
@@ -6,7 +6,7 @@ export interface RawPicture {
   data: Uint8Array;
 }
 
-const HEADER = 14;
+const HEADER_LENGTH = 14;
 const UNCOMPRESSED = 0;
 const MASKED = 3;
 
@@ -17,16 +17,13 @@ export function bitmapSize(bytes: Buffer): { width: number; height: number } {
   return { width, height };
 }
 
-/**
- * Decodes the Windows bitmaps that programs write today, which the image library can't read. Refuses the rare
- * compressed and 16-bit ones.
- */
+/** Decodes Windows bitmaps, which the image library can't read. Compressed and 16-bit ones are rare, and refused. */
 export function decodeBitmap(bytes: Buffer): RawPicture {
   const { width, height } = bitmapSize(bytes);
   const topDown = bytes.readInt32LE(22) < 0;
   const bits = bytes.readUInt16LE(28);
   const order = channelOrder(bytes, bits);
-  const palette = HEADER + bytes.readUInt32LE(14);
+  const palette = HEADER_LENGTH + bytes.readUInt32LE(14);
   const start = bytes.readUInt32LE(10);
   const rowLength = Math.ceil((bits * width) / 32) * 4;
   if (start + rowLength * height > bytes.length) throw new RangeError('A bitmap that ends too early');
@@ -48,7 +45,7 @@ export function decodeBitmap(bytes: Buffer): RawPicture {
   return { width, height, channels, data };
 }
 
-/** Where red, green, blue and alpha stand among the bytes of a pixel or of a palette entry. */
+/** The positions of red, green, blue and alpha in the bytes of a pixel or of a palette entry. */
 function channelOrder(bytes: Buffer, bits: number): number[] {
   const compression = bytes.readUInt32LE(30);
   if (compression === UNCOMPRESSED && [1, 4, 8, 24, 32].includes(bits)) return [2, 1, 0];
@@ -57,9 +54,9 @@ function channelOrder(bytes: Buffer, bits: number): number[] {
   const hasAlpha = bytes.readUInt32LE(14) >= 56 && bytes.readUInt32LE(66) !== 0;
   const masks = [54, 58, 62, ...(hasAlpha ? [66] : [])].map(offset => bytes.readUInt32LE(offset));
   return masks.map(mask => {
-    const place = [0xff, 0xff00, 0xff0000, 0xff000000].indexOf(mask);
-    if (place < 0) throw new TypeError('A kind of bitmap that is not supported');
-    return place;
+    const position = [0xff, 0xff00, 0xff0000, 0xff000000].indexOf(mask);
+    if (position < 0) throw new TypeError('A kind of bitmap that is not supported');
+    return position;
   });
 }
 

@@ -4,7 +4,7 @@ import { bytesDigest, canonicalDigest, textDigest, writtenDigest } from './diges
 
 const ABC = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
 
-test('the canonical digest sees the value, the written one also its key order', () => {
+test('the order of the keys changes only the written digest, not the canonical one', () => {
   const built = { sku: [{ name: '红', id: 2 }, 1], price: undefined, a: { c: null, b: '"' } };
   const copied = { a: { b: '"', c: null }, sku: [{ id: 2, name: '红' }, 1] };
   assert.equal(canonicalDigest(built), canonicalDigest(copied));
@@ -16,7 +16,7 @@ test('the canonical digest sees the value, the written one also its key order', 
   assert.notEqual(canonicalDigest([1, 2]), canonicalDigest([2, 1]));
 });
 
-test('texts are digested as UTF-8 without quotes, bytes as they are', () => {
+test('a text has the digest of its UTF-8 bytes', () => {
   assert.equal(textDigest('abc'), ABC);
   assert.equal(bytesDigest(Buffer.from('abc')), ABC);
   assert.equal(textDigest('商品'), bytesDigest(Buffer.from('商品')));

@@ -2,12 +2,12 @@ import { hash } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
 import { canonicalJson } from '../contract/canonical-json.ts';
 
-/** Equal values have equal digests, however they were built. */
+/** Equal values have equal digests, also when their keys are in another order. */
 export function canonicalDigest(value: unknown): string {
   return textDigest(canonicalJson(value));
 }
 
-/** Of a value's JSON as it stands, key order included. */
+/** The digest of a value's JSON. The order of the keys counts. */
 export function writtenDigest(value: unknown): string {
   return textDigest(JSON.stringify(value));
 }
@@ -20,7 +20,7 @@ export function bytesDigest(bytes: Uint8Array): string {
   return hash('sha256', bytes, 'hex');
 }
 
-/** Of files of any size, in their order. Fails when one of them can't be read. */
+/** The digests of files of any size, in the same order. Fails when one of them can't be read. */
 export function fileDigests(paths: string[]): Promise<string[]> {
   reader ??= startReader();
   return reader(paths);
@@ -28,7 +28,7 @@ export function fileDigests(paths: string[]): Promise<string[]> {
 
 let reader: ((paths: string[]) => Promise<string[]>) | undefined;
 
-/** One thread reads for everybody: to start one costs more than to read a few pictures. */
+/** All calls use the same thread: starting one takes longer than reading a few pictures. */
 function startReader(): (paths: string[]) => Promise<string[]> {
   const worker = new Worker(new URL('./digest.worker.ts', import.meta.url));
   const waiting: PromiseWithResolvers<string[]>[] = [];

@@ -1,4 +1,4 @@
-// On a thread of its own and piece by piece: a program of a hundred megabytes would hold up everything else.
+// Reads files in a separate thread and in pieces. Otherwise a file of a hundred megabytes would block the program.
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
 import { parentPort } from 'node:worker_threads';

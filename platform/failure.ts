@@ -1,18 +1,18 @@
 import { DISK_FULL } from '../contract/phrases.ts';
 
-/** No room on the disk, or none left of the user's share of it. */
+/** The disk is full, or the user's quota is used up. */
 const FULL = ['ENOSPC', 'EDQUOT'];
-/** The same in a database's own numbers, and no room for the index of its log. */
+/** SQLite's codes for a full disk. The second one means that there is no space for its log index. */
 const SQLITE_FULL = 13;
 const SQLITE_IOERR_SHMSIZE = 4874;
 
-/** What a failure says, whatever was thrown. A full disk says what the seller can do about it. */
+/** The message of an error, or of any other thrown value. For a full disk, it says what the seller can do. */
 export function messageOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   return isDiskFull(error) ? DISK_FULL : error.message;
 }
 
-/** The same with the way there, for a log. */
+/** The same with the stack, for logs. */
 export function traceOf(error: unknown): string {
   return (error instanceof Error && error.stack) || messageOf(error);
 }

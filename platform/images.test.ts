@@ -6,7 +6,7 @@ import { nativeImage } from './images.ts';
 
 const DAMAGED = { reason: 'damaged', message: '图片损坏或格式不支持' };
 
-/** Three pixels wide, two high: red, green, blue over black, white, grey. */
+/** Three by two pixels: red, green, blue in the first row, and black, white, grey in the second. */
 const COLORS = [255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 128, 128, 128];
 const COLORS_BGRA = [
   ...[0, 0, 255, 255, 0, 255, 0, 255, 255, 0, 0, 255],
@@ -17,7 +17,7 @@ function noise(width: number, height: number) {
   return sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } });
 }
 
-/** The same six pixels as a bitmap of the given depth, its lowest row first. */
+/** The same six pixels as a bitmap with this number of bits per pixel. Its lowest row comes first. */
 function bitmap(bits: 4 | 24 | 32): Buffer {
   const palette =
     bits === 4
@@ -51,7 +51,7 @@ test('every accepted format decodes to the same pixels', async () => {
   }
 });
 
-test('a bitmap that names the places of its channels keeps its transparency', async () => {
+test('a bitmap with a mask for each channel keeps its transparency', async () => {
   const header = Buffer.alloc(70);
   header.write('BM');
   for (const [offset, value] of [
@@ -71,7 +71,7 @@ test('a bitmap that names the places of its channels keeps its transparency', as
   assert.deepEqual([...(await picture.pixels())], [3, 2, 1, 4]);
 });
 
-test('a photo taken sideways is measured, decoded and scaled upright', async () => {
+test('a photo that was taken sideways is turned upright', async () => {
   const photo = await noise(80, 40).withMetadata({ orientation: 6 }).jpeg().toBuffer();
   assert.deepEqual(await nativeImage.size(photo), { width: 40, height: 80 });
   const picture = await nativeImage.decode(photo);
@@ -86,14 +86,14 @@ test('a photo taken sideways is measured, decoded and scaled upright', async () 
   );
 });
 
-test('what is transparent is white in a JPEG', async () => {
+test('transparent parts become white in a JPEG', async () => {
   const clear = sharp({ create: { width: 8, height: 8, channels: 4, background: '#00000000' } });
   const picture = await nativeImage.decode(await clear.png().toBuffer());
   const opaque = await nativeImage.decode(await picture.jpeg(90));
   assert.deepEqual([...(await opaque.pixels()).subarray(0, 4)], [255, 255, 255, 255]);
 });
 
-test('what is no whole picture of an accepted format is refused', async () => {
+test('incomplete pictures and other formats are refused', async () => {
   const whole = await Promise.all(
     [noise(90, 90).png(), noise(90, 90).jpeg(), noise(90, 90).webp()].map(image => image.toBuffer()),
   );
@@ -104,7 +104,7 @@ test('what is no whole picture of an accepted format is refused', async () => {
   await assert.rejects(nativeImage.decode('/missing/图.png'), { reason: 'no-file' });
 });
 
-test('a picture beyond the limit is measured but not decoded', async () => {
+test('a picture that is too large is measured but not decoded', async () => {
   const huge = await sharp({ create: { width: 10_000, height: 5_001, channels: 3, background: 'red' } })
     .png()
     .toBuffer();

@@ -3,11 +3,11 @@ import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
 
-/** Measures and decodes pictures: PNG, JPEG, WebP and BMP, turned the way the camera was held. */
+/** Measures and decodes PNG, JPEG, WebP and BMP pictures. Photos that were taken sideways are turned upright. */
 export interface ImageCodec {
-  /** Reads the header alone. Works for any size, and proves nothing about the rest of the file. */
+  /** Reads only the header. It works for any size, but the rest of the file may be damaged. */
   size(source: ImageSource): Promise<ImageSize>;
-  /** Decodes every pixel: a picture that was cut short is refused. */
+  /** Decodes all pixels, and refuses an incomplete picture. */
   decode(source: ImageSource): Promise<Picture>;
 }
 
@@ -20,14 +20,14 @@ export interface ImageSize {
 }
 
 export interface Picture extends ImageSize {
-  /** Exactly the given size; without a height the proportions stay. */
+  /** Changes the size. Without a height, the proportions stay. */
   resize(size: { width: number; height?: number }): Promise<Picture>;
   png(): Promise<Buffer>;
-  /** Quality 1 to 100. What is transparent becomes white. */
+  /** The quality is 1 to 100. Transparent parts become white. */
   jpeg(quality: number): Promise<Buffer>;
   /** As a PNG. */
   dataUrl(): Promise<string>;
-  /** Four bytes a pixel, row by row from the top: blue, green, red, alpha. */
+  /** Row by row from the top. Each pixel has four bytes: blue, green, red, alpha. */
   pixels(): Promise<Buffer>;
 }
 
@@ -37,7 +37,7 @@ const REFUSALS = {
   'too-large': '图片尺寸超出处理范围',
 };
 
-/** Why a picture can't be used: a message for the user, and the reason for callers with words of their own. */
+/** A picture can't be used. The message is for the user. Callers that show another message use the reason. */
 export class ImageError extends Error {
   readonly reason: keyof typeof REFUSALS;
 
@@ -74,7 +74,7 @@ export const nativeImage: ImageCodec = {
 
 type SharpLibrary = typeof import('sharp').default;
 
-/** Loaded with the first picture: the library would cost every start a noticeable time. */
+/** The library is loaded with the first picture, because it would make every start slower. */
 async function loadSharp(): Promise<SharpLibrary> {
   return (await import('sharp')).default;
 }
@@ -109,7 +109,7 @@ async function measure(sharp: SharpLibrary, bytes: Buffer): Promise<ImageSize> {
 
 async function decodePixels(sharp: SharpLibrary, bytes: Buffer): Promise<RawPicture> {
   if (isBitmap(bytes)) return decodeBitmap(bytes);
-  // Many cameras write JPEGs that draw a warning and are whole; only errors count.
+  // Many cameras write JPEGs that cause a warning, but are complete. So only errors count.
   return rawPicture(sharp(bytes, { failOn: 'error', autoOrient: true }));
 }
 

@@ -11,7 +11,7 @@ const folder = mkdtempSync(join(tmpdir(), 'instance-'));
 process.env.XDG_CONFIG_HOME = folder;
 after(() => rmSync(folder, { recursive: true }));
 
-/** A program of its own that says whether it got the project, then every call, and stays until it is killed. */
+/** A program that reports whether it got the lock, then reports every call, and runs until it is killed. */
 const PROGRAM = `
 import { takeInstance } from '${new URL('./instance.ts', import.meta.url)}';
 const instance = await takeInstance(process.argv[1], () => console.log('called'));
@@ -38,7 +38,7 @@ async function said(child: ChildProcess): Promise<string> {
   return String(text).trim();
 }
 
-test('a second program is told so and calls the first; a killed one leaves the project free', async () => {
+test('a second program calls the first one; after the first one is killed, the lock is free', async () => {
   const root = project('killed');
   const first = start(root);
   assert.equal(await said(first), 'first');
@@ -62,13 +62,13 @@ test('a second program is told so and calls the first; a killed one leaves the p
   assert.equal(await said(start(root)), 'first');
 });
 
-test('of many starts at the same moment one wins', async () => {
+test('when many programs start at the same time, only one gets the lock', async () => {
   const root = project('together');
   const answers = await Promise.all(Array.from({ length: 6 }, () => said(start(root))));
   assert.equal(answers.filter(answer => answer.includes('first')).length, 1, answers.join());
 });
 
-test('no call goes through a folder that others can write to', async () => {
+test('a private folder that others can write to is refused', async () => {
   const own = join(folder, 'vendara');
   chmodSync(own, 0o777);
   await assert.rejects(takeInstance(project('open'), assert.fail), /可被其他用户访问/);

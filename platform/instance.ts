@@ -8,38 +8,38 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { textDigest } from './digest.ts';
 import { privateFolder } from './private-folder.ts';
 
-/** The right to be the only program that works in a project folder. It ends with the process at the latest. */
+/** The lock that makes this process the only program in a project folder. It ends with the process. */
 export interface Instance {
-  /** The window is gone: another start waits for the release from now on, and no longer calls this one. */
-  leave(): Promise<void>;
+  /** To be called when the window is closed. From now on, a second start waits for `release`. */
+  stopAnswering(): Promise<void>;
   release(): Promise<void>;
 }
 
 const ON_WINDOWS = process.platform === 'win32';
-const SEEN = 'seen';
-const ANSWER_TIME = 2_000;
-/** Longer than the cleanup after an update may hold up the end of the program before. */
-const PATIENCE = 25_000;
+const ANSWER = 'seen';
+const ANSWER_LIMIT_MS = 2_000;
+/** The last program may still be busy with the cleanup after an update. This is longer than the cleanup can take. */
+const START_LIMIT_MS = 25_000;
 const SQLITE_BUSY = 5;
 
 /**
- * Takes a project folder for this process. When another one has it, that one's `onSecond` is called and the
- * answer is null. Fails when another one has it and doesn't answer.
+ * Locks a project folder for this process. When another process has the lock, it gets a call of its `onSecond`, and the
+ * result is null. Fails when that process doesn't answer.
  */
 export async function takeInstance(root: string, onSecond: () => void): Promise<Instance | null> {
   const address = await callAddress(root);
-  const giveUp = Date.now() + PATIENCE;
+  const deadline = Date.now() + START_LIMIT_MS;
   do {
     const lock = lockProject(root);
     if (lock) return answerCalls(address, lock, onSecond);
     if (await callFirst(address)) return null;
-    // The other one is just starting or ending. Uneven pauses keep two starts from blocking each other again.
+    // The other process is starting or ending. With random pauses, two starts don't block each other again.
     await pause(50 + Math.random() * 100);
-  } while (Date.now() < giveUp);
+  } while (Date.now() < deadline);
   throw new Error('上一次打开的程序还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它');
 }
 
-/** SQLite's file lock is the one lock in Node that the system takes back however a process ends. */
+/** Node has no file locks, but SQLite has. The system removes them when the process ends, even when it is killed. */
 function lockProject(root: string): DatabaseSync | null {
   mkdirSync(join(root, 'runtime'), { recursive: true });
   const lock = new DatabaseSync(join(root, 'runtime', 'instance.lock'));
@@ -56,7 +56,7 @@ function lockProject(root: string): DatabaseSync | null {
 async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => void): Promise<Instance> {
   const server = createServer(caller => {
     caller.on('error', () => {});
-    caller.write(SEEN);
+    caller.write(ANSWER);
     caller.destroySoon();
     onSecond();
   });
@@ -68,29 +68,29 @@ async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => 
     lock.close();
     throw error;
   }
-  const leave = () => server[Symbol.asyncDispose]();
+  const stopAnswering = () => server[Symbol.asyncDispose]();
   return {
-    leave,
-    // In this order: a caller that finds nobody listening any more gets the lock at its next try.
+    stopAnswering,
+    // In this order: when a second start gets no answer, it then gets the lock at its next try.
     async release() {
-      await leave();
+      await stopAnswering();
       lock.close();
     },
   };
 }
 
-/** Whether the other process has answered; the answer is all that passes between the two. */
+/** Calls the process that has the lock. Returns whether it has answered. */
 function callFirst(address: string): Promise<boolean> {
   return new Promise(resolve => {
     const call = connect(address);
-    call.setTimeout(ANSWER_TIME, () => call.destroy());
+    call.setTimeout(ANSWER_LIMIT_MS, () => call.destroy());
     call.once('data', () => resolve(true));
     call.on('error', () => {});
     call.on('close', () => resolve(false));
   });
 }
 
-/** Elsewhere than on Windows a socket is a file: only in the user's own folder can nobody else put one there. */
+/** Outside Windows, a socket is a file. It is in the user's private folder, so that no other user can replace it. */
 async function callAddress(root: string): Promise<string> {
   const project = textDigest(await realpath(root)).slice(0, 16);
   return ON_WINDOWS ? `\\\\.\\pipe\\vendara-${project}` : join(await privateFolder(), `${project}.sock`);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { logWriter, openLog } from './log-file.ts';
 
-test('a log is for its owner alone, also one that was open to all', {
+test('only its owner can read a log, also one that all could read before', {
   skip: process.platform === 'win32',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'logs-'));

@@ -1,17 +1,20 @@
 import { appendFileSync, chmodSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Logs tell much about a seller's business: they belong to the one who runs the program. */
+/** Logs contain much about a seller's business. So only the user who runs the program can read them. */
 const OWNER_ONLY = 0o600;
 
-/** Opens a log to write at its end, or to begin it anew. */
+/** Opens a log to add to it (`a`), or to start an empty one (`w`). */
 export function openLog(file: string, flags: 'a' | 'w' = 'a'): number {
   mkdirSync(dirname(file), { recursive: true });
   closeToOthers(file);
   return openSync(file, flags, OWNER_ONLY);
 }
 
-/** What adds to a log, or leaves it. At once, since the process may end right after its last entry. */
+/**
+ * Returns a function that adds text to a log. It writes at once, because the process may end after any entry. When it
+ * can't write, the text is lost without an error.
+ */
 export function logWriter(file: string): (text: string) => void {
   closeToOthers(file);
   return text => {
@@ -22,7 +25,7 @@ export function logWriter(file: string): (text: string) => void {
   };
 }
 
-/** A log that is there already may be open to all, as those of earlier versions are. */
+/** All users can read the logs of earlier versions. This changes it. */
 function closeToOthers(file: string): void {
   try {
     chmodSync(file, OWNER_ONLY);

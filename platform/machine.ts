@@ -2,13 +2,13 @@ import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { keptOnce } from './private-folder.ts';
+import { createdOnce } from './private-folder.ts';
 import { type System, windowsTool } from './system.ts';
 
 const IDENTITY_KEY = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
 const IDENTITY_FILES = ['/etc/machine-id', '/var/lib/dbus/machine-id'];
 
-/** An identifier that stays the same for as long as the system is installed. The signal ends a read that hangs. */
+/** An id of this computer. It stays the same until the system is installed again. The signal ends a read that hangs. */
 export async function readMachineId(signal: AbortSignal, system: System = process): Promise<string> {
   const windows = system.platform === 'win32';
   try {
@@ -38,5 +38,5 @@ async function fileId(signal: AbortSignal): Promise<string> {
     if (/^[\da-f]{32}\n?$/.test(id)) return id.trim();
   }
   signal.throwIfAborted();
-  return (await keptOnce('machine-id', () => Buffer.from(randomUUID()))).toString();
+  return (await createdOnce('machine-id', () => Buffer.from(randomUUID()))).toString();
 }

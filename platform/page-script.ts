@@ -1,6 +1,6 @@
 /**
- * The source text of a function that runs in a page: the default export of a `*.page.ts` module.
- * Such a module imports nothing but types, since only the function's own text travels.
+ * The source text of a function that runs in a page: the default export of a `*.page.ts` module. The page gets only the
+ * text of this function. So such a module may import only types.
  */
 export async function pageScript(module: URL): Promise<string> {
   const loaded: { default: unknown } = await import(module.href);

@@ -5,8 +5,8 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 
 /**
- * The program's own folder of this user, outside every project, for what no other user may read or replace.
- * Only for systems other than Windows, which protects such things by itself.
+ * A folder outside the project for files that no other user may read or replace. It isn't needed on Windows, which has
+ * its own protection for them.
  */
 export async function privateFolder(): Promise<string> {
   const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'vendara');
@@ -16,12 +16,12 @@ export async function privateFolder(): Promise<string> {
   });
   const entry = await lstat(folder);
   if (!entry.isDirectory()) throw new Error(`${folder} 不是文件夹`);
-  refuseShared(folder, entry);
+  requireOwnerOnly(folder, entry);
   return folder;
 }
 
-/** The content of a file in the private folder that is made at its first use and never changes after it. */
-export async function keptOnce(name: string, make: () => Uint8Array): Promise<Buffer> {
+/** The content of a file in the private folder. The first call creates the file, and it never changes after that. */
+export async function createdOnce(name: string, make: () => Uint8Array): Promise<Buffer> {
   const path = join(await privateFolder(), name);
   return (await readPrivate(path)) ?? (await makePrivate(path, make()));
 }
@@ -29,7 +29,7 @@ export async function keptOnce(name: string, make: () => Uint8Array): Promise<Bu
 async function readPrivate(path: string): Promise<Buffer | null> {
   try {
     await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW);
-    refuseShared(path, await file.stat());
+    requireOwnerOnly(path, await file.stat());
     return await file.readFile();
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
@@ -37,7 +37,7 @@ async function readPrivate(path: string): Promise<Buffer | null> {
   }
 }
 
-/** Links the whole file into place: of two programs that make it at once, both go on with the first one's. */
+/** When two programs create the file at the same time, `link` fails for the second one, and both use the first file. */
 async function makePrivate(path: string, content: Uint8Array): Promise<Buffer> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
@@ -55,7 +55,7 @@ async function makePrivate(path: string, content: Uint8Array): Promise<Buffer> {
   return kept;
 }
 
-function refuseShared(path: string, entry: Stats): void {
+function requireOwnerOnly(path: string, entry: Stats): void {
   if (entry.uid !== process.getuid?.()) throw new Error(`${path} 属于其他用户，不能使用`);
   if (entry.mode & 0o077) throw new Error(`${path} 可被其他用户访问，请改为仅本人可访问后重试`);
 }

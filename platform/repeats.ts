@@ -1,4 +1,4 @@
-/** Gives a request that is repeated while the first is still under way the first one's answer. */
+/** When a request is repeated while the first one is still running, both get the same answer. */
 export function createRepeats(): <T>(request: string, work: () => Promise<T>) => Promise<T> {
   const open = new Map<string, Promise<unknown>>();
   return <T>(request: string, work: () => Promise<T>) => {

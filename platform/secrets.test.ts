@@ -30,8 +30,8 @@ after(() => {
 });
 
 /**
- * Stands in for Windows PowerShell: "protects" by turning every byte round behind a mark, counts its calls, and
- * fails as the real one does for a value that nobody protected.
+ * A stand-in for Windows PowerShell. It "encrypts" by inverting every byte and adding a mark. It counts its calls, and
+ * fails like the real one for a value that was never encrypted.
  */
 const STAND_IN = String.raw`#!${process.execPath}
 const { appendFileSync } = require('node:fs');
@@ -61,7 +61,7 @@ function windows(env: NodeJS.ProcessEnv) {
   return { platform: 'win32' as const, env };
 }
 
-test('on Windows its own PowerShell protects a text, one call for each value', async () => {
+test('on Windows, PowerShell encrypts a text, with one call for each value', async () => {
   const system = windows({ SYSTEMROOT: systemFolder('Windows', STAND_IN) });
   const texts = [TEXT, '', 'x'.repeat(100_000)];
   const values = await Promise.all(texts.map(text => encrypt(text, system)));
@@ -72,7 +72,7 @@ test('on Windows its own PowerShell protects a text, one call for each value', a
   assert.equal(readFileSync(callLog).length, calls + 1);
 });
 
-test('on Windows a PowerShell that is missing or refuses is a failure, never another way to protect', async () => {
+test('on Windows, encryption fails when PowerShell is missing or fails, and no other way is tried', async () => {
   await assert.rejects(encrypt(TEXT, windows({})), FAILED);
   await assert.rejects(encrypt(TEXT, windows({ SystemRoot: folder })), { code: 'ENOENT' });
   const refusing = systemFolder('refusing', '#!/bin/sh\nexit 1\n');
@@ -80,7 +80,7 @@ test('on Windows a PowerShell that is missing or refuses is a failure, never ano
   assert.equal(existsSync(ownFolder), false);
 });
 
-test('elsewhere a key that only its owner can read protects a text', async () => {
+test('on other systems, a text is encrypted with a key that only the user can read', async () => {
   const values = await Promise.all([TEXT, TEXT, ''].map(text => encrypt(text)));
   assert.deepEqual(await Promise.all(values.map(value => decrypt(value))), [TEXT, TEXT, '']);
   assert.deepEqual(readdirSync(ownFolder), ['secrets.key']);

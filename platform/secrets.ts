@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { keptOnce } from './private-folder.ts';
+import { runPowerShell } from './powershell.ts';
+import { createdOnce } from './private-folder.ts';
 import type { System } from './system.ts';
-import { runWindowsScript } from './windows-script.ts';
 
 const FAILED = 'Windows当前用户凭据加解密失败';
 
@@ -9,18 +9,19 @@ const KEY_LENGTH = 32;
 const NONCE_LENGTH = 12;
 const TAG_LENGTH = 16;
 
-/** Protects a text for the user who runs the program; nobody else's account turns it back. */
+/** Encrypts a text. Only the same user account can decrypt it. */
 export async function encrypt(text: string, system: System = process): Promise<Buffer> {
   const bytes = Buffer.from(text);
-  return system.platform === 'win32' ? protectedData('Protect', bytes, system) : seal(bytes);
+  return system.platform === 'win32' ? protectedData('Protect', bytes, system) : encryptWithOwnKey(bytes);
 }
 
 export async function decrypt(bytes: Uint8Array, system: System = process): Promise<string> {
-  const plain = system.platform === 'win32' ? protectedData('Unprotect', bytes, system) : unseal(bytes);
+  const plain =
+    system.platform === 'win32' ? protectedData('Unprotect', bytes, system) : decryptWithOwnKey(bytes);
   return (await plain).toString();
 }
 
-/** Calls the data-protection interface of Windows, which only its own PowerShell reaches without native code. */
+/** Uses the data protection of Windows. Without native code, only PowerShell can call it. */
 function protectedData(
   operation: 'Protect' | 'Unprotect',
   bytes: Uint8Array,
@@ -30,17 +31,17 @@ function protectedData(
   const script = `
     Add-Type -AssemblyName System.Security
     Answer ([Security.Cryptography.ProtectedData]::${operation}($sent, $null, ${scope}))`;
-  return runWindowsScript(script, bytes, { system, failure: FAILED });
+  return runPowerShell(script, bytes, { system, failure: FAILED });
 }
 
-async function seal(plain: Uint8Array): Promise<Buffer> {
+async function encryptWithOwnKey(plain: Uint8Array): Promise<Buffer> {
   const nonce = randomBytes(NONCE_LENGTH);
   const cipher = createCipheriv('aes-256-gcm', await ownKey(), nonce);
   const content = [cipher.update(plain), cipher.final()];
   return Buffer.concat([nonce, cipher.getAuthTag(), ...content]);
 }
 
-async function unseal(bytes: Uint8Array): Promise<Buffer> {
+async function decryptWithOwnKey(bytes: Uint8Array): Promise<Buffer> {
   const key = await ownKey();
   try {
     const nonce = bytes.subarray(0, NONCE_LENGTH);
@@ -54,7 +55,7 @@ async function unseal(bytes: Uint8Array): Promise<Buffer> {
 }
 
 async function ownKey(): Promise<Buffer> {
-  const key = await keptOnce('secrets.key', () => randomBytes(KEY_LENGTH));
+  const key = await createdOnce('secrets.key', () => randomBytes(KEY_LENGTH));
   if (key.length !== KEY_LENGTH) throw new Error('凭据密钥文件已损坏');
   return key;
 }

@@ -1,4 +1,4 @@
-/** Runs work on one subject after all earlier work on it has settled. Work on other subjects doesn't wait. */
+/** Runs work on a subject when all earlier work on the same subject has ended. Work on other subjects doesn't wait. */
 export type Turns = <T>(subject: string, work: () => Promise<T>) => Promise<T>;
 
 export function createTurns(): Turns {

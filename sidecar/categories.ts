@@ -10,17 +10,17 @@ export const categoryCommands = {
   'category.sync': syncCategories,
 } satisfies Answers;
 
-/** The marketplace's categories as they ship: three levels of names, the last one a list. */
+/** The marketplace's categories: three levels of names. The third level is a list. */
 export interface CategoryBundle {
   version: string;
   tree: Record<string, Record<string, string[]>>;
 }
 
 interface CategorySync {
-  /** How many have ended; each makes a version of its own. */
+  /** How many syncs have ended. Each one makes a new version. */
   finished: number;
   steps_left: number;
-  /** In milliseconds. */
+  /** In Unix milliseconds. */
   last_step: number;
 }
 
@@ -31,7 +31,7 @@ const STEPS = ['正在读取平台类目', '正在比对本地类目', '正在�
 
 const LARGEST_BUNDLE = 64 * 1024 * 1024;
 
-/** The bundle that the host names, else a small one. */
+/** The categories in the file that the host names. Without it, a small built-in set. */
 export async function readCategories(file: string | undefined): Promise<CategoryBundle> {
   if (!file) return SAMPLE_CATEGORIES;
   try {
@@ -48,7 +48,7 @@ export async function readCategories(file: string | undefined): Promise<Category
 function syncCategories(_: object, sidecar: Sidecar): CategoryStatus {
   const sync = currentSync(sidecar);
   if (sync.steps_left > 0) return statusOf(sync, sidecar);
-  return keep({ ...sync, steps_left: STEPS.length, last_step: Date.now() }, sidecar);
+  return save({ ...sync, steps_left: STEPS.length, last_step: Date.now() }, sidecar);
 }
 
 function categoryStatus(_: object, sidecar: Sidecar): CategoryStatus {
@@ -57,14 +57,14 @@ function categoryStatus(_: object, sidecar: Sidecar): CategoryStatus {
   if (steps === 0) return statusOf(sync, sidecar);
   const steps_left = sync.steps_left - steps;
   const finished = steps_left === 0 ? sync.finished + 1 : sync.finished;
-  return keep({ finished, steps_left, last_step: Date.now() }, sidecar);
+  return save({ finished, steps_left, last_step: Date.now() }, sidecar);
 }
 
 function currentSync({ records }: Sidecar): CategorySync {
   return records.read(SYNCS, LATEST) ?? { finished: 0, steps_left: 0, last_step: 0 };
 }
 
-function keep(sync: CategorySync, sidecar: Sidecar): CategoryStatus {
+function save(sync: CategorySync, sidecar: Sidecar): CategoryStatus {
   sidecar.records.write(SYNCS, LATEST, sync);
   return statusOf(sync, sidecar);
 }

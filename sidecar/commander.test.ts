@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { CommanderTask, DesktopActionMessage } from '../contract/commander.ts';
 import { startSidecar, testRoot, writeScript } from './test-process.ts';
 
-/** The sample task in a sidecar, with what the seller and the desktop do about it. */
+/** A sidecar with the sample task, and functions for what the seller and the desktop do with it. */
 async function openTask(t: TestContext, root = testRoot()) {
   const sidecar = startSidecar(t, root);
   const { invoke } = sidecar;
@@ -12,7 +12,7 @@ async function openTask(t: TestContext, root = testRoot()) {
   const { id } = sample;
   const read = () => invoke('commander.get', { id });
   const state = async () => (await read()).state;
-  /** The latest step that the desktop was asked for. */
+  /** The last step that was sent to the desktop. */
   const asked = async (): Promise<DesktopActionMessage> => {
     await invoke('system.ping');
     return JSON.parse(sidecar.unsolicited.at(-1) ?? '{}');
@@ -34,7 +34,7 @@ const installation = (task: CommanderTask) => ({
   steps: task.steps.slice(0, 1).map(step => ({ ...step, action: 'updates.install', args: {} })),
 });
 
-test('a task is changed, confirmed as it was seen, and taken step by step', async t => {
+test('a task is changed, confirmed as the seller saw it, and run step by step', async t => {
   const task = await openTask(t);
   const seen = await task.read();
   const [theme, page] = seen.steps;
@@ -75,7 +75,7 @@ test('a task is changed, confirmed as it was seen, and taken step by step', asyn
   );
 });
 
-test('a stopped task waits for the step that is under way and takes no other', async t => {
+test('a stopped task waits for its running step and starts no other', async t => {
   const task = await openTask(t);
   await task.execute();
   await task.control('stop');
@@ -89,7 +89,7 @@ test('a stopped task waits for the step that is under way and takes no other', a
   );
 });
 
-test('a step that was under way when the program ended is uncertain, and its late answer changes nothing', async t => {
+test('a step that was running when the program ended is uncertain, and its late answer changes nothing', async t => {
   const task = await openTask(t);
   await task.execute();
   const { token } = await task.asked();
@@ -102,7 +102,7 @@ test('a step that was under way when the program ended is uncertain, and its lat
   assert.deepEqual(next.unsolicited, []);
 });
 
-test('an update ends the program, and the version that runs then tells whether it was installed', async t => {
+test('an update ends the program, and the next version shows whether it was installed', async t => {
   const result = { install_requested: true, version: '1.2.0', previous_version: '1.1.0' };
   const cases: [running: string, state: string][] = [
     ['1.2.0.0', 'completed'],
@@ -122,7 +122,7 @@ test('an update ends the program, and the version that runs then tells whether i
   }
 });
 
-test('an update that the desktop could not begin after all fails its task', async t => {
+test('a task fails when the desktop could not start its update', async t => {
   const task = await openTask(t);
   await task.revise(installation(await task.read()));
   await task.execute();
@@ -132,7 +132,7 @@ test('an update that the desktop could not begin after all fails its task', asyn
   assert.deepEqual([state, steps[0]?.error], ['failed', '安装程序无法启动']);
 });
 
-test('a task starts at its time, and one whose time passed long before the program opened is missed', async t => {
+test('a task starts at its time, and is missed when the program opens much later', async t => {
   const task = await openTask(t);
   const at = (time: string) => writeScript(task.root, { now: `2030-05-01T${time}` });
   at('09:00:00');

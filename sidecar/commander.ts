@@ -15,10 +15,10 @@ import { isSameVersion } from '../contract/updates.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './records.ts';
-import { notFound, Refusal, revisionConflict, unknownCommand } from './refusal.ts';
+import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_TASK } from './sample-commander-task.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { keepTimetable } from './timetable.ts';
+import { runTimetable } from './timetable.ts';
 
 export const commanderCommands = {
   'commander.list': (_, { records }) => records.readAll(TASKS).toReversed(),
@@ -27,20 +27,20 @@ export const commanderCommands = {
   'commander.execute': (shown, sidecar) => start(taskFor('execute', shown, sidecar), sidecar),
   'commander.control': controlTask,
   'commander.revise': reviseTask,
-  'commander.desktop_result': settleStep,
-  'commander.install_reconcile': settleInstallations,
+  'commander.desktop_result': acceptResult,
+  'commander.install_reconcile': checkInstallations,
 } satisfies Answers;
 
-/** The databases of all sellers know them by this name. */
+/** The stored name is older than the name in the code. Sellers' databases have it, so it stays. */
 const TASKS: Kind<CommanderTask> = { name: 'operation_plans' };
 
-/** The step of a task that the desktop has been asked for and not yet answered, below the task's id. */
-const UNDER_WAY: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
+/** Steps that were sent to the desktop and have no answer yet. At most one for each task, stored by the task's id. */
+const SENT_STEPS: Kind<DesktopActionMessage> = { name: 'desktop_steps' };
 
-type Move = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
+type TaskAction = 'confirm' | 'execute' | 'revise' | 'pause' | 'resume' | 'stop';
 
-/** What the seller may do with a task in each state, and what it then says below its steps. */
-const STATES: Record<CommanderTaskState, { accepts: Move[]; message: string }> = {
+/** What the seller may do with a task in each state, and the text below its steps. */
+const STATES: Record<CommanderTaskState, { accepts: TaskAction[]; message: string }> = {
   draft: { accepts: ['confirm', 'revise', 'stop'], message: '请核对步骤，确认后才能执行。' },
   confirmed: { accepts: ['execute', 'revise', 'stop'], message: '计划已确认，可以执行。' },
   scheduled: { accepts: ['pause', 'stop'], message: '到时间后自动执行，请保持软件打开。' },
@@ -55,24 +55,24 @@ const STATES: Record<CommanderTaskState, { accepts: Move[]; message: string }> =
   cancelled: { accepts: ['revise'], message: '已取消，修改计划后可以重新执行。' },
 };
 
-/** Puts in order what the last run of the program left open, and watches over the tasks that have a time. */
-export function beginCommander(sidecar: Sidecar): void {
+/** Ends the steps that were still open when the program ended, and starts planned tasks at their time. */
+export function prepareCommander(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
     if (records.readAll(TASKS).length === 0)
       propose({ ...SAMPLE_TASK, id: records.nextId('p'), revision: 1 }, sidecar);
-    for (const { task_id } of records.readAll(UNDER_WAY)) {
+    for (const { task_id } of records.readAll(SENT_STEPS)) {
       const task = findTask(task_id, records);
       if (task.state === 'updating') continue;
-      records.remove(UNDER_WAY, task.id);
-      enter('uncertain', changeStep(task, { state: 'uncertain' }), records);
+      records.remove(SENT_STEPS, task.id);
+      saveAs('uncertain', changeStep(task, { state: 'uncertain' }), records);
     }
   });
-  keepTimetable(
+  runTimetable(
     {
       waiting: records => records.readAll(TASKS).filter(({ state }) => state === 'scheduled'),
       start: run,
-      miss: (task, { records }) => enter('missed', task, records),
+      miss: (task, { records }) => saveAs('missed', task, records),
     },
     sidecar,
   );
@@ -80,26 +80,26 @@ export function beginCommander(sidecar: Sidecar): void {
 
 function confirmTask(shown: ShownCommanderTask, sidecar: Sidecar): CommanderTask {
   const task = taskFor('confirm', shown, sidecar);
-  // Its time may have passed since it was written.
-  const errors = faults(task, sidecar);
-  if (errors.length > 0) throw new Refusal(errors.join('；'), 'invalid_plan');
-  return enter('confirmed', task, sidecar.records);
+  // The task's time may have passed since it was written.
+  const errors = errorsIn(task, sidecar);
+  if (errors.length > 0) throw refuse(errors.join('；'), 'invalid_plan');
+  return saveAs('confirmed', task, sidecar.records);
 }
 
 function controlTask(request: CommanderTaskControl, sidecar: Sidecar): CommanderTask {
   const { records } = sidecar;
   switch (request.action) {
     case 'pause':
-      return enter('paused', taskFor('pause', request, sidecar), records);
+      return saveAs('paused', taskFor('pause', request, sidecar), records);
     case 'resume':
       return start(taskFor('resume', request, sidecar), sidecar);
     case 'stop': {
       const task = taskFor('stop', request, sidecar);
-      if (!records.read(UNDER_WAY, task.id)) return enter('cancelled', task, records);
-      if (task.state !== 'stopping') return enter('stopping', task, records);
-      // Asked a second time: the step's answer may never come.
-      records.remove(UNDER_WAY, task.id);
-      return enter('cancelled', changeStep(task, { state: 'uncertain' }), records);
+      if (!records.read(SENT_STEPS, task.id)) return saveAs('cancelled', task, records);
+      if (task.state !== 'stopping') return saveAs('stopping', task, records);
+      // The seller stops a second time: the step's answer may never come.
+      records.remove(SENT_STEPS, task.id);
+      return saveAs('cancelled', changeStep(task, { state: 'uncertain' }), records);
     }
     default:
       throw unknownCommand('commander.control');
@@ -119,42 +119,42 @@ function reviseTask(change: CommanderTaskChange, sidecar: Sidecar): CommanderTas
   return propose({ ...task, title, run_at, questions, steps, revision: task.revision + 1 }, sidecar);
 }
 
-/** Takes the desktop's answer. Nobody waits for it any more when the program ended in the meantime. */
-function settleStep(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
+/** Takes the desktop's answer to a step. It isn't accepted when the program was restarted since the step was sent. */
+function acceptResult(answer: DesktopResult, sidecar: Sidecar): { accepted: boolean } {
   const { records } = sidecar;
-  const message = records.readAll(UNDER_WAY).find(({ token }) => token === answer.token);
+  const message = records.readAll(SENT_STEPS).find(({ token }) => token === answer.token);
   if (!message) return { accepted: false };
   const task = findTask(message.task_id, records);
 
   if ('error' in answer) {
-    records.remove(UNDER_WAY, task.id);
+    records.remove(SENT_STEPS, task.id);
     const failed = changeStep(task, { state: 'failed', error: answer.error });
-    enter(task.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
+    saveAs(task.state === 'stopping' ? 'cancelled' : 'failed', failed, records);
   } else if (message.action === 'updates.install') {
-    // The desktop installs only what has come to `updating`, and else reports a failure of its own.
+    // The desktop installs only when the task is then `updating`. Otherwise it reports a failure.
     const requested = changeStep(task, { state: 'updating', result: answer.result });
-    if (task.state === 'running') enter('updating', requested, records);
+    if (task.state === 'running') saveAs('updating', requested, records);
   } else {
-    records.remove(UNDER_WAY, task.id);
+    records.remove(SENT_STEPS, task.id);
     const done = changeStep(task, { state: 'completed', result: answer.result ?? null });
-    if (task.state === 'stopping') enter('cancelled', done, records);
-    else if (task.state === 'paused' && openStep(done)) enter('paused', done, records);
+    if (task.state === 'stopping') saveAs('cancelled', done, records);
+    else if (task.state === 'paused' && openStep(done)) saveAs('paused', done, records);
     else run(done, sidecar);
   }
   return { accepted: true };
 }
 
-/** Judges by the version that runs now whether the updates that tasks asked for were installed. */
-function settleInstallations(request: { version: string }, { records }: Sidecar): void {
+/** Compares the running version with the updates that tasks have started. */
+function checkInstallations(request: { version: string }, { records }: Sidecar): void {
   const version = requiredText(request, 'version');
   for (const task of records.readAll(TASKS).filter(({ state }) => state === 'updating')) {
     const wanted = openStep(task)?.result as { version: string };
-    records.remove(UNDER_WAY, task.id);
+    records.remove(SENT_STEPS, task.id);
     if (isSameVersion(wanted.version, version)) {
-      enter('completed', changeStep(task, { state: 'completed' }), records);
+      saveAs('completed', changeStep(task, { state: 'completed' }), records);
     } else {
       const error = `更新没有装上，当前版本是 ${version}`;
-      enter('failed', changeStep(task, { state: 'failed', error }), records);
+      saveAs('failed', changeStep(task, { state: 'failed', error }), records);
     }
   }
 }
@@ -165,16 +165,16 @@ function findTask(id: string, records: Records): CommanderTask {
   return task;
 }
 
-/** The task that the seller saw, if it is still the same and accepts what is asked. */
-function taskFor(move: Move, shown: ShownCommanderTask, { records }: Sidecar): CommanderTask {
+/** The task that the seller saw. Refuses when it has changed since, or when its state doesn't allow the action. */
+function taskFor(action: TaskAction, shown: ShownCommanderTask, { records }: Sidecar): CommanderTask {
   const task = findTask(requiredText(shown, 'id'), records);
   if (shown.revision !== task.revision || shown.digest !== task.digest) throw revisionConflict();
-  if (!STATES[task.state].accepts.includes(move))
-    throw new Refusal('任务状态已变化，请刷新后重试', 'state_conflict');
+  if (!STATES[task.state].accepts.includes(action))
+    throw refuse('任务状态已变化，请刷新后重试', 'state_conflict');
   return task;
 }
 
-/** Puts a task before the seller, to be confirmed as it stands. */
+/** Saves a new version of a task, which the seller has to confirm. */
 function propose(
   task: Omit<CommanderTask, 'digest' | 'state' | 'validation' | 'message'>,
   sidecar: Sidecar,
@@ -188,12 +188,12 @@ function propose(
     args,
   }));
   const digest = canonicalDigest({ title, run_at, steps });
-  const errors = faults(task, sidecar);
+  const errors = errorsIn(task, sidecar);
   const validation = { ok: errors.length === 0, errors };
-  return enter('draft', { ...task, digest, validation }, sidecar.records);
+  return saveAs('draft', { ...task, digest, validation }, sidecar.records);
 }
 
-function faults(
+function errorsIn(
   { title, run_at, steps }: Pick<CommanderTask, 'title' | 'run_at' | 'steps'>,
   sidecar: Sidecar,
 ): string[] {
@@ -203,33 +203,29 @@ function faults(
   if (steps.length === 0) errors.push('任务没有步骤');
   steps.forEach(({ action }, index) => {
     if (!isDesktopAction(action)) errors.push(`第 ${index + 1} 步的操作不受支持：${action}`);
-    // The program ends to install: nothing could follow.
+    // The program ends to install the update, so no step can follow.
     if (action === 'updates.install' && index < steps.length - 1) errors.push('安装更新只能放在最后一步');
   });
   return errors;
 }
 
-/** Runs a task, or leaves it to its time when that is still ahead. */
+/** Runs a task now, or at its time when that is in the future. */
 function start(task: CommanderTask, sidecar: Sidecar): CommanderTask {
-  if (task.run_at && new Date(task.run_at) > now(sidecar)) return enter('scheduled', task, sidecar.records);
+  if (task.run_at && new Date(task.run_at) > now(sidecar)) return saveAs('scheduled', task, sidecar.records);
   return run(task, sidecar);
 }
 
-/** Goes on with the first step that is not done. One that is under way already is only waited for. */
+/** Continues with the first open step. A step that was already sent is not sent again. */
 function run(task: CommanderTask, sidecar: Sidecar): CommanderTask {
   const { records } = sidecar;
   const step = openStep(task);
-  if (!step) return enter('completed', task, records);
-  if (!records.read(UNDER_WAY, task.id)) askDesktop(task, step, sidecar);
-  return enter('running', changeStep(task, { state: 'running', error: '' }), records);
+  if (!step) return saveAs('completed', task, records);
+  if (!records.read(SENT_STEPS, task.id)) sendStep(task, step, sidecar);
+  return saveAs('running', changeStep(task, { state: 'running', error: '' }), records);
 }
 
-function askDesktop(
-  { id }: CommanderTask,
-  { action, args }: CommanderStep,
-  { records, emit }: Sidecar,
-): void {
-  // A token of its own for every attempt: the screens carry out none of them twice.
+function sendStep({ id }: CommanderTask, { action, args }: CommanderStep, { records, emit }: Sidecar): void {
+  // Each attempt has its own token, so that the screens never carry out the same attempt twice.
   const token = randomUUID();
   const message: DesktopActionMessage = {
     type: 'commander.desktop_action',
@@ -238,14 +234,14 @@ function askDesktop(
     args,
     task_id: id,
   };
-  records.write(UNDER_WAY, id, message);
-  // Not before it is on record: the change that this belongs to may still fail.
+  records.write(SENT_STEPS, id, message);
+  // Send it only after the current change is stored: the change may still fail.
   queueMicrotask(() => {
-    if (records.read(UNDER_WAY, id)?.token === token) emit({ ...message });
+    if (records.read(SENT_STEPS, id)?.token === token) emit({ ...message });
   });
 }
 
-function enter(
+function saveAs(
   state: CommanderTaskState,
   task: Omit<CommanderTask, 'state' | 'message'>,
   records: Records,
@@ -255,7 +251,7 @@ function enter(
   return entered;
 }
 
-/** Steps are taken one after the other, so this one is under way or the next. */
+/** The first step that isn't completed: it is running, or it is the next one. */
 function openStep({ steps }: CommanderTask): CommanderStep | undefined {
   return steps.find(({ state }) => state !== 'completed');
 }

@@ -1,20 +1,20 @@
 import { categoryCommands } from './categories.ts';
-import { beginCommander, commanderCommands } from './commander.ts';
+import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
-import { removeLeftovers } from './leftovers.ts';
 import { loginCommands } from './logins.ts';
-import { beginRuns, runsCommands } from './runs.ts';
-import { beginSettings, settingsCommands } from './settings.ts';
+import { prepareRuns, runsCommands } from './runs.ts';
+import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { beginStores, storesCommands } from './stores.ts';
+import { prepareStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
-import { beginBatches } from './tasks/batches.ts';
+import { prepareBatches } from './tasks/batches.ts';
 import { tasksCommands } from './tasks/index.ts';
-import { beginSchedules } from './tasks/schedules.ts';
+import { prepareSchedules } from './tasks/schedules.ts';
 import { templateCommands } from './template.ts';
+import { removeUnusedFiles } from './unused-files.ts';
 
-/** Everything that the sidecar answers, family by family. */
+/** All commands that the sidecar answers. */
 export const COMMANDS: Answers = {
   ...systemCommands,
   ...settingsCommands,
@@ -28,16 +28,16 @@ export const COMMANDS: Answers = {
   ...commanderCommands,
 };
 
-/** Commands that can stop half-way, and what they have done by then. */
+/** The first half of each command that can stop half-way. */
 export const FIRST_HALVES: Answers = halfCommits;
 
-/** What the families put in order before the first command. */
-export const BEGINNINGS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
-  beginSettings,
-  beginStores,
-  beginRuns,
-  beginBatches,
-  beginSchedules,
-  beginCommander,
-  removeLeftovers,
+/** What has to be done before the first command. */
+export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
+  prepareSettings,
+  prepareStores,
+  prepareRuns,
+  prepareBatches,
+  prepareSchedules,
+  prepareCommander,
+  removeUnusedFiles,
 ];

@@ -2,9 +2,9 @@ import { requiredText } from '../contract/payload.ts';
 import type { LoginReceipt, LoginRequest, LoginState, PlatformIdentity } from '../contract/stores.ts';
 import { now, stepsSince, unixSeconds } from './clock.ts';
 import type { Kind } from './records.ts';
-import { notFound, Refusal, unknownCommand } from './refusal.ts';
+import { notFound, refuse, unknownCommand } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { findStore, keepStore, type Store } from './stores.ts';
+import { findStore, type Store, saveStore } from './stores.ts';
 
 export const loginCommands = {
   'stores.login_hint': loginHint,
@@ -12,28 +12,29 @@ export const loginCommands = {
   'stores.login_verify': verifyLogin,
 } satisfies Answers;
 
-/** A check is never queued here, and fails only where a test wants it to. */
+/** This sidecar never queues a check. Only the test script makes one fail. */
 type Status = Exclude<LoginState, 'queued' | 'failed'>;
 
-/** What every check goes through, and what it may find. */
-const UNDER_WAY: Status[] = ['checking', 'waiting'];
-const FINDINGS: Status[] = ['verified', 'identity_unbound', 'mismatch'];
+/** The states that every check passes, in this order. */
+const RUNNING: Status[] = ['checking', 'waiting'];
+/** The states of a check that found a shop. */
+const FOUND: Status[] = ['verified', 'identity_unbound', 'mismatch'];
 
-/** The latest check of a store's login. */
+/** The latest login check of a store. */
 interface Attempt {
   id: string;
   status: Status;
-  /** The shop that the store's browser showed at the end. */
+  /** The shop that the store's browser showed when the check ended. */
   found: PlatformIdentity | null;
-  /** In milliseconds. */
+  /** In Unix milliseconds. */
   last_step: number;
-  /** Unix seconds. */
+  /** In Unix seconds. */
   checked_at: number;
 }
 
 const ATTEMPTS: Kind<Attempt> = { name: 'login_attempts' };
 
-const WORDING: Record<Status, { login_status: string; note: string }> = {
+const TEXTS: Record<Status, { login_status: string; note: string }> = {
   checking: { login_status: '正在连接并核验', note: '正在连接店铺浏览器' },
   waiting: { login_status: '等待登录', note: '正在等待店铺浏览器完成登录' },
   verified: { login_status: '已登录', note: '登录店铺与已保存的身份一致' },
@@ -56,30 +57,31 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
   const attemptId = requiredText(request, 'attempt_id');
   const attempt = sidecar.records.read(ATTEMPTS, store.record_id);
   if (request.action === 'start') {
-    // A seller who has read that it is another shop has switched the account by now.
+    // After a mismatch the seller switches the account. Here there is no browser that could show it.
     if (attempt?.status === 'mismatch')
-      keepStore(sidecar.records, { ...store, logged_in: store.platform_identity ?? null });
-    return enter('checking', attemptId, store, sidecar);
+      saveStore(sidecar.records, { ...store, logged_in: store.platform_identity ?? null });
+    return moveTo('checking', attemptId, store, sidecar);
   }
 
   if (attempt?.id !== attemptId) throw notFound();
-  const underWay = UNDER_WAY.indexOf(attempt.status);
+  const position = RUNNING.indexOf(attempt.status);
+  const ended = position === -1;
   switch (request.action) {
     case 'check': {
-      if (underWay === -1) return receipt(store, attempt);
+      if (ended) return receipt(store, attempt);
       const steps = Math.max(1, stepsSince(attempt.last_step, sidecar));
-      return enter(UNDER_WAY[underWay + steps] ?? outcome(store), attempt.id, store, sidecar);
+      return moveTo(RUNNING[position + steps] ?? outcome(store), attempt.id, store, sidecar);
     }
     case 'cancel':
-      return underWay === -1 ? receipt(store, attempt) : enter('cancelled', attempt.id, store, sidecar);
+      return ended ? receipt(store, attempt) : moveTo('cancelled', attempt.id, store, sidecar);
     case 'bind': {
-      // The first answer may have got lost.
+      // The same request may come again, when its first answer was lost.
       if (attempt.status === 'verified' && request.platform_id === store.platform_identity?.platform_id)
         return receipt(store, attempt);
       const unchanged = request.platform_id === store.logged_in?.platform_id;
       if (attempt.status !== 'identity_unbound' || request.confirmed !== true || !unchanged)
-        throw new Refusal('登录店铺已变化，请重新核验', 'identity_changed');
-      return enter('verified', attempt.id, { ...store, platform_identity: store.logged_in }, sidecar);
+        throw refuse('登录店铺已变化，请重新核验', 'identity_changed');
+      return moveTo('verified', attempt.id, { ...store, platform_identity: store.logged_in }, sidecar);
     }
     default:
       throw unknownCommand('stores.login_verify');
@@ -88,28 +90,28 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
 
 function outcome(store: Store): Status {
   const shown = shownShop(store);
-  // Nobody can say which shop the seller would log in to.
+  // It isn't known which shop the seller would log in to.
   if (!shown) return 'waiting';
   if (!store.platform_identity) return 'identity_unbound';
   return store.platform_identity.platform_id === shown.platform_id ? 'verified' : 'mismatch';
 }
 
-/** Where nobody was logged in, the seller has done it while the check waited. */
+/** When no shop was logged in, the seller is taken to have logged in to the right one during the check. */
 function shownShop({ logged_in, platform_identity }: Store): PlatformIdentity | null {
   return logged_in ?? platform_identity ?? null;
 }
 
-/** Moves an attempt to its next state. What a finished check found out stays with the store. */
-function enter(status: Status, id: string, store: Store, sidecar: Sidecar): LoginReceipt {
+/** Moves a check to its next state. When it has found a shop, this is saved with the store. */
+function moveTo(status: Status, id: string, store: Store, sidecar: Sidecar): LoginReceipt {
   const checked_at = unixSeconds(now(sidecar));
-  const found = FINDINGS.includes(status) ? shownShop(store) : null;
+  const found = FOUND.includes(status) ? shownShop(store) : null;
   const attempt = { id, status, found, last_step: Date.now(), checked_at };
   sidecar.records.write(ATTEMPTS, store.record_id, attempt);
   if (found)
-    keepStore(sidecar.records, {
+    saveStore(sidecar.records, {
       ...store,
       logged_in: found,
-      login_status: WORDING[status].login_status,
+      login_status: TEXTS[status].login_status,
       last_checked: checked_at,
     });
   return receipt(store, attempt);
@@ -120,7 +122,7 @@ function receipt(store: Store, { id, status, found, checked_at }: Attempt): Logi
     record_id: store.record_id,
     attempt_id: id,
     status,
-    ...WORDING[status],
+    ...TEXTS[status],
     actual_id: found?.platform_id ?? '',
     actual_name: found?.platform_name ?? '',
     expected_id: store.platform_identity?.platform_id ?? '',

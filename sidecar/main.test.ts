@@ -7,7 +7,7 @@ import { DISK_FULL } from '../contract/phrases.ts';
 import type { Rule } from './protocol/script.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
-test('lines of any size are served, and broken ones cost nobody an answer', async t => {
+test('lines of any size are answered, and a broken line stops none of the others', async t => {
   const root = testRoot();
   const sidecar = startSidecar(t, root);
   const first = sidecar.invoke('system.ping');
@@ -45,7 +45,7 @@ test('lines of any size are served, and broken ones cost nobody an answer', asyn
   });
 });
 
-test('a request that is nested without end is refused, and ends none of the others', async t => {
+test('a request with too many levels is refused, and the others still get their answers', async t => {
   const sidecar = startSidecar(t, testRoot());
   const { id, revision } = await sidecar.invoke('builder.create', {});
   for (const levels of [200, 3000]) {
@@ -57,7 +57,7 @@ test('a request that is nested without end is refused, and ends none of the othe
   }
 });
 
-test('a full disk is called so, and leaves a draft as it was', async t => {
+test('a full disk is reported as such, and the draft stays as it was', async t => {
   const smallDisk = `import { DatabaseSync } from 'node:sqlite';
     const { exec } = DatabaseSync.prototype;
     DatabaseSync.prototype.exec = function (sql) {
@@ -74,7 +74,7 @@ test('a full disk is called so, and leaves a draft as it was', async t => {
   await invoke('builder.save', { id, revision, form: draft.form });
 });
 
-test('a rule of the script decides whether a command takes effect and what is answered', async t => {
+test('a rule of the script decides whether a command runs and what is answered', async t => {
   const cases: [rule: Partial<Rule> & { do: string }, answer: unknown, effect: boolean][] = [
     [{ do: 'error', message: '断开', code: 'lost' }, { message: '断开', code: 'lost' }, false],
     [{ do: 'half', message: '停在中途' }, { message: '停在中途' }, false],
@@ -93,10 +93,10 @@ test('a rule of the script decides whether a command takes effect and what is an
       const sidecar = startSidecar(t, root);
       const answered = sidecar.invoke('stores.group.set', { record_id: 'recstore01', group_name: '新组' });
       const settled = answered.catch(({ message, code }) => (code ? { message, code } : { message }));
-      const silence = sidecar.invoke('system.ping').then(() => 'nothing');
+      const noAnswer = sidecar.invoke('system.ping').then(() => 'nothing');
       const ended = sidecar.exited.then(code => `exit ${code}`);
       assert.deepEqual(
-        await Promise.race(rule.do === 'late' ? [settled] : [settled, silence, ended]),
+        await Promise.race(rule.do === 'late' ? [settled] : [settled, noAnswer, ended]),
         answer,
       );
 
@@ -107,7 +107,7 @@ test('a rule of the script decides whether a command takes effect and what is an
   );
 });
 
-test('rules count their requests, and the script sets the clock and speaks unasked', async t => {
+test('rules count their requests, and the script can set the clock and send lines', async t => {
   const root = testRoot();
   const sidecar = startSidecar(t, root);
   const names = async () => {
@@ -145,7 +145,7 @@ test('rules count their requests, and the script sets the clock and speaks unask
   assert.deepEqual(sidecar.unsolicited, ['{"type":"task.progress","progress":10}', 'no JSON']);
 });
 
-test('a damaged database is kept aside, and the program starts afresh', async t => {
+test('a damaged database is renamed, and the program starts with a new one', async t => {
   const root = testRoot();
   for (const name of ['app.db', 'sidecar.lock'])
     writeIn(root, `runtime/${name}`, 'no database at all, though long enough to be one'.repeat(100));
@@ -160,7 +160,7 @@ test('a damaged database is kept aside, and the program starts afresh', async t 
   assert.match(readFileSync(join(root, 'runtime', String(kept[0])), 'utf8'), /^no database at all/);
 });
 
-test('the program ends with its host, even while something else holds its input open', async t => {
+test('the program ends when its host ends, even while another process holds its input open', async t => {
   const host = spawn(process.execPath, ['-e', 'process.stdin.resume()']);
   const sidecar = startSidecar(t, testRoot(), { VENDARA_HOST_PID: String(host.pid) });
   await sidecar.invoke('system.ping');

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { DISK_FULL_EXIT } from '../contract/phrases.ts';
 import { isDiskFull } from '../platform/failure.ts';
-import { lineReader } from '../platform/lines.ts';
+import { lineReader, lineWriter } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
-import { BEGINNINGS } from './commands.ts';
+import { STARTUP_STEPS } from './commands.ts';
 import { watchHost } from './protocol/host.ts';
 import { requestLog } from './protocol/request-log.ts';
-import { requestDesk } from './protocol/requests.ts';
+import { requestHandler } from './protocol/requests.ts';
 import { scriptFile } from './protocol/script.ts';
 import { openRecords } from './records.ts';
 import type { Sidecar } from './sidecar.ts';
@@ -14,35 +14,38 @@ import type { Sidecar } from './sidecar.ts';
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;
 
 const LONGEST_REQUEST = 256 * 1024 * 1024;
-const PIECE = 8 * 1024;
 
-let begun = false;
+let started = false;
 process.on('uncaughtException', error => {
   console.error(error);
-  // Once it serves, what fails unseen ends neither the other requests nor a publication.
-  if (!begun) process.stderr.write('', () => process.exit(isDiskFull(error) ? DISK_FULL_EXIT : 1));
+  // After the start, an unexpected error must not end the other requests or a publication.
+  if (!started) process.stderr.write('', () => process.exit(isDiskFull(error) ? DISK_FULL_EXIT : 1));
 });
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
 const log = requestLog(join(root, 'runtime/logs/sidecar-requests.jsonl'));
-const script = scriptFile(join(root, 'runtime/sidecar-script.json'), send);
+const output = lineWriter(lines => {
+  // The log comes first: when an answer arrives, its request is already in the log.
+  log.flush();
+  process.stdout.write(lines);
+});
+const script = scriptFile(join(root, 'runtime/sidecar-script.json'), output.add);
 const sidecar: Sidecar = {
   root,
   records: await openRecords(join(root, 'runtime/app.db')),
   categories: await readCategories(VENDARA_CATEGORY_BUNDLE),
   script: script.current,
-  emit: event => send(JSON.stringify(event)),
+  emit: event => output.add(JSON.stringify(event)),
 };
-const desk = requestDesk({ sidecar, script, log, send, end });
-let replies = '';
+const requests = requestHandler({ sidecar, script, log, send: output.add, end });
 let ended = false;
 
 script.refresh();
-for (const begin of BEGINNINGS) await begin(sidecar);
-begun = true;
+for (const prepare of STARTUP_STEPS) await prepare(sidecar);
+started = true;
 
 const input = lineReader(LONGEST_REQUEST);
-process.stdin.on('data', (piece: Buffer) => serve(input.read(piece)));
+process.stdin.on('data', (chunk: Buffer) => serve(input.read(chunk)));
 process.stdin.on('end', () => {
   serve([input.rest()]);
   end(0);
@@ -54,33 +57,18 @@ function serve(lines: string[]): void {
   if (lines.length > 0) script.refresh();
   for (const line of lines) {
     if (ended) return;
-    if (line) desk.receive(line);
+    if (line) requests.receive(line);
   }
-}
-
-/** A thousand replies don't cost a thousand writes, and the host has the first of them to read meanwhile. */
-function send(line: string): void {
-  if (!replies) process.nextTick(flush);
-  replies += `${line}\n`;
-  if (replies.length > PIECE) flush();
-}
-
-/** Whoever has an answer finds its request in the log. */
-function flush(): void {
-  if (!replies) return;
-  log.flush();
-  process.stdout.write(replies);
-  replies = '';
 }
 
 function end(exitCode: number): void {
   if (ended) return;
   ended = true;
-  desk.abandon();
-  flush();
+  requests.logUnanswered();
+  output.flush();
   log.flush();
   process.stdout.write('', () => {
-    // Not earlier: what goes on by itself may still take a step.
+    // Not earlier: until now, work that goes on by itself may still write records.
     sidecar.records.close();
     process.exit(exitCode);
   });

@@ -7,7 +7,7 @@ import { type Kind, openRecords } from './records.ts';
 
 const NOTES: Kind<string> = { name: 'notes' };
 
-test('a change that fails leaves nothing behind, and within a larger one only its own part goes', async t => {
+test('a failed change stores nothing, and inside another change only its own writes are undone', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-records-'));
   const records = await openRecords(join(folder, 'app.db'));
   t.after(() => {

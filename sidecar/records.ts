@@ -4,35 +4,35 @@ import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../platform/failure.ts';
 import { setAside } from '../platform/files.ts';
 
-/** A kind of record. `holds` is only for the type checker. */
+/** A kind of record. `holds` exists only for the type checker. */
 export interface Kind<T> {
   readonly name: string;
   readonly holds?: T;
 }
 
-/** Everything that the sidecar keeps: plain objects, each below its kind and its id. */
+/** The sidecar's database: plain objects, each stored by its kind and its id. */
 export interface Records {
-  /** The database before was damaged and set aside. */
+  /** Whether this database is new because the last one was damaged. */
   replacesDamaged: boolean;
   read<T>(kind: Kind<T>, id: string): T | undefined;
   /** In the order in which they were first written. */
   readAll<T>(kind: Kind<T>): T[];
-  /** One whose id begins so. */
-  readAny<T>(kind: Kind<T>, beginning: string): T | undefined;
+  /** One of the records whose id begins with the prefix. */
+  readByPrefix<T>(kind: Kind<T>, prefix: string): T | undefined;
   write<T>(kind: Kind<T>, id: string, record: T): void;
   remove(kind: Kind<unknown>, id: string): void;
-  /** A new id: the prefix and a number that was never given before. */
+  /** A new id: the prefix and a number that was never used with it. */
   nextId(prefix: string): string;
-  /** Whatever `work` writes before it returns lands together, or not at all when it throws. */
+  /** Stores everything that `work` writes before it returns, or nothing when it throws. */
   change<R>(work: () => R): R;
-  /** Throws when the database can't be read any more. */
+  /** Throws when the database is damaged. */
   verify(): void;
   close(): void;
 }
 
 const COUNTERS: Kind<number> = { name: 'counters' };
-/** Where the counters begin. */
-const EARLIER = 'earlier';
+/** The id of the number that new counters continue from. */
+const FIRST_NUMBER = 'earlier';
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS records (
@@ -45,7 +45,7 @@ const SCHEMA = `
 
 const DAMAGED = { SQLITE_CORRUPT: 11, SQLITE_NOTADB: 26 };
 
-/** Opens the database. A damaged one is kept under another name, and a new one takes its place. */
+/** Opens the database. A damaged one is renamed, and a new one replaces it. */
 export async function openRecords(file: string): Promise<Records> {
   mkdirSync(dirname(file), { recursive: true });
   try {
@@ -55,22 +55,22 @@ export async function openRecords(file: string): Promise<Records> {
     const kept = await setDatabaseAside(file);
     console.error(`${file} is damaged (${error.message}). It is kept as ${kept}; starting afresh.`);
     const records = openDatabase(file);
-    // Others still know the ids of the lost records. No new record may be taken for one of them.
-    records.write(COUNTERS, EARLIER, Math.floor(Date.now() / 1000));
+    // Other files still name the lost records by their ids. No new record may get one of these ids.
+    records.write(COUNTERS, FIRST_NUMBER, Math.floor(Date.now() / 1000));
     return { ...records, replacesDamaged: true };
   }
 }
 
-/** The last failure of a change that no request waited for. */
+/** The last error of a change in the background. */
 let lastFailure = '';
 
-/** Makes a change that no request waits for. When it fails, as on a full disk, everything else goes on. */
-export function changeUnasked(records: Records, work: () => void): void {
+/** Makes a change that no request waits for. When it fails, for example on a full disk, only this change is lost. */
+export function changeInBackground(records: Records, work: () => void): void {
   try {
     records.change(work);
     lastFailure = '';
   } catch (error) {
-    // It is tried again and again: the log needs it once.
+    // The same change is tried again and again. The log needs its error only once.
     if (messageOf(error) !== lastFailure) console.error(error);
     lastFailure = messageOf(error);
   }
@@ -90,23 +90,23 @@ function openDatabase(file: string): Records {
 }
 
 function recordsOf(database: DatabaseSync): Records {
-  const one = database.prepare('SELECT body FROM records WHERE kind = ? AND id = ?');
-  const all = database.prepare('SELECT body FROM records WHERE kind = ? ORDER BY position');
-  const any = database.prepare(
+  const selectOne = database.prepare('SELECT body FROM records WHERE kind = ? AND id = ?');
+  const selectAll = database.prepare('SELECT body FROM records WHERE kind = ? ORDER BY position');
+  const selectByPrefix = database.prepare(
     'SELECT body FROM records WHERE kind = ?1 AND id >= ?2 AND id < ?2 || char(0x10ffff) LIMIT 1',
   );
-  const put = database.prepare(
+  const save = database.prepare(
     'INSERT INTO records (kind, id, body) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET body = excluded.body',
   );
-  const drop = database.prepare('DELETE FROM records WHERE kind = ? AND id = ?');
+  const remove = database.prepare('DELETE FROM records WHERE kind = ? AND id = ?');
   let changing = false;
 
-  // A change that writes nothing costs no transaction.
+  // The transaction begins with the first write: a change that writes nothing needs none.
   const begin = () => {
     if (changing && !database.isTransaction) database.exec('BEGIN IMMEDIATE');
   };
 
-  // Within a change, a part that fails takes only its own writes back.
+  // A change inside another one. When it fails, only its own writes are undone.
   const changePart = <R>(work: () => R): R => {
     begin();
     database.exec('SAVEPOINT part');
@@ -123,26 +123,26 @@ function recordsOf(database: DatabaseSync): Records {
   const records: Records = {
     replacesDamaged: false,
     read: (kind, id) => {
-      const row = one.get(kind.name, id);
+      const row = selectOne.get(kind.name, id);
       return row && JSON.parse(row.body as string);
     },
-    readAny: (kind, beginning) => {
-      const row = any.get(kind.name, beginning);
+    readByPrefix: (kind, prefix) => {
+      const row = selectByPrefix.get(kind.name, prefix);
       return row && JSON.parse(row.body as string);
     },
-    readAll: kind => all.all(kind.name).map(row => JSON.parse(row.body as string)),
+    readAll: kind => selectAll.all(kind.name).map(row => JSON.parse(row.body as string)),
     write: (kind, id, record) => {
       begin();
-      put.run(kind.name, id, JSON.stringify(record));
+      save.run(kind.name, id, JSON.stringify(record));
     },
     remove: (kind, id) => {
       begin();
-      drop.run(kind.name, id);
+      remove.run(kind.name, id);
     },
     nextId: prefix => {
-      // Before the read: another process on the same database must wait for its turn.
+      // Before the read, so that another process on the same database can't get the same number.
       begin();
-      const number = (records.read(COUNTERS, prefix) ?? records.read(COUNTERS, EARLIER) ?? 0) + 1;
+      const number = (records.read(COUNTERS, prefix) ?? records.read(COUNTERS, FIRST_NUMBER) ?? 0) + 1;
       records.write(COUNTERS, prefix, number);
       return `${prefix}${String(number).padStart(4, '0')}`;
     },
@@ -170,12 +170,12 @@ function verify(database: DatabaseSync): void {
 }
 
 function isDamage(error: unknown): error is Error {
-  // The low byte is the kind of failure, the rest its details.
+  // The low byte is the kind of error, the rest its details.
   const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
   return Object.values(DAMAGED).includes(code);
 }
 
-/** The write-ahead log goes with the database: it would be taken for the new one's otherwise. */
+/** Renames the database with its write-ahead log. SQLite would use the old log for the new database otherwise. */
 async function setDatabaseAside(file: string): Promise<string> {
   for (const companion of [`${file}-wal`, `${file}-shm`]) {
     if (existsSync(companion)) await setAside(companion);

@@ -36,7 +36,7 @@ test('a store is found however its code is written', async t => {
   assert.deepEqual(await invoke('runs.list', { store: 'ST0' }), []);
 });
 
-test('an export opens in a spreadsheet as it was meant, and leaves the earlier ones alone', async t => {
+test('a spreadsheet shows an export correctly, and earlier exports stay as they are', async t => {
   const root = testRoot();
   writeScript(root, { now: '2026-03-02T04:00:00Z' });
   const records = await openRecords(join(root, 'runtime/app.db'));

@@ -5,7 +5,7 @@ import { normalizeStoreCode } from '../contract/stores.ts';
 import { now, timestamp } from './clock.ts';
 import type { Kind, Records } from './records.ts';
 import { notFound } from './refusal.ts';
-import { writeRunTable } from './run-table.ts';
+import { writeRunsFile } from './run-export.ts';
 import { sampleRuns } from './sample-runs.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
@@ -17,8 +17,8 @@ export const runsCommands = {
 
 const RUNS: Kind<RunRecord> = { name: 'runs' };
 
-/** A small seller's last days, so that the first look at the records shows what they are for. */
-export function beginRuns(sidecar: Sidecar): void {
+/** Adds sample runs to an empty database, so that a new user sees what the page is for. */
+export function prepareRuns(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
     if (records.readAll(RUNS).length > 0) return;
@@ -29,7 +29,7 @@ export function beginRuns(sidecar: Sidecar): void {
   });
 }
 
-/** Opens the record of a run that begins now. */
+/** Adds the record of a run that begins now, and returns its id. */
 export function openRun(
   run: Pick<RunRecord, 'store' | 'product_code' | 'stage' | 'status'>,
   sidecar: Sidecar,
@@ -64,10 +64,10 @@ function listRuns(filter: RunFilter, { records }: Sidecar): RunRecord[] {
 
 async function exportRuns(filter: RunFilter, sidecar: Sidecar): Promise<{ count: number; path: string }> {
   const runs = findRuns(filter, sidecar.records);
-  return { count: runs.length, path: await writeRunTable(runs, sidecar) };
+  return { count: runs.length, path: await writeRunsFile(runs, sidecar) };
 }
 
-/** Newest first. A filter that was emptied again holds an empty text, which asks for nothing. */
+/** Newest first. An empty text in the filter means no filter. */
 function findRuns(filter: RunFilter, records: Records): RunRecord[] {
   const { store, product_code, status, date_from, date_to } = filter;
   const day = (run: RunRecord) => localDay(new Date(run.updated_at));
@@ -75,7 +75,7 @@ function findRuns(filter: RunFilter, records: Records): RunRecord[] {
     .readAll(RUNS)
     .filter(
       run =>
-        (!store || comparable(run.store) === comparable(store)) &&
+        (!store || comparableCode(run.store) === comparableCode(store)) &&
         (!product_code || run.product_code.toUpperCase() === product_code.toUpperCase()) &&
         (!status || run.status === status) &&
         (!date_from || day(run) >= date_from) &&
@@ -85,7 +85,7 @@ function findRuns(filter: RunFilter, records: Records): RunRecord[] {
     .toSorted((a, b) => Number(a.updated_at < b.updated_at) - Number(a.updated_at > b.updated_at));
 }
 
-/** Sellers write the code of one store as STORE01, ST01 or st01. */
-function comparable(storeCode: string): string {
+/** Sellers write the same store code as STORE01, ST01 or st01. */
+function comparableCode(storeCode: string): string {
   return normalizeStoreCode(storeCode).toUpperCase();
 }

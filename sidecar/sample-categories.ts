@@ -1,6 +1,6 @@
 import type { CategoryBundle } from './categories.ts';
 
-/** What a small seller's goods need, for a program that came without the marketplace's categories. */
+/** The categories of a small seller's products. They are used when the program has no file of the marketplace's. */
 export const SAMPLE_CATEGORIES: CategoryBundle = {
   version: '内置',
   tree: {

@@ -23,7 +23,7 @@ const STEPS: CommanderStep[] = [
   },
 ];
 
-/** Shows a new user what a commander task is, with steps that can do no harm. */
+/** Shows a new user what a task is. Its steps change nothing important. */
 export const SAMPLE_TASK: Pick<
   CommanderTask,
   'title' | 'summary' | 'run_at' | 'context' | 'steps' | 'questions'

@@ -6,7 +6,7 @@ import {
   type RunRecord,
 } from '../contract/runs.ts';
 
-const HOUR = 3600 * 1000;
+const HOUR_MS = 3600 * 1000;
 const FIRST_DRAFT = 58_230_011_726;
 const FIRST_PRODUCT = 748_200_316_508;
 
@@ -84,10 +84,10 @@ const PAST: [hoursAgo: number, store: string, productCode: string, ending: keyof
   [1.4, 'ST05', 'WJ-4025', 'unconfirmed'],
 ];
 
-/** The runs of the last days before a time. */
+/** The runs of the last days before the given time. */
 export function sampleRuns(time: Date): Omit<RunRecord, 'id'>[] {
   return PAST.map(([hoursAgo, store, product_code, ending], index) => {
-    const started = time.getTime() - hoursAgo * HOUR;
+    const started = time.getTime() - hoursAgo * HOUR_MS;
     const minutes = 2 + (index % 4);
     const { save_clicked, status } = ENDINGS[ending];
     return {

@@ -12,9 +12,8 @@ const OUTDOORS: PlatformIdentity = { platform_id: '670146835', platform_name: '�
 const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时效: '48小时' };
 
 /**
- * The store table of a small seller, and the shops that the stores' browsers are logged in to. Among them are
- * one store whose identity was never saved, which also demands attributes of its own, and one whose browser shows
- * another shop until a check has told the seller so.
+ * The stores of a small seller. Store 3 has no saved identity and requires additional attributes. The browser of store
+ * 4 shows the wrong shop until the first login check.
  */
 export function sampleStores(time: Date): Store[] {
   const yesterday = { login_status: '已登录', last_checked: unixSeconds(time) - 24 * 3600 };

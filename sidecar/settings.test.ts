@@ -8,7 +8,7 @@ import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts'
 
 const LINK = 'https://x.feishu.cn/base/x';
 
-test('the settings begin with the shipped ones; a damaged file stays and connects to nothing', async t => {
+test('the first settings are the shipped ones; a damaged file stays and leaves Feishu unconnected', async t => {
   const cases: [shipped: unknown, appId: string | undefined, connected: boolean][] = [
     [undefined, undefined, true],
     ['{"feishu_app_id": "cli', '', false],
@@ -36,7 +36,7 @@ test('the settings begin with the shipped ones; a damaged file stays and connect
   );
 });
 
-test('saved settings survive a restart, an empty secret keeps the old one, and none is written in the clear', async t => {
+test('saved settings survive a restart, an empty secret keeps the old one, and no secret is written to a file', async t => {
   const root = testRoot();
   writeIn(root, 'config/settings.json', {});
   const first = startSidecar(t, root);

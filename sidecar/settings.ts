@@ -4,7 +4,7 @@ import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
 import { readJson } from '../platform/files.ts';
 import type { Kind, Records } from './records.ts';
-import { Refusal } from './refusal.ts';
+import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const settingsCommands = {
@@ -12,7 +12,7 @@ export const settingsCommands = {
   'settings.save': saveSettings,
 } satisfies Answers;
 
-/** Nothing here signs in to Feishu, so of the secret only its presence is kept. */
+/** This sidecar never signs in to Feishu. So it doesn't store the secret, only whether there is one. */
 interface Connection extends Settings {
   has_secret: boolean;
 }
@@ -20,7 +20,7 @@ interface Connection extends Settings {
 const CONNECTIONS: Kind<Connection> = { name: 'connections' };
 const FEISHU = 'feishu';
 
-/** What is left after damage. The sample's connection would pass for the seller's own. */
+/** Used after damage. The seller could take the sample connection for their own. */
 const NONE: Connection = { feishu_app_id: '', feishu_base_url: '', feishu_name: '', has_secret: false };
 
 const SAMPLE: Connection = {
@@ -32,19 +32,19 @@ const SAMPLE: Connection = {
 
 const LARGEST_FILE = 1024 * 1024;
 
-/** Until the seller saves settings, those that came with the program hold, else a connected sample. */
-export async function beginSettings({ root, records }: Sidecar): Promise<void> {
+/** Until the seller saves settings, the program uses the shipped ones. Without those, it uses the sample connection. */
+export async function prepareSettings({ root, records }: Sidecar): Promise<void> {
   if (records.read(CONNECTIONS, FEISHU)) return;
   const shipped = await shippedConnection(join(root, 'config/settings.json'));
-  const begun = shipped ?? (records.replacesDamaged ? NONE : undefined);
-  if (begun) records.write(CONNECTIONS, FEISHU, begun);
+  const first = shipped ?? (records.replacesDamaged ? NONE : undefined);
+  if (first) records.write(CONNECTIONS, FEISHU, first);
 }
 
-/** Refuses whatever reads the Feishu tables before they are connected. */
+/** Refuses when the Feishu tables are not connected yet. Every command that reads them calls this first. */
 export function requireConnection(records: Records): void {
   const { feishu_app_id, feishu_base_url, has_secret } = connection(records);
   if (!feishu_app_id || !feishu_base_url || !has_secret)
-    throw new Refusal(SETUP_REQUIRED_PHRASE, 'setup_required');
+    throw refuse(SETUP_REQUIRED_PHRASE, 'setup_required');
 }
 
 function readSettings(_: object, { records }: Sidecar): Settings {

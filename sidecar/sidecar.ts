@@ -10,11 +10,11 @@ export interface Sidecar {
   root: string;
   records: Records;
   categories: CategoryBundle;
-  /** The switches as they stand now. */
+  /** The present state of the test switches. */
   script(): Script;
-  /** Says something that nobody asked for. */
+  /** Sends a line that answers no request. */
   emit(event: SidecarEvent): void;
 }
 
-/** Commands and the functions that answer them. A family declares its own with `satisfies Answers`. */
+/** Commands and the functions that answer them. Each module declares its own with `satisfies Answers`. */
 export type Answers = Partial<AnswersOf<'sidecar', Sidecar>>;

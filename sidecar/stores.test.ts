@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
-test('a login check takes its steps and ends as the logged-in shop demands', async t => {
+test('a login check ends with the state that fits the logged-in shop', async t => {
   const root = testRoot();
   writeScript(root, { step_ms: 60_000, now: '2026-03-01T02:00:00Z' });
   const sidecar = startSidecar(t, root);
@@ -10,7 +10,7 @@ test('a login check takes its steps and ends as the logged-in shop demands', asy
     ['recstore01', 'verified', '已登录'],
     ['recstore03', 'identity_unbound', '身份待核实'],
     ['recstore04', 'mismatch', '核验未通过'],
-    // The seller has read that it is another shop, and switched the account.
+    // After the mismatch, the seller has switched the account.
     ['recstore04', 'verified', '已登录'],
   ];
   for (const [record_id, end, text] of cases) {
@@ -27,7 +27,7 @@ test('a login check takes its steps and ends as the logged-in shop demands', asy
   }
 });
 
-test('only the shop that was found can be bound, and the binding outlives a new reading of the stores', async t => {
+test('only the shop that was found can be bound, and the binding survives a sync of the stores', async t => {
   const root = testRoot();
   writeScript(root, { step_ms: 0 });
   const sidecar = startSidecar(t, root);
@@ -55,7 +55,7 @@ test('only the shop that was found can be bound, and the binding outlives a new 
   );
 });
 
-test('a damaged store table keeps no one from starting, and leaves the known stores as they are', async t => {
+test('with a damaged store table the program still starts, and the known stores stay as they are', async t => {
   const TABLE = 'runtime/sidecar-fixtures/stores.json';
   const root = testRoot();
   writeIn(root, TABLE, '[{"record_id": ');

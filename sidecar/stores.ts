@@ -4,7 +4,7 @@ import type { PlatformIdentity, StoreRecord } from '../contract/stores.ts';
 import { readJson } from '../platform/files.ts';
 import { now } from './clock.ts';
 import type { Kind, Records } from './records.ts';
-import { notFound, Refusal } from './refusal.ts';
+import { notFound, Refusal, refuse } from './refusal.ts';
 import { sampleStores } from './sample-stores.ts';
 import { requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -12,24 +12,24 @@ import type { Answers, Sidecar } from './sidecar.ts';
 export const storesCommands = {
   'stores.list': listStores,
   'stores.sync': syncStores,
-  'stores.group.set': groupStore,
+  'stores.group.set': setStoreGroup,
 } satisfies Answers;
 
 export interface Store {
   record_id: string;
   name: string;
-  /** The row of the store table as Feishu has it. */
+  /** The row of the store in Feishu's table. */
   fields: Record<string, unknown>;
   /**
-   * The shop that the store's browser is logged in to; null for none. The store table gives it with a store's first
-   * reading, later only a login changes it.
+   * The shop that the store's browser is logged in to, or null. It is read from the store table only when the store is
+   * new. After that, only a login check changes it.
    */
   logged_in: PlatformIdentity | null;
-  /** What the store does with a product that is submitted to it; without a word it takes it. */
+  /** What the store does with a submitted product. Without a value it takes the product. */
   on_submission?: 'take' | 'refuse' | 'never_answer';
   local_group?: string;
   login_status?: string;
-  /** Unix seconds. */
+  /** In Unix seconds. */
   last_checked?: number;
   platform_identity?: PlatformIdentity | null;
 }
@@ -37,7 +37,7 @@ export interface Store {
 const STORES: Kind<Store> = { name: 'stores' };
 const LARGEST_TABLE = 64 * 1024 * 1024;
 
-export async function beginStores(sidecar: Sidecar): Promise<void> {
+export async function prepareStores(sidecar: Sidecar): Promise<void> {
   if (readStores(sidecar.records).length > 0) return;
   try {
     await readStoreTable(sidecar);
@@ -61,11 +61,11 @@ export function findStore(records: Records, recordId: string): Store {
   return store;
 }
 
-export function keepStore(records: Records, store: Store): void {
+export function saveStore(records: Records, store: Store): void {
   records.write(STORES, store.record_id, store);
 }
 
-/** Whether the store's browser shows its own shop. Nobody can tell before the store's identity was saved. */
+/** Whether the browser shows the store's own shop. True as long as the store's identity isn't saved. */
 export function showsOwnShop({ platform_identity, logged_in }: Store): boolean {
   return !platform_identity || platform_identity.platform_id === logged_in?.platform_id;
 }
@@ -81,12 +81,12 @@ async function syncStores(_: object, sidecar: Sidecar): Promise<StoreRecord[]> {
   return listStores(_, sidecar);
 }
 
-function groupStore(change: { record_id: string; group_name: string }, { records }: Sidecar) {
+function setStoreGroup(change: { record_id: string; group_name: string }, { records }: Sidecar) {
   const store = findStore(records, requiredText(change, 'record_id'));
-  keepStore(records, { ...store, local_group: text(change, 'group_name').trim() });
+  saveStore(records, { ...store, local_group: text(change, 'group_name').trim() });
 }
 
-/** Takes over the rows of the store table. What was found out or set here about a store stays. */
+/** Reads the store table. What a login check found out, and the seller's own group, stay as they are. */
 async function readStoreTable(sidecar: Sidecar): Promise<void> {
   const { root, records } = sidecar;
   const file = join(root, 'runtime/sidecar-fixtures/stores.json');
@@ -97,7 +97,7 @@ async function readStoreTable(sidecar: Sidecar): Promise<void> {
     for (const row of rows) {
       const { logged_in, local_group, login_status, last_checked, platform_identity } =
         records.read(STORES, row.record_id) ?? row;
-      keepStore(records, {
+      saveStore(records, {
         ...row,
         ...{ logged_in, local_group, login_status, last_checked, platform_identity },
       });
@@ -117,7 +117,7 @@ function isStoreTable(table: unknown): table is Store[] {
 }
 
 function damagedTable(): never {
-  throw new Refusal('店铺表已损坏，无法读取', 'damaged_table');
+  throw refuse('店铺表已损坏，无法读取', 'damaged_table');
 }
 
 function storeRecord({ logged_in: _, on_submission: __, ...store }: Store): StoreRecord {

@@ -4,7 +4,7 @@ import type { Answers, Sidecar } from './sidecar.ts';
 
 export const systemCommands = {
   'system.ping': answerPing,
-  'system.selfcheck': checkItself,
+  'system.selfcheck': checkRecords,
   'system.update_status': maintenance,
   'system.finish_update': maintenance,
 } satisfies Answers;
@@ -13,12 +13,12 @@ function answerPing(_: object, sidecar: Sidecar) {
   return { ok_at: timestamp(sidecar) };
 }
 
-function checkItself(_: object, sidecar: Sidecar) {
+function checkRecords(_: object, sidecar: Sidecar) {
   sidecar.records.verify();
   return { ok_at: timestamp(sidecar) };
 }
 
-/** An update changes nothing that would have to be put in order first. */
+/** This sidecar needs no maintenance after an update. */
 function maintenance(): MaintenanceRecord {
   return { maintenance: false };
 }

@@ -5,7 +5,7 @@ import { writtenDigest } from '../platform/digest.ts';
 import { readJson, replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
 import type { Kind } from './records.ts';
-import { Refusal } from './refusal.ts';
+import { refuse } from './refusal.ts';
 import { requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
@@ -14,7 +14,7 @@ export const templateCommands = {
   'template.upgrade': upgradeTemplate,
 } satisfies Answers;
 
-/** The connected tables: their names and the fields that each has. */
+/** The fields of each connected table, by the table's name. */
 type Tables = Record<string, string[]>;
 
 interface Template {
@@ -46,8 +46,7 @@ async function upgradeTemplate(
   const { records, script } = sidecar;
   requireConnection(records);
   const { tables } = await currentTemplate(sidecar);
-  if (fingerprint !== writtenDigest(tables))
-    throw new Refusal('模板结构已变化，请重新检查', 'template_changed');
+  if (fingerprint !== writtenDigest(tables)) throw refuse('模板结构已变化，请重新检查', 'template_changed');
 
   const applied = missingFields(tables).map(({ table, field }) => ({ table, field, status: '已新增' }));
   const backup_path = await backUp({ tables, applied }, sidecar);
@@ -57,7 +56,7 @@ async function upgradeTemplate(
   return pause(script().step_ms * applied.length, statusOf(upgraded));
 }
 
-/** Tables that were never upgraded here are the sample's, which lacks nothing, or older ones that a test brings. */
+/** The upgraded tables. Before an upgrade: a test's own tables, or complete ones. */
 async function currentTemplate({ root, records }: Sidecar): Promise<Template> {
   const upgraded = records.read(TEMPLATES, FEISHU);
   if (upgraded) return upgraded;
@@ -89,7 +88,7 @@ function missingFields(tables: Tables): TemplateItem[] {
   );
 }
 
-/** Keeps what the tables looked like and what the upgrade does to them. */
+/** Writes a file with the tables before the upgrade, and with what the upgrade adds. */
 async function backUp(
   record: { tables: Tables; applied: TemplateRun['applied'] },
   sidecar: Sidecar,

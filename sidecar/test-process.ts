@@ -14,7 +14,7 @@ const CATEGORIES = fileURLToPath(new URL('../catalog/categories.json', import.me
 
 type Reply = { request_id?: string; ok?: boolean; result?: unknown; error?: string; code?: string };
 
-/** A project root of its own for one test. It goes with the last sidecar that was started in it. */
+/** A new project root for one test. It is removed with the last sidecar that was started in it. */
 export function testRoot(): string {
   return mkdtempSync(join(tmpdir(), 'vendara-sidecar-'));
 }
@@ -29,15 +29,15 @@ export function writeScript(root: string, script: Partial<Script>): void {
   writeIn(root, 'runtime/sidecar-script.json', script);
 }
 
-/** The real program, spoken to as the host does. */
+/** Starts the real program, and sends it requests as the host does. */
 export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEnv = {}) {
   const child = spawn(process.execPath, [PROGRAM], {
     cwd: root,
     env: { ...process.env, VENDARA_PROJECT_ROOT: root, VENDARA_CATEGORY_BUNDLE: CATEGORIES, ...env },
   });
 
-  const open = new Map<string, (reply: Reply) => void>();
-  /** Lines that answer nothing. */
+  const unanswered = new Map<string, (reply: Reply) => void>();
+  /** Lines that answer no request. */
   const unsolicited: string[] = [];
   let errors = '';
   let count = 0;
@@ -48,8 +48,8 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
   child.stdout.on('data', piece => {
     for (const line of output.read(piece)) {
       const reply: Reply = line.startsWith('{') ? JSON.parse(line) : {};
-      const settle = open.get(reply.request_id ?? '');
-      if (settle) settle(reply);
+      const answer = unanswered.get(reply.request_id ?? '');
+      if (answer) answer(reply);
       else unsolicited.push(line);
     }
   });
@@ -66,7 +66,7 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
   ): Promise<ResultOf<T>> {
     const { promise, resolve } = Promise.withResolvers<Reply>();
     const request_id = `t${++count}`;
-    open.set(request_id, resolve);
+    unanswered.set(request_id, resolve);
     child.stdin.write(`${JSON.stringify({ request_id, type, payload })}\n`);
     const { ok, result, error, code } = await promise;
     if (!ok) throw Object.assign(new Error(error), { code });
@@ -79,7 +79,7 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
     unsolicited,
     errors: () => errors,
     exited,
-    /** Ends its input and tells how it exits. */
+    /** Ends the input and returns the exit code. */
     end: () => {
       child.stdin.end();
       return exited;

@@ -1,30 +1,33 @@
 import { now } from './clock.ts';
-import { changeUnasked, type Records } from './records.ts';
+import { changeInBackground, type Records } from './records.ts';
 import type { Sidecar } from './sidecar.ts';
 
-/** Scheduled work of one kind. Each piece of it begins by itself at its time. */
+/** Scheduled work of one kind. Each piece starts by itself at its time. */
 interface Timetable<T extends { run_at: string }> {
   waiting(records: Records): T[];
   start(work: T, sidecar: Sidecar): void;
   miss(work: T, sidecar: Sidecar): void;
 }
 
-const CHECK_INTERVAL = 1000;
-/** Whoever opens the program or wakes the computer hours after the time isn't surprised with the work. */
-const LATEST_START = 10 * 60_000;
+const CHECK_INTERVAL_MS = 1000;
+/**
+ * How late work may start when the program was closed at its time, or the computer asleep. The seller wouldn't expect
+ * it hours later.
+ */
+const LATE_LIMIT_MS = 10 * 60_000;
 
-/** Starts all such work at its time for as long as the program runs. */
-export function keepTimetable<T extends { run_at: string }>(
+/** Starts all scheduled work at its time, as long as the program runs. */
+export function runTimetable<T extends { run_at: string }>(
   { waiting, start, miss }: Timetable<T>,
   sidecar: Sidecar,
 ): void {
   const { records } = sidecar;
   setInterval(() => {
     for (const work of waiting(records)) {
-      const late = now(sidecar).getTime() - Date.parse(work.run_at);
-      if (late < 0) continue;
-      // Each by itself: one that can't be started holds up none of the others.
-      changeUnasked(records, () => (late > LATEST_START ? miss : start)(work, sidecar));
+      const lateMs = now(sidecar).getTime() - Date.parse(work.run_at);
+      if (lateMs < 0) continue;
+      // Each piece is a change of its own: when one can't start, the others still can.
+      changeInBackground(records, () => (lateMs > LATE_LIMIT_MS ? miss : start)(work, sidecar));
     }
-  }, CHECK_INTERVAL).unref();
+  }, CHECK_INTERVAL_MS).unref();
 }

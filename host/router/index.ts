@@ -10,7 +10,7 @@ import {
 } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Host } from '../collaborators.ts';
-import { openListingJobs } from '../listing-jobs.ts';
+import { readyJobs } from '../ready-jobs.ts';
 import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
 
@@ -65,7 +65,7 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
   /** A draft that belongs to a product plan must be ready there. */
   async function checkPublish(payload: Payload): Promise<void> {
     const builder_id = requiredText(payload, 'id');
-    const jobs = await openListingJobs(host);
+    const jobs = await readyJobs(host);
     await jobs.checkPublish({ builder_id });
   }
 }

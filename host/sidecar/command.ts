@@ -7,7 +7,10 @@ export interface SidecarCommand {
   args: string[];
 }
 
-/** The shipped executable; in development the local sidecar, on the interpreter that the developer chose. */
+/**
+ * An installed program runs its own executable. In development, the local sidecar runs, with the interpreter that the
+ * developer has chosen.
+ */
 export function sidecarCommand({ root, program, resources, packaged }: Paths): SidecarCommand {
   if (packaged) {
     const executable = process.platform === 'win32' ? 'vendara-sidecar.exe' : 'vendara-sidecar';

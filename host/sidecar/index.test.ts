@@ -7,19 +7,19 @@ import { setTimeout as pause, setImmediate } from 'node:timers/promises';
 import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { createSidecar, type SidecarOptions } from './index.ts';
 
-/** What every child of these tests begins with. */
-const PRELUDE = `
+/** The first lines of every sidecar script in these tests. */
+const FIRST_LINES = `
 import { createInterface } from 'node:readline';
 const say = message => process.stdout.write(JSON.stringify(message) + '\\n');
 const answer = (request, result) => say({ request_id: request.request_id, ok: true, result });
-const onRequest = take => createInterface({ input: process.stdin }).on('line', line => take(JSON.parse(line)));
+const onRequest = handle => createInterface({ input: process.stdin }).on('line', line => handle(JSON.parse(line)));
 `;
 
-/** A sidecar of the test's own, from a script that calls \`onRequest\`. */
+/** Starts a sidecar from a script, which calls \`onRequest\`. */
 function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOptions> = {}) {
   const root = mkdtempSync(join(tmpdir(), 'vendara-'));
   mkdirSync(join(root, 'sidecar'));
-  writeFileSync(join(root, 'sidecar', 'main.ts'), PRELUDE + script);
+  writeFileSync(join(root, 'sidecar', 'main.ts'), FIRST_LINES + script);
   const lines: string[] = [];
   const posted: SidecarEvent[] = [];
   const sidecar = createSidecar({
@@ -42,7 +42,7 @@ function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOp
     await sidecar.end({ force: true });
     rmSync(root, { recursive: true });
   });
-  /** The diagnostic records of one type that the log holds. */
+  /** The diagnostic records of this type in the log. */
   const records = (type: string) =>
     lines
       .filter(line => line.startsWith('sidecar-diagnostic '))
@@ -51,7 +51,7 @@ function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOp
   return { sidecar, root, lines, posted, records };
 }
 
-test('each caller gets its own answer, whatever the order and the size', async t => {
+test('each caller gets its own answer, in any order and of any size', async t => {
   const { sidecar } = startSidecar(
     t,
     `const waiting = [];
@@ -80,7 +80,7 @@ test('each caller gets its own answer, whatever the order and the size', async t
   assert.equal(sidecar.openRequests(), 0);
 });
 
-test('an answer that came damaged leaves its outcome open, and nobody waits for it', async t => {
+test('a damaged answer fails its request at once, with an unknown outcome', async t => {
   const { sidecar, posted } = startSidecar(
     t,
     `const deep = '['.repeat(200) + ']'.repeat(200);
@@ -95,7 +95,7 @@ test('an answer that came damaged leaves its outcome open, and nobody waits for 
   assert.deepEqual(posted, []);
 });
 
-test('the end of a child fails its own requests and not those of the next one', async t => {
+test('when a sidecar process ends, only its own requests fail, not those of the next one', async t => {
   const { sidecar, records } = startSidecar(
     t,
     `console.log('Welcome, token=s3cret');
@@ -104,7 +104,7 @@ test('the end of a child fails its own requests and not those of the next one', 
       if (request.type === 'kill') process.kill(process.pid, 'SIGKILL');
       if (request.type === 'pid') answer(request, process.pid);
     });
-    // Lives on for a while after its input has ended.
+    // Runs for a while after its input has ended.
     process.stdin.on('end', () => setTimeout(() => process.exit(0), 400));`,
   );
   const first = await sidecar.invoke('pid');
@@ -137,7 +137,7 @@ test('an answer that was given just before the end still counts', async t => {
   assert.equal(await sidecar.invoke('tasks.run'), 'done');
 });
 
-test('a program that outlives the child with its streams keeps no request waiting', async t => {
+test('a program that keeps the streams of an ended sidecar open makes no request wait', async t => {
   const { sidecar, posted } = startSidecar(
     t,
     `import { spawn } from 'node:child_process';
@@ -150,7 +150,7 @@ test('a program that outlives the child with its streams keeps no request waitin
   assert.ok(process.kill(Number(posted[0]?.pid)));
 });
 
-test('a child that breaks off in a long line, or goes deaf, makes room for the next one', async t => {
+test('a sidecar that ends within a long line, or closes its output, is replaced by the next one', async t => {
   const { sidecar } = startSidecar(
     t,
     `import { closeSync } from 'node:fs';
@@ -168,7 +168,7 @@ test('a child that breaks off in a long line, or goes deaf, makes room for the n
   assert.equal(await sidecar.invoke('ping'), 'pong');
 });
 
-test('no secret of the error output reaches a file, wherever the output was cut', async t => {
+test('no secret of the error output reaches a file, even when it comes in two parts', async t => {
   const { sidecar, root, records } = startSidecar(
     t,
     `onRequest(async request => {
@@ -190,7 +190,7 @@ test('no secret of the error output reaches a file, wherever the output was cut'
   assert.doesNotMatch(JSON.stringify(exit), /def|hidden/);
 });
 
-test('messages go to the host or to the page, and a failed answer of the host is logged', async t => {
+test('messages go to the host or to the page, and a failure of the host to answer is logged', async t => {
   const handled: SidecarEvent[] = [];
   const { sidecar, lines, posted } = startSidecar(
     t,
@@ -217,7 +217,7 @@ test('messages go to the host or to the page, and a failed answer of the host is
   assert.ok(lines.includes('multi-link image response requires recovery no channel'));
 });
 
-test('a child that cannot be started fails the request, and the next request tries again', async t => {
+test('a request fails when the sidecar cannot be started, and the next request tries again', async t => {
   const { sidecar, root, records } = startSidecar(t, '', { packaged: true });
   await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
   await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
@@ -234,7 +234,7 @@ test('a child that cannot be started fails the request, and the next request tri
   await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
 });
 
-test('a request that nobody answers counts as open work for so long only', async t => {
+test('a request without an answer counts as open work only for a limited time', async t => {
   const { sidecar } = startSidecar(t, "onRequest(request => request.type === 'ping' && answer(request));");
   await sidecar.invoke('ping');
   t.mock.timers.enable({ apis: ['Date'] });
@@ -251,7 +251,7 @@ test('a request that nobody answers counts as open work for so long only', async
   await unanswered;
 });
 
-test('a question is put only to a child that runs, and is no open work', async t => {
+test('a question is sent only to a running sidecar, and is no open work', async t => {
   const { sidecar, records } = startSidecar(
     t,
     "onRequest(request => request.type !== 'silence' && answer(request, request.type));",
@@ -266,7 +266,7 @@ test('a question is put only to a child that runs, and is no open work', async t
   await unanswered;
 });
 
-test('a child that does not end by itself is killed when that is asked for', async t => {
+test('a sidecar that does not end by itself is killed only with `force`', async t => {
   const { sidecar } = startSidecar(
     t,
     `setInterval(() => {}, 1000);
@@ -284,7 +284,7 @@ test('a child that does not end by itself is killed when that is asked for', asy
   assert.throws(() => process.kill(child, 0), { code: 'ESRCH' });
 });
 
-test('a child that ends by itself comes back without being asked, one that was told to end does not', async t => {
+test('a sidecar that ends unexpectedly is started again, one that was told to end is not', async t => {
   const { sidecar, root, posted } = startSidecar(
     t,
     `import { appendFileSync } from 'node:fs';

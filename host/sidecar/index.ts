@@ -6,56 +6,59 @@ import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './comma
 import { type Run, startRun } from './run.ts';
 
 export interface Sidecar {
-  /** Starts the child when none runs. A refusal keeps the sidecar's message and `code`. */
+  /** Sends a command, and starts the sidecar when it isn't running. An error has the sidecar's message and `code`. */
   invoke(type: string, payload?: object): Promise<unknown>;
   /**
-   * What a child that runs says; nothing when none does. The question is no open request: it holds nothing up when it
-   * is never answered.
+   * The same, but undefined when the sidecar isn't running. `openRequests` doesn't count it, so nothing has to wait for
+   * its answer.
    */
   ask(type: string): Promise<unknown>;
-  /** What is run. */
+  /** The program that is started. */
   command: SidecarCommand;
-  /** Those that were sent less than so many milliseconds ago. */
-  openRequests(age?: number): number;
+  /** The number of requests without an answer. With `maxAgeMs`, older ones don't count. */
+  openRequests(maxAgeMs?: number): number;
   /**
-   * Ends the child's input and settles when the child is gone, at once when there is none; with `force` the child
-   * is killed after 5 seconds. The next request starts a new one.
+   * Ends the sidecar's input and waits until the sidecar has ended. With `force`, it is killed after 5 seconds. The
+   * next command starts it again.
    */
   end(options?: { force: boolean }): Promise<void>;
 }
 
 export interface SidecarOptions extends Paths {
-  /** Asked before each start, which fails with its error. */
+  /** Called before each start. When it fails, the start fails with the same error. */
   machineId(): string | Promise<string>;
   recoveryFaults: boolean;
   log: Log;
-  /** Takes every message for the page, and after the last one of a child that it is over. */
+  /** Takes all messages for the page. After the last message of a sidecar process comes `SIDECAR_OVER`. */
   post(event: SidecarEvent): void;
-  /** Take the messages that the host answers itself. */
-  handlers: Record<keyof typeof FAILED_ANSWER, (message: never) => Promise<unknown>>;
+  /** The functions for the messages that the host answers itself. */
+  handlers: Record<keyof typeof FAILURE_TEXTS, (message: never) => Promise<unknown>>;
 }
 
-/** How the log names an answer of the host that failed, by the type of the sidecar's message. */
-const FAILED_ANSWER = {
+/** The beginning of the log entry when the host fails to answer a message, by the message's type. */
+const FAILURE_TEXTS = {
   'multi_link.image_request': 'multi-link image response requires recovery ',
   'multi_link.sku_preview_request': 'multi-link SKU preview response requires recovery ',
   'commander.desktop_action': '',
 };
 
+/** A sidecar that ends again and again is started after longer and longer delays, up to this one. */
+const LONGEST_RESTART_DELAY_MS = 60_000;
+
 export function createSidecar(options: SidecarOptions): Sidecar {
   const { root, resources, recoveryFaults, log, post, handlers } = options;
   const command = sidecarCommand(options);
-  /** The run that takes requests. */
+  /** The run that takes new requests. */
   let current: Promise<Run> | undefined;
-  /** With those that were told to end and are still at it. */
+  /** All runs that aren't over: also those that were told to end. */
   const runs = new Set<Promise<Run>>();
-  /** Those of them that have started. */
+  /** Those of them whose process has started. */
   const started = new Set<Run>();
-  /** Requests that wait for a child to start. */
+  /** The number of requests that wait for a start. */
   let waiting = 0;
-  /** How often it has ended by itself in a row. */
-  let deaths = 0;
-  let revival: NodeJS.Timeout | undefined;
+  /** How many times in a row the sidecar has ended without being told to. */
+  let unexpectedExits = 0;
+  let restartTimer: NodeJS.Timeout | undefined;
 
   async function start(): Promise<Run> {
     const machineId = await options.machineId();
@@ -63,39 +66,40 @@ export function createSidecar(options: SidecarOptions): Sidecar {
     return startRun({ ...command, root, resources, env, log, onEvent });
   }
 
-  async function follow(run: Promise<Run>): Promise<void> {
-    runs.add(run);
-    const retire = () => {
-      const unexpected = current === run;
-      if (unexpected) current = undefined;
-      return unexpected;
+  async function watch(starting: Promise<Run>): Promise<void> {
+    runs.add(starting);
+    const restartIfUnexpected = (lifetimeMs: number) => {
+      if (current !== starting) return;
+      current = undefined;
+      restartLater(lifetimeMs);
     };
     try {
-      const child = await run;
-      started.add(child);
-      const began = Date.now();
-      await child.retired;
-      if (retire()) revive(Date.now() - began);
-      await child.over;
-      started.delete(child);
+      const run = await starting;
+      started.add(run);
+      const startedAt = Date.now();
+      await run.closing;
+      restartIfUnexpected(Date.now() - startedAt);
+      await run.over;
+      started.delete(run);
       post({ type: SIDECAR_OVER });
     } catch {
-      if (retire()) revive(0);
+      restartIfUnexpected(0);
     }
-    runs.delete(run);
+    runs.delete(starting);
   }
 
-  /** Plans wait in the sidecar for their time: it doesn't stay away until somebody asks for it. */
-  function revive(lifetime: number): void {
-    deaths = lifetime > LONGEST_PAUSE ? 1 : deaths + 1;
-    revival = setTimeout(() => void invoke('system.ping').catch(() => {}), pauseAfter(deaths)).unref();
+  /** Schedules wait in the sidecar for their time. So it is started again even when no command needs it. */
+  function restartLater(lifetimeMs: number): void {
+    unexpectedExits = lifetimeMs > LONGEST_RESTART_DELAY_MS ? 1 : unexpectedExits + 1;
+    const delayMs = Math.min(1000 * 2 ** unexpectedExits, LONGEST_RESTART_DELAY_MS);
+    restartTimer = setTimeout(() => void invoke('system.ping').catch(() => {}), delayMs).unref();
   }
 
   async function invoke(type: string, payload: object = {}): Promise<unknown> {
     if (!current) {
-      clearTimeout(revival);
+      clearTimeout(restartTimer);
       current = start();
-      void follow(current);
+      void watch(current);
     }
     waiting += 1;
     let run: Run;
@@ -108,30 +112,30 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   function onEvent(event: SidecarEvent): void {
-    if (isKept(event.type)) void answer(event.type, event);
+    if (isForHost(event.type)) void answer(event.type, event);
     else post(event);
   }
 
-  async function answer(type: keyof typeof FAILED_ANSWER, message: SidecarEvent): Promise<void> {
+  async function answer(type: keyof typeof FAILURE_TEXTS, message: SidecarEvent): Promise<void> {
     try {
       await handlers[type](message as never);
     } catch (error) {
-      log(`${FAILED_ANSWER[type]}${messageOf(error)}`);
+      log(`${FAILURE_TEXTS[type]}${messageOf(error)}`);
     }
   }
 
   return {
     invoke,
-    // As if it was sent before all that `openRequests` counts.
+    // With this time, `openRequests` never counts it.
     ask: async type => (await current)?.request(type, {}, Number.NEGATIVE_INFINITY),
     command,
-    openRequests(age = Number.POSITIVE_INFINITY) {
-      const since = Date.now() - age;
+    openRequests(maxAgeMs = Number.POSITIVE_INFINITY) {
+      const since = Date.now() - maxAgeMs;
       return [...started].reduce((count, run) => count + run.openRequests(since), waiting);
     },
     async end({ force } = { force: false }) {
       current = undefined;
-      clearTimeout(revival);
+      clearTimeout(restartTimer);
       const ended = [...runs].map(run =>
         run.then(
           ({ end }) => end({ force }),
@@ -143,13 +147,6 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   };
 }
 
-/** In milliseconds. One that ends again and again is given more and more time. */
-function pauseAfter(deaths: number): number {
-  return Math.min(1000 * 2 ** deaths, LONGEST_PAUSE);
-}
-
-const LONGEST_PAUSE = 60_000;
-
-function isKept(type: string | undefined): type is keyof typeof FAILED_ANSWER {
-  return type !== undefined && Object.hasOwn(FAILED_ANSWER, type);
+function isForHost(type: string | undefined): type is keyof typeof FAILURE_TEXTS {
+  return type !== undefined && Object.hasOwn(FAILURE_TEXTS, type);
 }

@@ -4,22 +4,22 @@ import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { DISK_FULL, DISK_FULL_EXIT, SIDECAR_ENDED } from '../../contract/phrases.ts';
-import { lineReader } from '../../platform/lines.ts';
+import { lineReader, lineWriter } from '../../platform/lines.ts';
 import { logWriter } from '../../platform/log-file.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
 import type { Log } from '../startup-log.ts';
 import type { SidecarCommand } from './command.ts';
-import { createExchange, type Exchange } from './exchange.ts';
+import { createRequests, type Requests } from './requests.ts';
 
-/** One run of the sidecar, from its start until its streams are closed. */
+/** One process of the sidecar, from its start until its streams are closed. */
 export interface Run {
-  request: Exchange['request'];
-  openRequests: Exchange['open'];
-  /** Ends the child's input and settles when the run is over; with `force` the child is killed after 5 seconds. */
+  request: Requests['send'];
+  openRequests: Requests['countOpen'];
+  /** Ends the input and waits until the run is over. With `force`, the process is killed after 5 seconds. */
   end(options: { force: boolean }): Promise<void>;
-  /** The child takes no more requests, but may still answer. */
-  retired: Promise<void>;
-  /** The last answer is read and the last record written. */
+  /** Settles when the process takes no more requests. It may still answer. */
+  closing: Promise<void>;
+  /** Settles when the last answer is read and the last log entry is written. */
   over: Promise<void>;
 }
 
@@ -32,11 +32,10 @@ export interface RunOptions extends SidecarCommand {
 }
 
 const LONGEST_MESSAGE = 256 * 1024 * 1024;
-const PIECE = 8 * 1024;
-const LONGEST_NOTE = 16 * 1024;
-const PATIENCE_MS = 5_000;
-/** A program that the child started may keep the child's streams open for ever. */
-const LAST_WORDS_MS = 1_000;
+const LONGEST_LOG_LINE = 16 * 1024;
+const EXIT_LIMIT_MS = 5_000;
+/** A program that the sidecar has started may keep the sidecar's streams open for ever. */
+const LAST_OUTPUT_LIMIT_MS = 1_000;
 
 export async function startRun(options: RunOptions): Promise<Run> {
   const { command, root, resources, log, onEvent } = options;
@@ -51,20 +50,21 @@ export async function startRun(options: RunOptions): Promise<Run> {
     throw Object.assign(new Error(START_FAILURE, { cause: error }), { code: error.code });
   });
   const { stdin, stdout, stderr } = child;
-  const retired = Promise.withResolvers<void>();
+  const closing = Promise.withResolvers<void>();
   const over = Promise.withResolvers<void>();
 
-  const exchange = createExchange({ onEvent, send });
+  const input = lineWriter(lines => stdin.write(lines));
+  const requests = createRequests({ onEvent, write: input.add });
   const output = lineReader(LONGEST_MESSAGE);
   stdout.on('data', (chunk: Buffer) => {
-    const strays = output.read(chunk).filter(line => !exchange.receive(line));
-    diagnostics.recordStdout(chunk.length, strays.map(line => `${note(line)}\n`).join(''));
+    const otherLines = output.read(chunk).filter(line => !requests.receive(line));
+    diagnostics.recordStdout(chunk.length, otherLines.map(line => `${loggable(line)}\n`).join(''));
   });
 
-  const errors = lineReader(LONGEST_NOTE);
+  const errors = lineReader(LONGEST_LOG_LINE);
   const writeError = logWriter(join(root, 'sidecar-error.log'));
   stderr.on('data', (chunk: Buffer) => {
-    const lines = errors.read(chunk).map(line => `${note(line)}\n`);
+    const lines = errors.read(chunk).map(line => `${loggable(line)}\n`);
     diagnostics.recordStderr(chunk.length, lines.join(''));
     writeError(lines.join(''));
   });
@@ -74,72 +74,60 @@ export async function startRun(options: RunOptions): Promise<Run> {
   }
   child.on('error', error => log(`sidecar-error ${error.message}`));
 
-  // A child that can't be heard or reached any more is of no use, even if it goes on.
-  const giveUp = () => {
-    retired.resolve();
+  // Without its input or its output the process is useless, even if it still runs.
+  const stop = () => {
+    closing.resolve();
     stdin.end();
-    setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS).unref();
+    setTimeout(() => child.kill('SIGKILL'), EXIT_LIMIT_MS).unref();
   };
-  stdin.once('error', giveUp);
-  stdout.once('close', giveUp);
+  stdin.once('error', stop);
+  stdout.once('close', stop);
   child.once('exit', () => {
-    retired.resolve();
-    const release = setTimeout(() => [stdout, stderr].map(stream => stream.destroy()), LAST_WORDS_MS);
-    child.once('close', () => clearTimeout(release));
+    closing.resolve();
+    const timer = setTimeout(() => [stdout, stderr].map(stream => stream.destroy()), LAST_OUTPUT_LIMIT_MS);
+    child.once('close', () => clearTimeout(timer));
   });
 
-  // Only now is every answer read that the child gave before it ended.
+  // Not on `exit`: the last answers may still be unread then.
   child.once('close', async (code, signal) => {
-    if (!exchange.receive(output.rest())) diagnostics.recordStdout(0, note(output.rest()));
+    if (!requests.receive(output.rest())) diagnostics.recordStdout(0, loggable(output.rest()));
     if (errors.rest() !== '') {
-      diagnostics.recordStderr(0, note(errors.rest()));
-      writeError(`${note(errors.rest())}\n`);
+      diagnostics.recordStderr(0, loggable(errors.rest()));
+      writeError(`${loggable(errors.rest())}\n`);
     }
-    exchange.abandon(exitMessage(code, signal));
+    requests.failAll(exitMessage(code, signal));
     await diagnostics.exit(code, signal);
     over.resolve();
   });
 
-  let requests = '';
-
-  /** A thousand requests don't cost a thousand writes, and the child has the first of them to work on meanwhile. */
-  function send(line: string): void {
-    if (!requests) process.nextTick(flush);
-    requests += line;
-    if (requests.length > PIECE) flush();
-  }
-
-  function flush(): void {
-    if (requests) stdin.write(requests);
-    requests = '';
-  }
-
   return {
-    request: exchange.request,
-    openRequests: exchange.open,
+    request: requests.send,
+    openRequests: requests.countOpen,
     async end({ force }) {
-      retired.resolve();
-      flush();
+      closing.resolve();
+      input.flush();
       stdin.end();
-      const kill = force ? setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS) : undefined;
+      const timer = force ? setTimeout(() => child.kill('SIGKILL'), EXIT_LIMIT_MS) : undefined;
       await over.promise;
-      clearTimeout(kill);
+      clearTimeout(timer);
     },
-    retired: retired.promise,
+    closing: closing.promise,
     over: over.promise,
   };
 }
 
-/** Fails with the error that kept the child from starting. */
+/** Fails when the process can't be started. */
 async function spawnChild({ command, args, root, env }: RunOptions): Promise<ChildProcessWithoutNullStreams> {
   const child = spawn(command, args, { cwd: root, env, windowsHide: true });
   await once(child, 'spawn');
   return child;
 }
 
-/** A line as a log may keep it. */
-function note(line: string): string {
-  return line.length > LONGEST_NOTE ? `${maskSecrets(line.slice(0, LONGEST_NOTE))}…` : maskSecrets(line);
+/** The line without secrets, and cut when it is long. */
+function loggable(line: string): string {
+  return line.length > LONGEST_LOG_LINE
+    ? `${maskSecrets(line.slice(0, LONGEST_LOG_LINE))}…`
+    : maskSecrets(line);
 }
 
 function exitMessage(code: number | null, signal: string | null): string {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import { createTurns } from '../../platform/turns.ts';
-import type { Confirmation } from './confirmation.ts';
+import type { Confirmation } from '../collaborators.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 

@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import type { PendingActionConfirmation } from '../collaborators.ts';
 import { refuse } from '../refusal.ts';
-import { type PendingActionConfirmation, SCHEDULED } from './confirmation.ts';
 import type { Service } from './service.ts';
 
 /** What a local client may do with multi-link rounds. */
@@ -42,6 +42,7 @@ const ACTIONS = new Set([
 ]);
 
 const STARTING = ['v2_pending_start', 'v2_pending_retry'];
+const SCHEDULED = '定时';
 
 /** A publication that waits for its time, or for a word to begin. */
 interface PendingTask {

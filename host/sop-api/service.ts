@@ -1,6 +1,5 @@
-import type { Preparation, SkuSources } from '../collaborators.ts';
+import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
-import type { Confirm } from './confirmation.ts';
 import type { Jobs } from './jobs.ts';
 
 /** What the operations on listing jobs work with. */

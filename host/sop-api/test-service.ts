@@ -9,10 +9,10 @@ import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import type { Confirmation } from '../collaborators.ts';
 import { neighboursNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
-import type { Confirmation } from './confirmation.ts';
 import { createService } from './index.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));

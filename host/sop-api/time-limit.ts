@@ -1,7 +1,7 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { Refusal } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
-import { within } from '../within.ts';
 
 /** Nobody waits for the answer any more. What was asked for may have been done, or may still be done. */
 export class Unanswered extends Refusal {
@@ -23,7 +23,7 @@ export function withTimeLimit(invoke: Router['invoke']): Router['invoke'] {
     if (isOpenEnded(type, payload)) return answer;
     const limit = READS.includes(type) ? READ_LIMIT : STEP_LIMIT;
     const outcome = answer.then(result => ({ result }));
-    const given = await within(limit, outcome);
+    const given = await waitAtMost(limit, outcome);
     if (!given) throw new Unanswered();
     return given.result;
   };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Question } from '../../platform/desktop/index.ts';
-import type { ListingConfirmation, PendingActionConfirmation } from '../sop-api/confirmation.ts';
+import type { ListingConfirmation, PendingActionConfirmation } from '../collaborators.ts';
 import { confirmationDialogs } from './confirmation-dialogs.ts';
 
 const sku = { code: '', image: '' };

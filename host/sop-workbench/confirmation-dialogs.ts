@@ -1,13 +1,12 @@
 import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
-import {
-  type Confirm,
-  type Confirmation,
-  type ListingConfirmation,
-  type PendingActionConfirmation,
-  type RepeatConfirmation,
-  SCHEDULED,
-} from '../sop-api/confirmation.ts';
+import type {
+  Confirm,
+  Confirmation,
+  ListingConfirmation,
+  PendingActionConfirmation,
+  RepeatConfirmation,
+} from '../collaborators.ts';
 
 const BACK = '返回检查';
 
@@ -96,7 +95,7 @@ function plain(text: unknown): string {
 
 function pendingQuestion(request: PendingActionConfirmation): Question {
   const { action, task_id, mode_value, scheduled_at } = request;
-  const scheduled = mode_value === SCHEDULED;
+  const scheduled = mode_value === '定时';
   return {
     title: '待发布任务授权',
     message: `${PENDING_ACTIONS[action] ?? action} · ${plain(task_id)}`,

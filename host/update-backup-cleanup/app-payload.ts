@@ -4,11 +4,11 @@ import { fileDigests, textDigest } from '../../platform/digest.ts';
 
 export interface AppPayload {
   layout: 'archive' | 'directory';
-  /** SHA-256 in upper-case hex, as the installer writes it. */
+  /** SHA-256 in upper-case hex, like the installer's digests. */
   hash: string;
 }
 
-/** What the program's own code amounts to: one file, or a folder with everything in it. */
+/** The digest of the program's code, which is one file or a folder. */
 export async function appPayload(path: string): Promise<AppPayload> {
   const payload = await lstat(path);
   if (payload.isFile()) {

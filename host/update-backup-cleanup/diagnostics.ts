@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { logWriter } from '../../platform/log-file.ts';
 
-/** Writes down one event of the cleanup or of the program's end. Never fails. */
+/** Logs one event of the cleanup or of the program's end. It never throws. */
 export type Diagnose = (event: string, fields?: object) => void;
 
 export function createCleanupDiagnostics(folder: string): Diagnose {

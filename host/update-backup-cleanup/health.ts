@@ -2,11 +2,11 @@ import { join } from 'node:path';
 import { isRecord } from '../../contract/payload.ts';
 import { isSameVersion } from '../../contract/updates.ts';
 import { readJson } from '../../platform/files.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import type { Router } from '../router/index.ts';
-import { within } from '../within.ts';
 import { appPayload, upperCaseDigests } from './app-payload.ts';
 
-/** The program as it runs now. */
+/** The running program. */
 export interface RunningProgram {
   app_version: string;
   executable_path: string;
@@ -24,14 +24,14 @@ export interface HealthRecord extends RunningProgram {
   [field: string]: unknown;
 }
 
-/** The installer's two records don't tell of the same backup. */
+/** The installer's two records name different backups, or one of them is missing. */
 export class BackupPointerError extends Error {}
 
-/** Written by the installer into both of its records. */
+/** The installer writes it into both of its records. */
 const SCHEMA = 'vendara-update-cleanup-1';
 
-/** What the records must agree on. The paths among it are only ever compared and passed on. */
-const SHARED = [
+/** The fields that must be equal in both records. The paths in them are never opened here. */
+const SHARED_FIELDS = [
   'backup_path',
   'manifest_path',
   'backup_id',
@@ -42,15 +42,15 @@ const SHARED = [
 ];
 
 const LARGEST_RECORD = 1024 * 1024;
-const SIDECAR_PATIENCE = 15_000;
+const ANSWER_LIMIT_MS = 15_000;
 
-/** Proves that the installed update is complete and works, or fails with what is wrong. */
+/** Checks that the installed update is complete and works. Otherwise it throws the reason. */
 export async function checkHealth(
   folder: string,
   program: RunningProgram,
   invoke: Router['invoke'],
 ): Promise<HealthRecord> {
-  const { transaction, pointer } = await readTransaction(folder);
+  const { transaction, pointer } = await readRecords(folder);
   const { layout, payload_sha256 } = await checkFiles(program, transaction);
   await checkSidecar('system.ping', invoke);
   await checkSidecar('system.selfcheck', invoke);
@@ -84,7 +84,7 @@ export async function checkHealth(
   };
 }
 
-async function readTransaction(folder: string) {
+async function readRecords(folder: string) {
   const transaction = await readJson(join(folder, 'cleanup-pending.json'), { limit: LARGEST_RECORD });
   const pointer = await readJson(join(folder, 'backup.json'), { limit: LARGEST_RECORD });
   if (pointer === undefined) throw new BackupPointerError('找不到备份指针；保留备份');
@@ -95,7 +95,7 @@ async function readTransaction(folder: string) {
     pointer.schema !== SCHEMA ||
     !pointer.backup_path ||
     !pointer.manifest_path ||
-    SHARED.some(field => transaction[field] !== pointer[field])
+    SHARED_FIELDS.some(field => transaction[field] !== pointer[field])
   )
     throw new BackupPointerError('备份指针与待清理事务不一致；保留备份');
   return { transaction, pointer };
@@ -120,7 +120,7 @@ async function checkSidecar(
   type: 'system.ping' | 'system.selfcheck',
   invoke: Router['invoke'],
 ): Promise<void> {
-  const answer = await within(SIDECAR_PATIENCE, invoke(type));
-  if (answer === undefined) throw new Error(`助手在 ${SIDECAR_PATIENCE / 1000} 秒内没有应答（${type}）`);
+  const answer = await waitAtMost(ANSWER_LIMIT_MS, invoke(type));
+  if (answer === undefined) throw new Error(`助手在 ${ANSWER_LIMIT_MS / 1000} 秒内没有应答（${type}）`);
   if (typeof answer !== 'object' || answer === null) throw new Error('sidecar RPC/selfcheck 返回无效');
 }

@@ -21,7 +21,7 @@ const sha256 = (text: string) => bytesDigest(Buffer.from(text)).toUpperCase();
 
 type Files = Record<string, string>;
 
-/** A freshly updated installation. Its scripts are signed, and started as small programs that do as `script` says. */
+/** A newly updated installation with signed cleanup scripts. In their place, the code in `script` runs. */
 function install(t: TestContext, script = '') {
   const root = mkdtempSync(join(tmpdir(), 'vendara cleanup '));
   t.after(() => rmSync(root, { recursive: true }));
@@ -99,7 +99,7 @@ function install(t: TestContext, script = '') {
 
 type Installation = ReturnType<typeof install>;
 
-test('a healthy update is recorded and cleaned up once, and finished when the program ends', async t => {
+test('a healthy update is recorded and cleaned up once, and the launcher runs when the program ends', async t => {
   const { root, cleanup, read, started, ready, exit } = install(t, 'console.log("done")');
   await ready();
   await ready();
@@ -117,7 +117,7 @@ test('a healthy update is recorded and cleaned up once, and finished when the pr
   assert.equal(started.length, 2);
 });
 
-test('whatever does not match keeps the backup, and no script runs', async t => {
+test('when anything does not match, the backup stays and no script runs', async t => {
   const cases: [fault: string, make: (update: Installation) => void, error: RegExp][] = [
     ['no pointer', ({ cleanup }) => rmSync(cleanup('backup.json')), /找不到备份指针/],
     ['another backup', ({ change }) => change('backup.json', { created_at: '' }), /不一致；保留备份/],
@@ -127,7 +127,11 @@ test('whatever does not match keeps the backup, and no script runs', async t => 
     ['another sidecar', ({ write }) => write({ 'resources/sidecar.exe': '' }), /程序文件与更新内容不一致/],
     ['one file more', ({ write }) => write({ 'resources/app/c.ts': '' }), /程序文件与更新内容不一致/],
     ['a link', ({ root }) => symlinkSync(root, join(root, 'resources/app/a/link')), /不能包含链接.*link$/],
-    ['a mute sidecar', ({ answers }) => Object.assign(answers, { 'system.selfcheck': null }), /返回无效/],
+    [
+      'no answer of the sidecar',
+      ({ answers }) => Object.assign(answers, { 'system.selfcheck': null }),
+      /返回无效/,
+    ],
     [
       'another version',
       ({ program }) => Object.assign(program, { app_version: '1.0.241' }),
@@ -148,7 +152,7 @@ test('whatever does not match keeps the backup, and no script runs', async t => 
   }
 });
 
-test('a script that was changed after it was signed, or never signed, does not run', async t => {
+test('a script that was never signed, or was changed after that, does not run', async t => {
   const { cleanup, read, started, ready, exit } = install(t);
   writeFileSync(cleanup('update-cleanup.ps1'), 'Remove-Item C:\\ -Recurse');
   rmSync(cleanup('update-cleanup-launcher.ps1.sig'));
@@ -169,7 +173,7 @@ test('without an update there is nothing to do', async t => {
   assert.ok(!existsSync(cleanup('cleanup-status.json')));
 });
 
-test('a launcher that fails is noted, and one that hangs is ended', async t => {
+test('a launcher that fails is recorded, and one that hangs is ended', async t => {
   const failing = install(t, 'process.exit(3)');
   await failing.ready();
   assert.deepEqual(await failing.exit(), { status: 'failed', exit_code: 3, signal: null });
@@ -203,7 +207,7 @@ test('a sidecar that does not answer in time fails the check', async t => {
   assert.match(update.read('cleanup-status.json').cleanup_error, /15 秒内没有应答/);
 });
 
-test('a payload of one file is its digest', async t => {
+test('a program in one file has the digest of this file', async t => {
   const { program } = install(t);
   assert.deepEqual(await appPayload(program.executable_path), { layout: 'archive', hash: sha256('host') });
 });

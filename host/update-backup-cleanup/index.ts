@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../platform/failure.ts';
+import { messageOf, traceOf } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
 import type { Router } from '../router/index.ts';
 import type { Log } from '../startup-log.ts';
@@ -15,16 +15,16 @@ export { appPayload } from './app-payload.ts';
 export { createCleanupDiagnostics } from './diagnostics.ts';
 
 export interface Cleanup {
-  /** Once the page stands: proves that an installed update works, and only then has its backup removed. */
+  /** To be called when the page is open. Checks that an installed update works, and only then removes its backup. */
   ready(): Promise<void>;
-  /** Before the program ends: lets the launcher finish what could not be removed while it ran. */
+  /** To be called before the program ends. The launcher removes what can't be removed while the program runs. */
   exit(): Promise<LauncherResult | undefined>;
 }
 
 export interface CleanupOptions {
   /** The project root. */
   root: string;
-  /** Of the publisher, as PEM. No script runs that isn't signed with its counterpart. */
+  /** The publisher's key, as PEM. Only scripts with the publisher's signature run. */
   publicKey: string;
   packaged: boolean;
   runtime(): RunningProgram;
@@ -37,7 +37,7 @@ export interface CleanupOptions {
 type Phase = 'idle' | 'checking' | 'healthy' | 'failed';
 type FailureStatus = 'backup_pointer_invalid' | 'health_check_failed' | 'launch_failed';
 
-/** Neither operation ever fails: an update that can't be cleaned up keeps its backup, and the program goes on. */
+/** Neither function ever throws. When the cleanup fails, the backup stays and the program continues. */
 export function createCleanup(options: CleanupOptions): Cleanup {
   const { root, publicKey, packaged, runtime, invoke, log, diagnose, launch = spawn } = options;
   const folder = join(root, 'runtime', 'update-cleanup');
@@ -60,11 +60,11 @@ export function createCleanup(options: CleanupOptions): Cleanup {
         );
       } catch (error) {
         phase = 'failed';
-        // An earlier start may have been healthy; the scripts must not go by that.
+        // The file may be from an earlier start that was healthy. The scripts must not use it.
         await rm(healthFile, { force: true }).catch(() => {});
         const pointer = error instanceof BackupPointerError;
         await recordFailure(pointer ? 'backup_pointer_invalid' : 'health_check_failed', messageOf(error));
-        log(`update-cleanup-check-failed ${stackOf(error)}`);
+        log(`update-cleanup-check-failed ${traceOf(error)}`);
         return;
       }
       if (!cleaning) await removeBackup();
@@ -92,13 +92,13 @@ export function createCleanup(options: CleanupOptions): Cleanup {
       } catch (error) {
         diagnose('spawn_error', { spawn_error: messageOf(error) });
         await recordFailure('launch_failed', messageOf(error));
-        log(`update-cleanup-launch-failed ${stackOf(error)}`);
+        log(`update-cleanup-launch-failed ${traceOf(error)}`);
         return { status: 'start_failed', error: messageOf(error) };
       }
     },
   };
 
-  /** Starts the script that removes the backup and leaves it to itself. */
+  /** Starts the script that removes the backup. It runs independently of the program. */
   async function removeBackup(): Promise<void> {
     cleaning = true;
     const script_path = join(folder, 'update-cleanup.ps1');
@@ -106,7 +106,7 @@ export function createCleanup(options: CleanupOptions): Cleanup {
       cleaning = false;
       await recordFailure('launch_failed', `health-ready cleanup spawn failed: ${messageOf(error)}`);
       diagnose('health_ready_spawn_error', { script_path, error: messageOf(error) });
-      log(`update-cleanup-health-ready-schedule-failed ${stackOf(error)}`);
+      log(`update-cleanup-health-ready-schedule-failed ${traceOf(error)}`);
     };
     try {
       const { executable, args } = await signedScript(
@@ -125,7 +125,7 @@ export function createCleanup(options: CleanupOptions): Cleanup {
     }
   }
 
-  /** For whoever looks after the installation: why the backup is still there. */
+  /** Writes why the backup is still there, for the support. */
   async function recordFailure(status: FailureStatus, error: string): Promise<void> {
     const { app_path, executable_path, sidecar_path } = runtime();
     const record = {
@@ -141,15 +141,11 @@ export function createCleanup(options: CleanupOptions): Cleanup {
       cleanup_health_check_target: { app_path, executable_path, sidecar_path },
     };
     await writeRecord(join(folder, 'cleanup-status.json'), record).catch(failure =>
-      log(`update-cleanup-status-failed ${stackOf(failure)}`),
+      log(`update-cleanup-status-failed ${traceOf(failure)}`),
     );
   }
 }
 
 function writeRecord(file: string, record: object): Promise<void> {
   return replaceFile(file, `${JSON.stringify(record, null, 2)}\n`);
-}
-
-function stackOf(error: unknown): string {
-  return (error instanceof Error && error.stack) || String(error);
 }

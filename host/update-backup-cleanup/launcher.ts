@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { closeSync } from 'node:fs';
 import { join } from 'node:path';
 import { openLog } from '../../platform/log-file.ts';
-import { within } from '../within.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import type { Diagnose } from './diagnostics.ts';
 import type { ScriptStart } from './scripts.ts';
 
@@ -12,29 +12,29 @@ export type LauncherResult =
   | { status: 'timeout'; timeout_ms: number }
   | { status: 'start_failed'; error: string };
 
-interface Surroundings {
-  /** The folder for what the launcher writes. */
+interface LauncherOptions {
+  /** The folder for the launcher's output. */
   logs: string;
   diagnose: Diagnose;
   launch: typeof spawn;
 }
 
-const PATIENCE = 15_000;
+const RUN_LIMIT_MS = 15_000;
 
-/** Runs the launcher to its end, or ends it when it takes too long. Fails when it can't be started. */
-export async function runLauncher(script: ScriptStart, surroundings: Surroundings): Promise<LauncherResult> {
-  const { diagnose } = surroundings;
-  const child = start(script, surroundings);
+/** Runs the launcher, and ends it when it takes too long. Throws when it can't be started. */
+export async function runLauncher(script: ScriptStart, options: LauncherOptions): Promise<LauncherResult> {
+  const { diagnose } = options;
+  const child = start(script, options);
   const closed = once(child, 'close') as Promise<[number | null, NodeJS.Signals | null]>;
   const child_pid = child.pid ?? null;
   diagnose('spawn_result', { script_path: script.script_path, child_pid });
   child.once('exit', (exit_code, signal) => diagnose('child_exit', { child_pid, exit_code, signal }));
 
-  const end = await within(PATIENCE, closed);
+  const end = await waitAtMost(RUN_LIMIT_MS, closed);
   if (!end) {
-    diagnose('launcher_timeout', { child_pid, timeout_ms: PATIENCE });
+    diagnose('launcher_timeout', { child_pid, timeout_ms: RUN_LIMIT_MS });
     child.kill();
-    return { status: 'timeout', timeout_ms: PATIENCE };
+    return { status: 'timeout', timeout_ms: RUN_LIMIT_MS };
   }
   const [exit_code, signal] = end;
   diagnose('child_close', { child_pid, exit_code, signal });
@@ -43,7 +43,7 @@ export async function runLauncher(script: ScriptStart, surroundings: Surrounding
 
 function start(
   { executable, args, script_path }: ScriptStart,
-  { logs, diagnose, launch }: Surroundings,
+  { logs, diagnose, launch }: LauncherOptions,
 ): ChildProcess {
   const stdout = join(logs, 'update-cleanup-child.stdout.log');
   const stderr = join(logs, 'update-cleanup-child.stderr.log');

@@ -9,9 +9,9 @@ export interface ScriptStart {
 }
 
 const POWERSHELL = ['WindowsPowerShell', 'v1.0', 'powershell.exe'];
-const USUAL_SYSTEM = { platform: process.platform, env: { SystemRoot: 'C:\\Windows' } };
+const DEFAULT_SYSTEM = { platform: process.platform, env: { SystemRoot: 'C:\\Windows' } };
 
-/** How Windows PowerShell is started on one of the cleanup scripts. Refuses a script that the publisher didn't sign. */
+/** The command line that runs a cleanup script. Refuses a script without the publisher's signature. */
 export async function signedScript(
   script_path: string,
   publicKey: string,
@@ -21,7 +21,8 @@ export async function signedScript(
   const signature = await readFile(`${script_path}.sig`, 'utf8').catch(() => '');
   if (!isSigned(await readFile(script_path), signature, publicKey))
     throw new Error(`清理脚本没有有效签名，未运行；保留备份：${script_path}`);
-  const executable = windowsTool(process, ...POWERSHELL) ?? String(windowsTool(USUAL_SYSTEM, ...POWERSHELL));
+  const executable =
+    windowsTool(process, ...POWERSHELL) ?? String(windowsTool(DEFAULT_SYSTEM, ...POWERSHELL));
   const args = [
     ...['-NoProfile', '-NonInteractive', ...switches, '-ExecutionPolicy', 'Bypass'],
     ...['-File', script_path, ...parameters],

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
-import { setImmediate as turn } from 'node:timers/promises';
+import { setImmediate as afterEvents } from 'node:timers/promises';
 import type { Router } from '../router/index.ts';
 import { readUpdateSettings, reconcileInstall, setupUpdates, type UpdatesOptions } from './index.ts';
 import { prepareUpdateInstall } from './prepare-install.ts';
@@ -36,15 +36,15 @@ function setup(root: string, packaged: boolean) {
   return { updates: setupUpdates(options), log };
 }
 
-/** Lets the mocked time pass in small steps, so that what waits in between gets its turn. */
+/** Moves the mocked time on in small steps, so that timers that are set on the way also run. */
 async function pass(ms: number): Promise<void> {
   for (let passed = 0; passed < ms; passed += 300) {
     mock.timers.tick(300);
-    await turn();
+    await afterEvents();
   }
 }
 
-test('an installed program looks for updates by itself, a checkout and a test version never do', async () => {
+test('an installed program checks for updates by itself, a checkout and a test version never do', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] });
   try {
     const source = { update_feed_url: 'ftp://feed', update_public_key: 'PEM' };
@@ -53,7 +53,7 @@ test('an installed program looks for updates by itself, a checkout and a test ve
     const checkout = setup(project('checkout'), false);
     const marketing = setup(project('marketing', { 'marketing-test-mode.json': {} }), true);
     mock.timers.tick(15_000);
-    while (installed.log.length === 0) await turn();
+    while (installed.log.length === 0) await afterEvents();
     assert.match(String(installed.log), /^update-check-failed 更新地址不正确/);
     installed.updates.close();
     sourceless.updates.close();
@@ -68,7 +68,7 @@ test('an installed program looks for updates by itself, a checkout and a test ve
   }
 });
 
-test('an installation waits for open work and for the sidecar, but not for ever', async () => {
+test('an installation waits for open work and for the sidecar, but only for a limited time', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   try {
     const forever = new Promise<never>(() => {});
@@ -101,14 +101,14 @@ test('an installation waits for open work and for the sidecar, but not for ever'
         error => error.message,
       );
       await pass(155_000);
-      assert.match(await Promise.race([settled, turn('still waiting')]), outcome, name);
+      assert.match(await Promise.race([settled, afterEvents('still waiting')]), outcome, name);
     }
   } finally {
     mock.timers.reset();
   }
 });
 
-test('settings that an installation lacks are the shipped ones', async () => {
+test('missing settings are read from the ones that came with the program', async () => {
   const own = { update_feed_url: 'https://own.example/feed.json', update_public_key: '' };
   const shipped = { update_feed_url: 'https://shipped.example/feed.json', update_public_key: 'PEM' };
   const root = project('own', { 'config/settings.json': own });
@@ -119,7 +119,7 @@ test('settings that an installation lacks are the shipped ones', async () => {
   });
 });
 
-test('the sidecar hears of a new version until it has taken it, then no more', async () => {
+test('the sidecar is told of a new version until it has accepted it', async () => {
   const root = project('reconcile');
   const heard: string[] = [];
   const start = (version: string, failure?: Error) => {

@@ -4,9 +4,10 @@ import type { UpdateState, UpdatesDisabled } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
 import type { Paths } from '../paths.ts';
+import { refuse } from '../refusal.ts';
 import type { Log } from '../startup-log.ts';
 import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
-import { forgetLastVersion } from './reconcile.ts';
+import { removeLastVersion } from './reconcile.ts';
 import { readUpdateSettings } from './settings.ts';
 import { createUpdates } from './state.ts';
 
@@ -32,8 +33,8 @@ export interface HostUpdates {
   close(): void;
 }
 
-const FIRST_CHECK_MS = 15_000;
-const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;
+const FIRST_CHECK_DELAY_MS = 15_000;
+const CHECK_INTERVAL_MS = 4 * 60 * 60 * 1000;
 
 const TEST_MODE: UpdatesDisabled = { status: 'disabled', message: '营销测试版不执行在线更新' };
 
@@ -52,11 +53,13 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
     log,
     quit,
   });
-  // Until the next start a commander task may wait for the installation. It must learn how that ends.
-  client.reports.on('downloaded', () => void forgetLastVersion(root));
+  // A commander task may wait for this installation. So the next start must report its version in any case.
+  client.reports.on('downloaded', () => void removeLastVersion(root));
   const updates = createUpdates({ ...client, quitAndInstall }, prepare, emit, packaged);
 
-  const timers = packaged ? [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)] : [];
+  const timers = packaged
+    ? [setTimeout(check, FIRST_CHECK_DELAY_MS), setInterval(check, CHECK_INTERVAL_MS)]
+    : [];
   for (const timer of timers) timer.unref();
 
   return {
@@ -70,18 +73,18 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
 
   async function prepare(): Promise<void> {
     installing = true;
-    await orGoOn(async () => {
+    await undoOnFailure(async () => {
       await prepareUpdateInstall(options);
-      if (closed) throw new Error('软件正在退出，更新没有安装');
+      if (closed) throw refuse('软件正在退出，更新没有安装');
     });
   }
 
   function quitAndInstall(): Promise<void> {
-    return orGoOn(client.quitAndInstall);
+    return undoOnFailure(client.quitAndInstall);
   }
 
-  /** Takes a step of the installation. If it fails, the program goes on, and so does what is scheduled for later. */
-  async function orGoOn(step: () => Promise<void>): Promise<void> {
+  /** Runs a step of the installation. If it fails, the program continues, and schedules need the sidecar again. */
+  async function undoOnFailure(step: () => Promise<void>): Promise<void> {
     try {
       await step();
     } catch (error) {
@@ -103,7 +106,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
 
 const testMode: HostUpdates = {
   async invoke(type) {
-    if (type !== 'updates.status') throw new Error(TEST_MODE.message);
+    if (type !== 'updates.status') throw refuse(TEST_MODE.message);
     return { ...TEST_MODE };
   },
   installing: () => false,

@@ -10,13 +10,13 @@ export function isProxyError(error: unknown): boolean {
   return PROXY_ERROR_PATTERN.test(errorDetail(error));
 }
 
-/** What happened, where the message only says what the user can do about it. */
+/** The technical reason, if there is one. The message may only say what the user can do. */
 export function errorDetail(error: unknown): string {
   const { detail } = Object(error) as { detail?: unknown };
   return String(detail || messageOf(error)).slice(0, LONGEST_DETAIL);
 }
 
-/** For the rest of the run. */
+/** The proxy isn't used again until the program is restarted. */
 export function switchToDirect({ session }: UpdateClient): void {
   if (!session) throw new Error('更新网络会话不支持切换直连');
   session.useDirect();

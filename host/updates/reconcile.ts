@@ -4,11 +4,11 @@ import { isRecord } from '../../contract/payload.ts';
 import { readJson, replaceFile } from '../../platform/files.ts';
 import type { Router } from '../router/index.ts';
 
-const LARGEST_NOTE = 4096;
+const LARGEST_FILE = 4096;
 
 /**
- * Tells the sidecar once that another version runs than before, so that a commander task that waits for an update goes
- * on. The version is noted only after the sidecar has taken it: what fails is made good by the next start.
+ * Tells the sidecar once that a new version is running, so that a commander task that waits for an update continues.
+ * The version is saved only after the sidecar has accepted it. If that fails, the next start tries again.
  */
 export async function reconcileInstall({
   root,
@@ -20,14 +20,17 @@ export async function reconcileInstall({
   invoke: Router['invoke'];
 }): Promise<void> {
   const file = lastVersionFile(root);
-  const noted = await readJson(file, { limit: LARGEST_NOTE }).catch(() => undefined);
-  if (isRecord(noted) && noted.version === version) return;
+  const last = await readJson(file, { limit: LARGEST_FILE }).catch(() => undefined);
+  if (isRecord(last) && last.version === version) return;
   await invoke('commander.install_reconcile', { version });
   await replaceFile(file, JSON.stringify({ version }));
 }
 
-/** A broken-off installation leaves the version as it was. The waiting commander task must learn of that, too. */
-export async function forgetLastVersion(root: string): Promise<void> {
+/**
+ * Makes the next start report its version even if it is still the same. A commander task that waits for the
+ * installation must also learn that it failed.
+ */
+export async function removeLastVersion(root: string): Promise<void> {
   await rm(lastVersionFile(root), { force: true });
 }
 

@@ -7,8 +7,8 @@ import type { Paths } from '../paths.ts';
 const LARGEST_FILE = 1024 * 1024;
 
 /**
- * Where updates come from; both texts may be empty. What an installation's own settings leave open is read from the
- * shipped ones, since an installation keeps the copy that it began with.
+ * The address and the public key of the updates. Both may be empty. The installation's own settings come first. They
+ * may be older than the program, so a missing value is read from the settings that came with it.
  */
 export async function readUpdateSettings({
   root,

@@ -9,7 +9,7 @@ import { createUpdates } from './state.ts';
 const INFO = { version: '1.2.0', notes: [{ note: '更快' }, { note: '更稳' }] };
 const PROXY_DOWN = Object.assign(new Error('请检查网络'), { detail: 'net::ERR_PROXY_CONNECTION_FAILED' });
 
-/** An updater whose client always finds an update, but for what a test changes in it. */
+/** An updater with a client that always finds an update. A test can change parts of the client. */
 function open(changes: Partial<UpdateClient> = {}, beforeInstall = async () => {}) {
   const calls: string[] = [];
   const reports = new EventEmitter<UpdateReports>();
@@ -39,7 +39,7 @@ function open(changes: Partial<UpdateClient> = {}, beforeInstall = async () => {
   return { updates, reports, calls, states, run, phases };
 }
 
-test('an update passes through its phases, and what is downloaded is not looked for again', async () => {
+test('an update passes through its phases, and a downloaded update is not checked again', async () => {
   const { updates, run, calls, phases } = open();
   await run('check', 'download', 'check');
   assert.deepEqual(await updates.invoke('updates.status'), {
@@ -61,7 +61,7 @@ test('an update passes through its phases, and what is downloaded is not looked 
   ]);
 });
 
-test('a command that fails says why, and only a finished download outlives it', async () => {
+test('a failed command gives its reason, and only a finished download is kept', async () => {
   const fail = async () => assert.fail('失败');
   const attempts: [string[], Partial<UpdateClient>, RegExp, UpdatePhase][] = [
     [['download'], {}, /请先检查更新/, 'error'],
@@ -78,7 +78,7 @@ test('a command that fails says why, and only a finished download outlives it', 
   }
 });
 
-test('one command runs at a time, while the state is always told', async () => {
+test('one command runs at a time, but the state can always be read', async () => {
   const checked = Promise.withResolvers<void>();
   const { updates, states } = open({ check: () => checked.promise });
   const first = updates.invoke('updates.check');
@@ -89,7 +89,7 @@ test('one command runs at a time, while the state is always told', async () => {
   assert.equal(states.length, 1);
 });
 
-test('a proxy that is out of reach is left once, without an error on the way', async () => {
+test('when the proxy cannot be reached, the step is repeated without it and shows no error', async () => {
   let failures = 1;
   const check = async () => {
     if (failures-- > 0) throw PROXY_DOWN;
@@ -109,7 +109,7 @@ test('a proxy that is out of reach is left once, without an error on the way', a
   await assert.rejects(stuck.run('check'), { cause: new Error('更新网络会话不支持切换直连') });
 });
 
-test('an installer that does not start is an error of the state', async () => {
+test('an installer that does not start sets the state to an error', async () => {
   const { run, states } = open({ quitAndInstall: () => Promise.reject(new Error('拒绝访问')) });
   await run('check', 'download');
   await assert.rejects(run('install'), /拒绝访问/);

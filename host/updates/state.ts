@@ -3,16 +3,17 @@ import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { UpdateClient } from '../../platform/update-client/index.ts';
+import { refuse } from '../refusal.ts';
 import { errorDetail, isProxyError, switchToDirect } from './proxy.ts';
 
 export interface Updates {
   invoke(type: string): Promise<UpdateState>;
 }
 
-/** From these phases a new check would lead back. */
-const PAST_CHECKING: readonly UpdatePhase[] = ['downloading', 'downloaded', 'installing'];
+/** In these phases, a new check would lose the progress. */
+const AFTER_CHECK: readonly UpdatePhase[] = ['downloading', 'downloaded', 'installing'];
 
-/** The host's view of an update, moved by one command at a time and by what the client reports. */
+/** The state of the update. The commands run one at a time, and the client reports its progress. */
 export function createUpdates(
   client: UpdateClient,
   beforeInstall: () => Promise<void>,
@@ -41,12 +42,12 @@ export function createUpdates(
   return {
     async invoke(type) {
       if (type === 'updates.status') return { ...state };
-      if (!enabled) throw new Error('开发版本不能在线更新');
-      if (busy) throw new Error('正在处理更新，请稍候');
+      if (!enabled) throw refuse('开发版本不能在线更新');
+      if (busy) throw refuse('正在处理更新，请稍候');
       busy = true;
       try {
         const command = commands.get(type);
-        if (!command) throw new Error(`不支持的命令：${type}`);
+        if (!command) throw refuse(`不支持的命令：${type}`);
         await command();
         return { ...state };
       } catch (error) {
@@ -59,26 +60,26 @@ export function createUpdates(
   };
 
   async function check(): Promise<void> {
-    if (PAST_CHECKING.includes(state.phase)) return;
+    if (AFTER_CHECK.includes(state.phase)) return;
     change({ phase: 'checking', error: '' });
-    await pastProxy('checking', client.check);
+    await withoutProxyIfNeeded('checking', client.check);
   }
 
   async function download(): Promise<void> {
-    if (state.phase !== 'available') throw new Error('没有可下载的更新，请先检查更新');
+    if (state.phase !== 'available') throw refuse('没有可下载的更新，请先检查更新');
     change({ phase: 'downloading', percent: 0, error: '' });
-    await pastProxy('downloading', client.download);
+    await withoutProxyIfNeeded('downloading', client.download);
   }
 
   async function install(): Promise<void> {
-    if (state.phase !== 'downloaded') throw new Error('请先完成更新下载');
+    if (state.phase !== 'downloaded') throw refuse('请先完成更新下载');
     await beforeInstall();
     change({ phase: 'installing', error: '' });
     await client.quitAndInstall();
   }
 
-  /** Runs a step of the client, and once more without the user's proxy when that can't be reached. */
-  async function pastProxy(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
+  /** Runs a step of the client. When the user's proxy can't be reached, it runs once more without the proxy. */
+  async function withoutProxyIfNeeded(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
     try {
       return await step();
     } catch (error) {

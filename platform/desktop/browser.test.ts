@@ -15,7 +15,7 @@ function install(...path: string[]): string {
   return program;
 }
 
-test('the chosen browser comes before the installed ones, and Edge before the others', () => {
+test('the chosen browser is preferred, then Edge, then the others', () => {
   const chosen = install('own', 'browser');
   const chrome = install('local', 'Google/Chrome/Application/chrome.exe');
   const edge = install('x86', 'Microsoft/Edge/Application/msedge.exe');
@@ -29,7 +29,7 @@ test('the chosen browser comes before the installed ones, and Edge before the ot
   assert.equal(findBrowser({ platform: 'linux', env: path }), chromium);
 });
 
-test('without a browser the seller learns how to install one', () => {
+test('without a browser, the error says how to install one', () => {
   assert.throws(() => findBrowser({ platform: 'win32', env: {} }), /winget install Microsoft\.Edge/);
   assert.throws(() => findBrowser({ platform: 'linux', env: { PATH: folder } }), /apt-get install chromium/);
   const env = { VENDARA_BROWSER: join(folder, 'gone'), PATH: join(folder, 'bin') };

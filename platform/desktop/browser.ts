@@ -5,7 +5,7 @@ import type { Browser } from 'puppeteer-core';
 import type { System } from '../system.ts';
 import { openPipe, type Pipe } from './pipe.ts';
 
-/** Below the program folders of Windows, in the order in which they are tried. */
+/** The paths below the program folders of Windows. The first browser that is found is used. */
 const WINDOWS_BROWSERS = [
   'Microsoft/Edge/Application/msedge.exe',
   'Google/Chrome/Application/chrome.exe',
@@ -35,23 +35,22 @@ const SWITCHES = [
   '--password-store=basic',
 ];
 
-/** Root can't have the sandbox; the second switch spares it the warning about that in every window. */
+/** The sandbox doesn't work for root. The second switch hides the warning about that. */
 const ROOT_SWITCHES = ['--no-sandbox', '--test-type'];
 
-/** How long the browser may take to end by itself. */
-const END_MS = 5000;
+const EXIT_LIMIT_MS = 5000;
 
 export interface BrowserProcess {
   pipe: Pipe;
-  /** The same browser in the hands of Puppeteer. */
+  /** The same browser, controlled with Puppeteer. */
   puppeteer(): Promise<Browser>;
-  /** Settles with the reason when the browser has ended. */
+  /** Settles when the browser has ended, with the reason. */
   ended: Promise<string>;
-  /** Ends the browser and waits until nothing of it is left. */
+  /** Ends the browser and waits until its process has ended. */
   end(): Promise<void>;
 }
 
-/** The browser whose windows the program uses. One is never downloaded: the seller is told how to get it. */
+/** The installed browser that shows the program's windows. Without one, the error says how to install it. */
 export function findBrowser({ platform, env }: System = process): string {
   const chosen = env.VENDARA_BROWSER;
   if (chosen) {
@@ -70,7 +69,7 @@ export function findBrowser({ platform, env }: System = process): string {
   throw new Error(`没有找到 Edge、Chrome 或 Chromium 浏览器，请先运行“${command}”安装`);
 }
 
-/** Starts the browser with one window at the address. It ends when this process does: the pipe goes with it. */
+/** Starts the browser with one window at the address. It ends with this process, because the pipe then closes. */
 export function launchBrowser(profile: string, address: string, ...more: string[]): BrowserProcess {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new Error('没有可用的图形桌面，请在桌面环境中启动（需要设置 DISPLAY）');
@@ -95,10 +94,10 @@ export function launchBrowser(profile: string, address: string, ...more: string[
       return connected;
     },
     async end() {
-      const late = setTimeout(() => child.kill('SIGKILL'), END_MS);
+      const timer = setTimeout(() => child.kill('SIGKILL'), EXIT_LIMIT_MS);
       await pipe.browser.send('Browser.close').catch(() => {});
       await ended;
-      clearTimeout(late);
+      clearTimeout(timer);
     },
   };
 }

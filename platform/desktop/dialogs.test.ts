@@ -20,7 +20,7 @@ const question = { title: '删除草稿', message: '要删除草稿吗？', butt
 
 const seen = new Set<Target>();
 
-/** The next dialog. */
+/** Waits for the next dialog. */
 async function dialog(): Promise<Page> {
   const isNew = (target: Target) => target.url().startsWith('about:blank#') && !seen.has(target);
   const target = await page.browser().waitForTarget(isNew);
@@ -35,7 +35,7 @@ async function press(dialog: Page, label: string): Promise<void> {
   await dialog.locator(`::-p-xpath(//button[.="${label}"])`).click();
 }
 
-test('chosen files come with their real paths, a cancelled choice as null', async () => {
+test('chosen files are returned with their real paths, a cancelled choice as null', async () => {
   const filters = [{ name: '图片', extensions: ['png', 'jpg'] }];
   for (const chosen of [images, null]) {
     const opened = page.waitForFileChooser();
@@ -46,7 +46,7 @@ test('chosen files come with their real paths, a cancelled choice as null', asyn
   }
 });
 
-test('a question is answered by its buttons and keys; whoever avoids it gets the first button', async () => {
+test('a question is answered by its buttons and keys; closing it counts as the first button', async () => {
   const ways: [string, (dialog: Page) => Promise<unknown>, number][] = [
     ['second button', dialog => press(dialog, '删除'), 1],
     ['Enter', dialog => dialog.keyboard.down('Enter'), 0],
@@ -55,13 +55,13 @@ test('a question is answered by its buttons and keys; whoever avoids it gets the
   ];
   for (const [name, act, index] of ways) {
     const answer = desktop.ask(question);
-    // The window may be gone before it has confirmed the key.
+    // The window may be closed before it has confirmed the key.
     await act(await dialog()).catch(() => {});
     assert.equal(await answer, index, name);
   }
 });
 
-test('a long list hides neither what follows it nor the buttons', async () => {
+test('a long list hides neither the next paragraph nor the buttons', async () => {
   const lines = Array.from({ length: 100 }, (_, index) => `SKU ${index}`).join('\n');
   const answer = desktop.ask({ ...question, detail: `${lines}\n\n价格过低` });
   const opened = await dialog();
@@ -72,7 +72,7 @@ test('a long list hides neither what follows it nor the buttons', async () => {
   assert.equal(await answer, 1);
 });
 
-test('a second dialog waits for the first, and the page for both', async () => {
+test('a second dialog waits for the first, and the page takes no clicks meanwhile', async () => {
   const answers = [desktop.ask(question), desktop.ask({ ...question, title: '第二个' })];
   const first = await dialog();
   assert.equal(await first.title(), '删除草稿');
@@ -87,9 +87,9 @@ test('a second dialog waits for the first, and the page for both', async () => {
   assert.equal(await page.evaluate(`document.querySelector('dialog')`), null);
 });
 
-const places = { skip: process.platform === 'win32' && 'Windows has dialogs of its own' };
+const notOnWindows = { skip: process.platform === 'win32' && 'Windows has its own dialogs' };
 
-test('an empty folder can be chosen, and a choice be cancelled', places, async () => {
+test('an empty folder can be chosen, and a choice can be cancelled', notOnWindows, async () => {
   const answer = desktop.chooseFolder({ title: '选择素材文件夹' });
   const window = await dialog();
   await press(window, '空文件夹');
@@ -103,8 +103,8 @@ test('an empty folder can be chosen, and a choice be cancelled', places, async (
 });
 
 test(
-  'a file is saved under its extension, and replaced only when the seller says so again',
-  places,
+  'a file gets its extension, and an existing one is replaced only after a second click',
+  notOnWindows,
   async () => {
     writeFileSync(join(folder, '记录.csv'), '');
     const filters = [{ name: '表格', extensions: ['csv'] }];

@@ -1,4 +1,5 @@
-import { evaluateBeside, type FirstWindow } from './first-window.ts';
+import { createTurns } from '../turns.ts';
+import { evaluateIsolated, type FirstWindow } from './first-window.ts';
 import * as folderWindow from './folder-window.ts';
 import type { ChooseFilesOptions, Desktop } from './index.ts';
 import { ask } from './question.ts';
@@ -6,59 +7,56 @@ import * as windowsDialogs from './windows-dialogs.ts';
 
 type Dialogs = Pick<Desktop, 'chooseFiles' | 'chooseFolder' | 'chooseSaveTarget' | 'ask'>;
 
-const places = process.platform === 'win32' ? windowsDialogs : folderWindow;
+const pathDialogs = process.platform === 'win32' ? windowsDialogs : folderWindow;
 
-/** One dialog at a time sits on the window, which takes no clicks meanwhile; the next waits for its turn. */
+/** Only one dialog is open at a time, and the page under it takes no clicks. The next dialog waits for its turn. */
 export function dialogsOf(opened: Promise<FirstWindow>): Dialogs {
-  let last: Promise<unknown> = Promise.resolve();
+  const turns = createTurns();
 
   function inTurn<Options, Answer>(show: (first: FirstWindow, options: Options) => Promise<Answer>) {
-    return (options: Options): Promise<Answer> => {
-      const answer = last.then(async () => whileWaiting(await opened, first => show(first, options)));
-      last = answer.catch(() => {});
-      return answer;
-    };
+    return (options: Options): Promise<Answer> =>
+      turns('dialog', async () => withPageBlocked(await opened, first => show(first, options)));
   }
 
   return {
     chooseFiles: inTurn(chooseFiles),
-    chooseFolder: inTurn(places.chooseFolder),
-    chooseSaveTarget: inTurn(places.chooseSaveTarget),
+    chooseFolder: inTurn(pathDialogs.chooseFolder),
+    chooseSaveTarget: inTurn(pathDialogs.chooseSaveTarget),
     ask: inTurn(ask),
   };
 }
 
-/** An empty modal dialog of the page's own document keeps every click from what lies under it. */
-const COVER = `{
-  globalThis.cover = document.createElement('dialog');
-  cover.closedBy = 'none';
-  cover.style = 'width: 0; height: 0; padding: 0; border: 0; outline: 0';
-  document.body.append(cover);
-  cover.showModal();
+/** An empty modal dialog in the page blocks all clicks on the rest of the page. */
+const BLOCK_PAGE = `{
+  globalThis.blocker = document.createElement('dialog');
+  blocker.closedBy = 'none';
+  blocker.style = 'width: 0; height: 0; padding: 0; border: 0; outline: 0';
+  document.body.append(blocker);
+  blocker.showModal();
 }`;
-const UNCOVER = 'cover.close(); cover.remove()';
+const UNBLOCK_PAGE = 'blocker.close(); blocker.remove()';
 
-async function whileWaiting<Answer>(
+async function withPageBlocked<Answer>(
   first: FirstWindow,
   show: (first: FirstWindow) => Promise<Answer>,
 ): Promise<Answer> {
-  await evaluateBeside(first, COVER);
+  await evaluateIsolated(first, BLOCK_PAGE);
   try {
     return await show(first);
   } finally {
-    // A page that was loaded meanwhile has none.
-    await evaluateBeside(first, UNCOVER).catch(() => {});
+    // It fails when the page was reloaded meanwhile. Then there is nothing to remove.
+    await evaluateIsolated(first, UNBLOCK_PAGE).catch(() => {});
   }
 }
 
-/** The browser's own dialog, opened by a file input that the page can't see. It has no place for a title. */
+/** The browser's own dialog, opened by a file input that the page can't see. It can't show a title. */
 async function chooseFiles(
   first: FirstWindow,
   { filters = [], multiple = false }: ChooseFilesOptions,
 ): Promise<string[] | null> {
   const accept = filters.flatMap(filter => filter.extensions.map(extension => `.${extension}`)).join();
-  // The name keeps the input alive for as long as the dialog is open.
-  const { objectId } = await evaluateBeside(
+  // The global variable keeps the input in memory while the dialog is open.
+  const { objectId } = await evaluateIsolated(
     first,
     `new Promise(resolve => {
       globalThis.chooser = Object.assign(document.createElement('input'), {

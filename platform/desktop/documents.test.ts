@@ -16,9 +16,9 @@ writeFileSync(
 
 const desktop = testDesktop();
 
-test('a document window shows its file under its title and leads nowhere else', async () => {
+test('a document window shows its file and its title, and can load nothing else', async () => {
   const window = await testWindow(desktop);
-  // Before Puppeteer comes in, which keeps windows going by itself.
+  // Before Puppeteer is connected: it would start the stopped windows itself.
   await desktop.openDocumentWindow({ title: '连接说明', path, width: 1000, height: 800 });
   const main = await pageOf(window);
   const viewer = await main.browser().waitForTarget(target => target.url().includes('vendara-document'));
@@ -36,7 +36,7 @@ test('a document window shows its file under its title and leads nowhere else', 
   await assert.rejects(desktop.openDocumentWindow({ title: '', path: `${path}x`, width: 1, height: 1 }));
 });
 
-test('the system gets the path as it is, and says when it has no program', {
+test('the system gets the path unchanged, and a missing program is reported', {
   skip: process.platform === 'win32',
 }, async () => {
   const opener = join(folder, 'xdg-open');

@@ -2,14 +2,14 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { askWindows } from '../windows-script.ts';
+import { askPowerShell } from '../powershell.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { DocumentWindow } from './index.ts';
-import { openOver } from './own-window.ts';
+import { openPopup } from './popup-window.ts';
 import { answerRequests } from './requests.ts';
-import { keepFrame } from './window-frame.ts';
+import { guardWindow } from './window-guard.ts';
 
-/** Another host than the main page's, whose zoom it doesn't share. */
+/** Not the main page's host: the browser would use the same zoom for both. */
 const ORIGIN = 'https://vendara-document';
 
 const OPEN = `
@@ -17,13 +17,13 @@ $start = New-Object Diagnostics.ProcessStartInfo -Property @{ FileName = $data.p
 [void][Diagnostics.Process]::Start($start)
 `;
 
-/** The page holds its document and nothing else. */
+/** The page may only load its document. */
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-src 'self'";
 
-/** The document stands in a page of the program's own, which keeps the title and is all that the window can load. */
+/** Shows the document inside a page of our own. So the title stays, and the window can load nothing else. */
 export async function openDocumentWindow(first: FirstWindow, document: DocumentWindow): Promise<void> {
   const body = await readFile(document.path);
-  const { session } = await openOver(first, document);
+  const { session } = await openPopup(first, document);
   const file = new URL(encodeURIComponent(basename(document.path)), ORIGIN);
   const page = Buffer.from(`<!doctype html>
     <style>* { display: block; width: 100%; height: 100%; margin: 0; border: 0 } head { display: none }</style>
@@ -34,15 +34,15 @@ export async function openDocumentWindow(first: FirstWindow, document: DocumentW
       if (pathname === file.pathname) return { status: 200, contentType: 'application/pdf', body };
       return pathname === '/' && { status: 200, contentType: 'text/html', body: page, policy: POLICY };
     }),
-    keepFrame(session, { address: `${ORIGIN}/`, title: document.title, titleStays: true }),
+    guardWindow(session, { address: `${ORIGIN}/`, title: document.title, titleStays: true }),
   ]);
   await session.send('Page.navigate', { url: `${ORIGIN}/` });
 }
 
-/** The path is never part of a command line that a shell reads. */
+/** No shell reads the path, so it can't contain a command. */
 export async function openWithSystem(path: string): Promise<void> {
   if (process.platform === 'win32') {
-    await askWindows(OPEN, { path });
+    await askPowerShell(OPEN, { path });
     return;
   }
   const opener = spawn('xdg-open', [path], { stdio: 'ignore', detached: true });

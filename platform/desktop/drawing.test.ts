@@ -14,7 +14,7 @@ const FILL = `async color => {
   return canvas.toDataURL();
 }`;
 
-test('drawings come out in their size, several at a time', async () => {
+test('several drawings at a time each get their own size', async () => {
   const wanted = [
     { argument: '#ff0000', width: 1024, height: 1024, pixel: [255, 0, 0] },
     { argument: '#00ff00', width: 750, height: 1000, pixel: [0, 255, 0] },
@@ -29,7 +29,7 @@ test('drawings come out in their size, several at a time', async () => {
   }
 });
 
-test('a drawing that fails says why', async () => {
+test('a failed drawing gives its reason', async () => {
   const size = { width: 10, height: 10, argument: null };
   const failures: [string, RegExp][] = [
     [`() => { throw new Error('缺少图片'); }`, /^图片绘制失败：缺少图片$/],
@@ -41,6 +41,6 @@ test('a drawing that fails says why', async () => {
   for (const [script, message] of failures)
     await assert.rejects(desktop.draw({ ...size, script }), { message });
   for (const script of ['() => { for (;;); }', '() => new Promise(() => {})']) {
-    await assert.rejects(desktop.draw({ ...size, script, timeout: 200 }), { message: '图片绘制超时' });
+    await assert.rejects(desktop.draw({ ...size, script, timeoutMs: 200 }), { message: '图片绘制超时' });
   }
 });

@@ -1,23 +1,23 @@
+import { waitAtMost } from '../wait.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { Drawing } from './index.ts';
 import type { Session } from './pipe.ts';
 import { answerRequests } from './requests.ts';
 
-const USUAL_TIMEOUT = 15_000;
+const TIME_LIMIT_MS = 15_000;
 
 const PNG_ADDRESS = 'data:image/png;base64,';
-/** The bytes of a PNG file up to its width and height. */
+/** The number of bytes at the start of a PNG file that contain its width and height. */
 const PNG_HEADER = 24;
 
-/** Each drawing has a page of its own, so that none sees what another left behind. */
+/** Each drawing gets a new page, so that nothing of an earlier drawing is left in it. */
 export async function draw(first: FirstWindow, drawing: Drawing): Promise<string> {
   const { session, close } = await first.pages.openHidden();
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error('图片绘制超时')), drawing.timeout ?? USUAL_TIMEOUT);
   try {
-    return await Promise.race([drawOn(session, drawing), late.promise]);
+    const picture = await waitAtMost(drawing.timeoutMs ?? TIME_LIMIT_MS, drawOn(session, drawing));
+    if (picture === undefined) throw new Error('图片绘制超时');
+    return picture;
   } finally {
-    clearTimeout(timer);
     close().catch(() => {});
   }
 }

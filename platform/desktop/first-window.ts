@@ -6,54 +6,54 @@ import { type OpenPage, type Pages, watchPages } from './pages.ts';
 import type { Session } from './pipe.ts';
 import { answerRequests } from './requests.ts';
 
-/** Where the page lives that the program itself serves. There is no such host. */
+/** The origin of the page when the program itself serves it. No real server has this name. */
 export const PAGE_ORIGIN = 'https://vendara';
 
-/** The window that the browser starts with. The program's page moves into it. */
+/** The window that the browser opens at its start. It becomes the main window. */
 export interface FirstWindow extends BrowserProcess, OpenPage {
   pages: Pages;
-  /** Where the program's page lives. */
+  /** The address of the program's page. */
   address: string;
 }
 
-/** A world of its own in a page's document: the same elements, but nothing that the page's scripts can reach. */
-export const OWN_WORLD = 'vendara';
+/** The browser's isolated world for our scripts. They see the page's document, but the page can't reach them. */
+export const ISOLATED_WORLD = 'vendara';
 
-/** The program's windows live on what it hands them. A proxy that nobody answers for keeps them from the network. */
+/** The program gives its windows all they need. With a proxy that doesn't exist, they can't reach the network. */
 const OFFLINE = '--proxy-server=127.0.0.1:9';
-/** Nor do they get past the proxy to this machine's own servers, or by a call from browser to browser. */
-const NO_WAY_ROUND = [
+/** Without these switches, pages could still reach servers on this machine, and other browsers by WebRTC. */
+const NO_PROXY_BYPASS = [
   '--proxy-bypass-list=<-loopback>',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-const PATIENCE_MS = 60_000;
+const START_LIMIT_MS = 60_000;
 
-/** Starts the browser at the page's own address: the process that it prepares can then show the page. */
+/** Starts the browser at the page's origin, because it can then show the page in the same process. */
 export async function openFirstWindow(profile: string, address = `${PAGE_ORIGIN}/`): Promise<FirstWindow> {
-  // After a crash, the browser would take it for that of another one that still runs.
+  // After a crash this file is left. The browser would then believe that another one is still running.
   rmSync(join(profile, 'SingletonLock'), { force: true });
   const own = new URL(address).origin === PAGE_ORIGIN;
-  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE, ...(own ? NO_WAY_ROUND : []));
-  const late = setTimeout(() => process.end(), PATIENCE_MS);
+  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE, ...(own ? NO_PROXY_BYPASS : []));
+  const timer = setTimeout(() => process.end(), START_LIMIT_MS);
   const pages = await watchPages(process.pipe).catch(async () => {
     const reason = await process.ended;
     throw new Error(`浏览器没有启动成功（${reason}），请检查浏览器能否单独打开`);
   });
-  clearTimeout(late);
+  clearTimeout(timer);
   maximise(pages.first.session).catch(() => {});
   return { ...process, ...pages.first, pages, address };
 }
 
-/** The browser remembers it, so it is seen once in the life of a profile. */
+/** Only needed at the first start of a profile: after that, the browser remembers it. */
 async function maximise(session: Session): Promise<void> {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
   if (bounds.windowState === 'maximized') return;
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
 }
 
-/** Fills the window for as long as the program has no page for it yet. */
-export async function showStart(
+/** Shows an empty page in the right colour until the program's own page is ready. */
+export async function showEmptyPage(
   { session }: FirstWindow,
   { title, background }: { title: string; background: string },
 ): Promise<void> {
@@ -64,14 +64,14 @@ export async function showStart(
   await session.send('Page.navigate', { url: `${PAGE_ORIGIN}/` });
 }
 
-/** Evaluates beside the page's own scripts, as if the seller had asked for it with a click. */
-export async function evaluateBeside(
+/** Runs a script in the isolated world. The browser treats it like the effect of a click. */
+export async function evaluateIsolated(
   { session, frame }: OpenPage,
   expression: string,
 ): Promise<Protocol.Runtime.RemoteObject> {
   const { executionContextId } = await session.send('Page.createIsolatedWorld', {
     frameId: frame,
-    worldName: OWN_WORLD,
+    worldName: ISOLATED_WORLD,
   });
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression,

@@ -1,6 +1,6 @@
 import type { FolderChoice, FolderView } from './page-messages.ts';
 
-/** Shows one folder. The host answers a step into another by showing that. */
+/** Shows one folder and returns the seller's choice. When it is another folder, the host shows that one next. */
 export default function showFolder(view: FolderView): Promise<FolderChoice | undefined> {
   const { promise, resolve } = Promise.withResolvers<FolderChoice | undefined>();
   const saving = view.name !== undefined;

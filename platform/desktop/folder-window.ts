@@ -5,12 +5,13 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { pageScript } from '../page-script.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { SaveTargetOptions } from './index.ts';
-import { openDialog } from './own-window.ts';
 import type { FolderChoice, FolderView } from './page-messages.ts';
+import { openDialog } from './popup-window.ts';
 
 /*
- * Places are chosen in a window of the program's own where the system offers no dialog to programs: those of the
- * browser never tell the path of an empty folder, nor that of a file that is still to be written.
+ * Outside Windows, the system has no dialog that a program can open for a folder or a new file. The browser's dialogs
+ * don't tell the path of an empty folder or of a file that doesn't exist yet. So the program shows a window of its
+ * own.
  */
 
 const SIZE = { width: 560, height: 480 };

@@ -1,9 +1,9 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
+import { waitAtMost } from '../wait.ts';
 import { dialogsOf } from './dialogs.ts';
 import { openDocumentWindow, openWithSystem } from './documents.ts';
 import { draw } from './drawing.ts';
-import { openFirstWindow, showStart } from './first-window.ts';
+import { openFirstWindow, showEmptyPage } from './first-window.ts';
 import { openMainWindow } from './main-window.ts';
 import type { Question } from './page-messages.ts';
 
@@ -12,14 +12,14 @@ export { isLoopback, pageOf } from './main-window.ts';
 export type { BridgeHost, Question } from './page-messages.ts';
 export { WindowClosedError } from './pipe.ts';
 
-const FAREWELL_MS = 500;
+const PAGE_CLOSE_LIMIT_MS = 500;
 
-/** Starts the browser at once, whose first window the main one becomes. The host goes on with its own start. */
+/** Starts the browser at once, while the host continues with its own start. */
 export function openDesktop(options: DesktopOptions): Desktop {
   const first = openFirstWindow(options.profile, options.address);
   let pageIsReady = false;
-  const waiting = first.then(window => (pageIsReady ? undefined : showStart(window, options)));
-  // Whatever needs the window tells why there is none.
+  const waiting = first.then(window => (pageIsReady ? undefined : showEmptyPage(window, options)));
+  // The functions below report the error when they need the window.
   waiting.catch(() => {});
 
   return {
@@ -35,34 +35,34 @@ export function openDesktop(options: DesktopOptions): Desktop {
     async close() {
       const window = await first.catch(() => undefined);
       if (!window) return;
-      // The browser ends without telling its pages. What they still have to put away takes a moment.
-      const told = window.session.send('Runtime.evaluate', {
+      // The browser ends without an event for its pages. They need a moment to save their last changes.
+      const pageSaved = window.session.send('Runtime.evaluate', {
         expression: `dispatchEvent(new Event('pagehide')); 0`,
       });
-      await Promise.race([told.catch(() => {}), pause(FAREWELL_MS)]);
+      await waitAtMost(PAGE_CLOSE_LIMIT_MS, pageSaved).catch(() => {});
       await window.end();
     },
   };
 }
 
 /**
- * The desktop under the program. There is no framework beneath it: windows are those of the installed
- * browser, driven over its debugging pipe, and every answer comes back as plain data.
+ * Windows, dialogs and drawings for the program. There is no desktop framework: the windows belong to the installed
+ * browser, which the program controls over its debugging pipe.
  */
 export interface Desktop {
   openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
-  /** A window of its own that shows one local file and goes nowhere else. */
+  /** Opens a window that shows one local file and can load nothing else. */
   openDocumentWindow(document: DocumentWindow): Promise<void>;
   /**
-   * Hands a file to the program that the system opens it with. Rejects when there is none, and may settle only when
-   * that program has ended.
+   * Opens a file with the system's program for it. Rejects when there is none. It may settle only when that program has
+   * ended.
    */
   openWithSystem(path: string): Promise<void>;
   /** The chosen paths, or null when the dialog was cancelled. */
   chooseFiles(options: ChooseFilesOptions): Promise<string[] | null>;
   chooseFolder(options: { title: string }): Promise<string | null>;
   chooseSaveTarget(options: SaveTargetOptions): Promise<string | null>;
-  /** The index of the button that was chosen. The first button is the default; closing the box chooses it. */
+  /** The index of the chosen button. When the seller closes the window, it is the first button. */
   ask(options: Question): Promise<number>;
   /** Runs a drawing on a hidden page and returns its picture as a PNG data URL. */
   draw(drawing: Drawing): Promise<string>;
@@ -71,18 +71,18 @@ export interface Desktop {
 }
 
 export interface DesktopOptions {
-  /** The folder of the browser's own files. */
+  /** The folder for the browser's files. */
   profile: string;
-  /** What the window shows until the program has a page for it. */
+  /** The title and the colour of the window until the program's page is ready. */
   title: string;
   background: string;
-  /** Where the page lives, unless that is the window's own made-up origin: a developer's server on loopback. */
+  /** The address of a developer's server for the page. Without it, the program serves the page itself. */
   address?: string;
 }
 
 export interface DocumentWindow {
   title: string;
-  /** Of a PDF file. */
+  /** The path of a PDF file. */
   path: string;
   width: number;
   height: number;
@@ -107,41 +107,41 @@ export interface SaveTargetOptions {
 }
 
 export interface Drawing {
-  /** Of the picture, and of the page that it is drawn on. */
+  /** The size of the picture, and of the page on which it is drawn. */
   width: number;
   height: number;
-  /** Source text of a function of one JSON argument that answers with a PNG data URL, or a promise of one. */
+  /** The source text of a function. It takes `argument` and returns a PNG data URL, or a promise of it. */
   script: string;
   argument: unknown;
-  /** Milliseconds until the drawing is given up; 15 s unless said otherwise. */
-  timeout?: number;
+  /** The time after which the drawing fails. The default is 15 seconds. */
+  timeoutMs?: number;
 }
 
-/** What the window's own origin answers for a path. */
+/** The answer to a request of the page. */
 export interface Served {
   status: number;
   contentType: string;
   body: Uint8Array;
-  /** What a page may load and run that needs something else than the main one. */
+  /** The content security policy, when the page needs another one than the main page. */
   policy?: string;
 }
 
 export interface MainWindowOptions {
   title: string;
-  /** The title that stays, whatever the page says. */
+  /** A title that the page can't change. */
   fixedTitle?: string;
   width: number;
   height: number;
   minWidth: number;
   minHeight: number;
   background: string;
-  /** Answers every request to the window's own origin. */
+  /** Answers every request to the page's own origin. */
   serve(path: string): Promise<Served>;
-  /** Source text of a function that runs in the window before the page; see `BridgeHost` for its argument. */
+  /** The source text of a function that runs before the page's scripts. Its argument is a `BridgeHost`. */
   bridge: string;
-  /** Goes to the bridge function as `settings`. */
+  /** The `settings` for the bridge function. */
   bridgeSettings: unknown;
-  /** Answers what the page's main frame sends. A rejection reaches the page as an error with the same message. */
+  /** Answers the messages of the page's main frame. A rejection becomes an error with the same message in the page. */
   onCommand(message: unknown): Promise<unknown>;
 }
 
@@ -155,14 +155,17 @@ export interface WindowEvents {
 
 export interface MainWindow {
   readonly closed: boolean;
-  /** Sends a message to the page; dropped when the window is closed. */
+  /** Sends a message to the page. After the window is closed, it does nothing. */
   post<C extends EventChannel>(channel: C, message: ChannelMessages[C]): void;
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): void;
-  /** Restores the window if it is minimised and brings it to the front. */
+  /** Brings the window to the front, also when it is minimised. */
   focus(): Promise<void>;
-  /** 1 shows the page at its own size. */
+  /** 1 is the normal size. */
   setZoomFactor(factor: number): Promise<void>;
   zoomFactor(): Promise<number>;
-  /** The colour behind the page and of the title bar, and that of the title bar's symbols. */
+  /**
+   * `background` is the colour of the title bar and of the page's background, `symbols` that of the title bar's
+   * symbols.
+   */
   setFrameColors(colors: { background: string; symbols: string }): Promise<void>;
 }

@@ -16,7 +16,7 @@ const commands: Record<string, () => Promise<unknown>> = {
   nothing: async () => undefined,
   none: async () => null,
   text: async () => '夏季"连衣裙"\u2028</script>',
-  // The odd start puts a pair of surrogates across every border between two pieces.
+  // With the "x" at the start, every cut between two pieces is inside a surrogate pair.
   large: async () => ({ __proto__: null, text: `x${'👗'.repeat(1_000_000)}` }),
   broken: () => Promise.reject(new Error('店铺不存在')),
   circular: async () => {
@@ -48,10 +48,10 @@ async function until(condition: () => Promise<boolean> | boolean): Promise<void>
     if (await condition()) return;
     await sleep(50);
   }
-  assert.fail('It never came to pass');
+  assert.fail('The condition was never true');
 }
 
-test('a command is answered with what the host said, whatever its size', async () => {
+test('a command gets the answer of the host, of any size', async () => {
   assert.deepEqual(
     await page.evaluate(`Promise.all([
       host.send({ type: 'nothing' }).then(result => result === undefined),
@@ -74,7 +74,7 @@ test('messages arrive in their order, also after a reload', async () => {
   await page.reload();
   await page.evaluate(`{
     window.got = [];
-    host.receive(() => { throw new Error('a fault of the page'); });
+    host.receive(() => { throw new Error('an error of the page'); });
     host.receive((channel, { percent }) => got.push(channel, percent));
   }`);
   for (const percent of [80, 85, 90]) window.post('window:display', { percent, zoomFactor: 1 });
@@ -82,17 +82,17 @@ test('messages arrive in their order, also after a reload', async () => {
   assert.equal(await page.evaluate('got.join()'), 'window:display,80,window:display,85,window:display,90');
 });
 
-test('nothing of the way to the host lies about, neither in the page nor in its frames', async () => {
-  const leftovers = await page.evaluate(`{
+test('the connection to the host is visible neither in the page nor in its frames', async () => {
+  const visible = await page.evaluate(`{
     const frame = document.createElement('iframe');
     document.body.append(frame);
     const names = [window, frame.contentWindow].flatMap(Reflect.ownKeys).map(String);
     names.filter(name => name.startsWith('vendara') || name === 'reportResized');
   }`);
-  assert.deepEqual(leftovers, []);
+  assert.deepEqual(visible, []);
 });
 
-test('the window stays at its page and opens no other', async () => {
+test('the window stays at its page and opens no other window', async () => {
   const attempts = [
     `location.href = 'https://example.com/'`,
     `location.href = 'about:blank'`,
@@ -115,7 +115,7 @@ test('the window stays at its page and opens no other', async () => {
   await until(() => page.evaluate('other.closed') as Promise<boolean>);
 });
 
-test('the page reaches nobody, unless it comes from a developer on this machine', async () => {
+test('the page reaches no server, except when it comes from a developer on this machine', async () => {
   let calls = 0;
   const callee = createSocket('udp4', () => calls++).bind(0, '127.0.0.1');
   await once(callee, 'listening');
@@ -158,7 +158,7 @@ test('the page reaches nobody, unless it comes from a developer on this machine'
   await developing.evaluate(`${call}; 0`);
   await until(() => calls > 0);
 
-  // Even there a window of the page's own is stopped before it asks for anything. A frame is none.
+  // Also there, a new window of the page is closed before it loads anything. A frame is allowed.
   const seller = await developing.createCDPSession();
   for (const opener of [
     `window.other = open('http://127.0.0.1:${port}/opened')`,
@@ -175,7 +175,7 @@ test('the page reaches nobody, unless it comes from a developer on this machine'
   await until(() => asked.includes('/frame'));
 });
 
-test('the page runs only what it was served, and may use nothing but the clipboard', async () => {
+test('the page runs only the served scripts, and has only the permission for the clipboard', async () => {
   const inline = `{
     const script = document.createElement('script');
     script.textContent = 'window.injected = true';
@@ -200,13 +200,13 @@ test('the page runs only what it was served, and may use nothing but the clipboa
   assert.equal(result.value, 'rejected,rejected');
 });
 
-test('a fixed title stays, whatever the page sets', async () => {
+test('the page cannot change a fixed title', async () => {
   await page.evaluate(`document.title = 'other'`);
   await page.evaluate(`document.querySelector('title').textContent = 'another'`);
   assert.equal(await page.title(), 'Vendara · 测试');
 });
 
-test('the window starts out maximised, has its size when restored, and never stays too small', async () => {
+test('the window starts maximised, gets its normal size when restored, and never stays too small', async () => {
   let resized = 0;
   window.on('resized', () => resized++);
   assert.equal((await bounds())[0], 'maximized');
@@ -217,14 +217,14 @@ test('the window starts out maximised, has its size when restored, and never sta
   assert.ok(resized >= 2);
 });
 
-test('a minimised window comes back to the front', async () => {
+test('a minimised window is brought to the front', async () => {
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
   await until(() => page.evaluate('document.hidden') as Promise<boolean>);
   await window.focus();
   await until(() => page.evaluate('!document.hidden && document.hasFocus()') as Promise<boolean>);
 });
 
-test('the page keeps its display size from load to load', async () => {
+test('the page keeps its display size after a reload', async () => {
   await window.setZoomFactor(0.85);
   assert.equal(await window.zoomFactor(), 0.85);
   await page.reload();
@@ -233,7 +233,7 @@ test('the page keeps its display size from load to load', async () => {
   assert.equal(await window.zoomFactor(), 1);
 });
 
-test('the colours of the frame outlive a reload', async () => {
+test('the colours of the frame stay after a reload', async () => {
   await window.setFrameColors({ background: '#031416', symbols: '#e8f5ff' });
   await page.reload();
   await until(
@@ -242,8 +242,8 @@ test('the colours of the frame outlive a reload', async () => {
   );
 });
 
-/** Has the page run a script whenever its window is to close, and then hold the window back. */
-async function holdBack(page: Page, script = ''): Promise<() => Promise<unknown>> {
+/** Makes the page run a script when its window is closed, and then keep the window open. */
+async function keepOpen(page: Page, script = ''): Promise<() => Promise<unknown>> {
   const seller = await page.createCDPSession();
   await seller.send('Runtime.evaluate', {
     expression: `onbeforeunload = event => { event.preventDefault(); ${script} }; 0`,
@@ -252,10 +252,10 @@ async function holdBack(page: Page, script = ''): Promise<() => Promise<unknown>
   return () => seller.send('Page.close');
 }
 
-test('a page holds its window back until it closes it itself', async () => {
+test('a page can keep its window open until it closes it itself', async () => {
   const held = await testWindow(testDesktop());
   const page = await pageOf(held);
-  const close = await holdBack(page, 'window.asked = true;');
+  const close = await keepOpen(page, 'window.asked = true;');
   await close();
   await until(() => page.evaluate('window.asked') as Promise<boolean>);
   assert.equal(held.closed, false);
@@ -266,7 +266,7 @@ test('a page holds its window back until it closes it itself', async () => {
 test('a window can be closed although its page hangs', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const held = await testWindow(testDesktop());
-  const close = await holdBack(await pageOf(held), 'for (;;);');
+  const close = await keepOpen(await pageOf(held), 'for (;;);');
   await until(() => {
     close().catch(() => {});
     t.mock.timers.tick(1000);
@@ -274,7 +274,7 @@ test('a window can be closed although its page hangs', async t => {
   });
 });
 
-test('a browser that lacks what only guards or adorns the window opens it all the same', async t => {
+test('the window also opens when the browser lacks a command that is not necessary', async t => {
   const { spawn } = childProcess;
   t.mock.method(childProcess, 'spawn', (...started: Parameters<typeof spawn>) => {
     const child = spawn(...started);
@@ -297,15 +297,15 @@ test('a browser that lacks what only guards or adorns the window opens it all th
   assert.equal(await page.evaluate(`host.send('from there')`), 'from there');
 });
 
-test('the program ends at once, whatever its page holds back', async () => {
+test('the program ends at once, even when its page keeps the window open', async () => {
   const desktop = testDesktop();
-  await holdBack(await pageOf(await testWindow(desktop)));
+  await keepOpen(await pageOf(await testWindow(desktop)));
   const start = Date.now();
   await desktop.close();
   assert.ok(Date.now() - start < 4000, 'The browser had to be killed');
 });
 
-test('the seller closes the window: the host hears it once, and what it still sends is dropped', async () => {
+test('when the seller closes the window, the host gets one event, and later messages do nothing', async () => {
   let closed = 0;
   window.on('closed', () => closed++);
   await session.send('Page.close').catch(() => {});

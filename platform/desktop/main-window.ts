@@ -1,17 +1,17 @@
 import { EventEmitter } from 'node:events';
 import type { Page } from 'puppeteer-core';
 import { LOCAL_IMAGE_PREFIX } from '../../contract/local-image.ts';
-import { evaluateBeside, type FirstWindow, PAGE_ORIGIN } from './first-window.ts';
+import { evaluateIsolated, type FirstWindow, PAGE_ORIGIN } from './first-window.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
 import { linkPage } from './page-link.ts';
 import type { Session } from './pipe.ts';
 import { answerRequests, type Reply } from './requests.ts';
-import { freeStuckPage } from './stuck-page.ts';
-import { keepFrame } from './window-frame.ts';
+import { reloadStuckPage } from './stuck-page.ts';
+import { guardWindow } from './window-guard.ts';
 import { zoomOf } from './zoom.ts';
 
-/** How long the window's size rests before it is put right. */
-const REST_MS = 100;
+/** A resize counts as ended when the size hasn't changed for this time. */
+const RESIZE_END_MS = 100;
 
 const pages = new WeakMap<MainWindow, () => Promise<Page | null>>();
 
@@ -25,35 +25,39 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
   let { background } = options;
   let closed = false;
 
-  function leave(): void {
+  function onClosed(): void {
     if (closed) return;
     closed = true;
     events.emit('closed');
   }
-  first.onClosed(leave);
+  first.onClosed(onClosed);
   session.on('Page.domContentEventFired', () => colorTitleBar(first, background).catch(() => {}));
   session.on('Inspector.targetCrashed', () => session.send('Page.reload').catch(() => {}));
   session.on('Page.loadEventFired', () => events.emit('loaded'));
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    // A page that holds its window back asks the seller itself, and closes the window when it may go.
+    // A page with unsaved changes asks the seller itself, and then closes the window.
     if (type !== 'beforeunload') return;
     session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   });
-  events.once('loaded', () => freeStuckPage(first));
+  events.once('loaded', () => reloadStuckPage(first));
 
-  // The page is under way while the rest is prepared, but none of its code comes before that. What is sent after the
-  // navigation would wait for the page, and the page for it.
+  // The page loads during these steps, but its code is served only after them. All commands must be sent before the
+  // navigation: later ones would wait for the page, and the page for them.
   const prepared = Promise.all([
     linkPage(first, options),
-    keepFrame(session, { address, title: fixedTitle ?? title, titleStays: fixedTitle !== undefined }, () => {
-      keepSize();
-      events.emit('resized');
-    }),
-    // What a browser doesn't know of this, the window can do without.
+    guardWindow(
+      session,
+      { address, title: fixedTitle ?? title, titleStays: fixedTitle !== undefined },
+      () => {
+        keepSize();
+        events.emit('resized');
+      },
+    ),
+    // These are not necessary: an older browser may not know them.
     Promise.allSettled([
       colorBackground(session, background),
       session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-      // All else is refused without asking the seller.
+      // All other permissions are refused without a question to the seller.
       session.send('Browser.grantPermissions', {
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
@@ -96,31 +100,34 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
   return window;
 }
 
-/** Lets a test see and use the window's page as the seller does. The program itself has no use for it. */
+/** The window's page for tests, which read and use it as the seller does. */
 export async function pageOf(window: MainWindow): Promise<Page> {
   const page = await pages.get(window)?.();
   if (!page) throw new Error('The window has no page');
   return page;
 }
 
-/** Whether an address leads to this machine alone. */
+/** Whether an address is on this machine. */
 export function isLoopback({ hostname }: URL): boolean {
   return ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
 }
 
-/** What the page may have: the program's own answers, and a developer's server when it comes from one. */
+/** The program answers requests to its own origin. Others are refused, except those to a developer's server. */
 function reply(url: URL, address: string, { serve }: MainWindowOptions): Reply | Promise<Reply> {
   const isImage = url.origin === new URL(address).origin && url.pathname.startsWith(LOCAL_IMAGE_PREFIX);
   if (url.origin === PAGE_ORIGIN || isImage) return serve(url.pathname);
   return isLoopback(new URL(address)) && isLoopback(url);
 }
 
-/** The window starts out maximised. Restored for the first time it gets its size, and never stays below the least. */
+/**
+ * The window is maximised at the start. It gets its normal size when it is restored for the first time. After each
+ * resize, it is made larger if it is below the smallest size.
+ */
 function sizeKeeper(session: Session, options: MainWindowOptions): () => void {
-  let rest: NodeJS.Timeout | undefined;
+  let timer: NodeJS.Timeout | undefined;
   let restored = false;
 
-  async function putRight(): Promise<void> {
+  async function fixSize(): Promise<void> {
     const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
     if (bounds.windowState !== 'normal') return;
     const { width = 0, height = 0 } = restored ? bounds : options;
@@ -131,20 +138,20 @@ function sizeKeeper(session: Session, options: MainWindowOptions): () => void {
   }
 
   return () => {
-    clearTimeout(rest);
-    rest = setTimeout(() => putRight().catch(() => {}), REST_MS);
+    clearTimeout(timer);
+    timer = setTimeout(() => fixSize().catch(() => {}), RESIZE_END_MS);
   };
 }
 
-/** Shows until the page has painted, and wherever it leaves itself transparent. */
+/** Sets the colour that shows before the page is drawn, and behind its transparent parts. */
 async function colorBackground(session: Session, background: string): Promise<void> {
   const [r = 0, g = 0, b = 0] = Buffer.from(background.slice(1), 'hex');
   await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
 }
 
-/** The browser gives the title bar the page's theme colour, with symbols that stand out from it. */
+/** The browser draws the title bar in the page's theme colour, and chooses the colour of the symbols itself. */
 async function colorTitleBar(first: FirstWindow, background: string): Promise<void> {
-  await evaluateBeside(
+  await evaluateIsolated(
     first,
     `{
       const theme = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta');

@@ -4,8 +4,8 @@ import type { BridgeHost, HostMessage, LinkSettings } from './page-messages.ts';
 type Listener = <C extends EventChannel>(channel: C, message: ChannelMessages[C]) => void;
 
 /**
- * The page's end of the link: two streams of lines. It answers with the function that the host alone can call, to
- * tell the page something and to ask for what the page has to say.
+ * The page's end of the link. It returns a function that only the host can call: with it, the host sends text to the
+ * page, and gets the text that the page has to send. Each line of the text is one message.
  */
 export default function linkPage<Settings>(
   { origin, pieceLength, bridgeSettings }: LinkSettings<Settings>,
@@ -13,45 +13,46 @@ export default function linkPage<Settings>(
 ) {
   if (window !== window.top || location.origin !== origin) return;
 
-  const open = new Map<number, PromiseWithResolvers<unknown>>();
+  const commands = new Map<number, PromiseWithResolvers<unknown>>();
   const listeners: Listener[] = [];
-  let last = 0;
-  let sent = '';
+  let lastId = 0;
+  let unsent = '';
   let received = '';
-  let hand: ((piece: string) => void) | undefined;
+  /** Answers the host's open call. */
+  let answerCall: ((piece: string) => void) | undefined;
 
   bridge({
     settings: bridgeSettings,
     async send(message) {
-      const id = ++last;
-      sent += `${JSON.stringify([id, message])}\n`;
+      const id = ++lastId;
+      unsent += `${JSON.stringify([id, message])}\n`;
       const answer = Promise.withResolvers<unknown>();
-      open.set(id, answer);
-      hand?.(nextPiece());
-      hand = undefined;
+      commands.set(id, answer);
+      answerCall?.(nextPiece());
+      answerCall = undefined;
       return answer.promise;
     },
     receive: listener => listeners.push(listener as Listener),
   });
 
-  return (piece: string, ask: boolean): Promise<string> | string | undefined => {
+  return (piece: string, forCommand: boolean): Promise<string> | string | undefined => {
     received += piece;
     if (piece.includes('\n')) {
       const lines = received.split('\n');
       received = lines.pop() ?? '';
-      for (const line of lines) hear(JSON.parse(line));
+      for (const line of lines) handle(JSON.parse(line));
     }
-    if (!ask) return undefined;
-    return sent === '' ? new Promise(resolve => (hand = resolve)) : nextPiece();
+    if (!forCommand) return undefined;
+    return unsent === '' ? new Promise(resolve => (answerCall = resolve)) : nextPiece();
   };
 
   function nextPiece(): string {
-    const piece = sent.slice(0, pieceLength);
-    sent = sent.slice(pieceLength);
+    const piece = unsent.slice(0, pieceLength);
+    unsent = unsent.slice(pieceLength);
     return piece;
   }
 
-  function hear(message: HostMessage): void {
+  function handle(message: HostMessage): void {
     if (message[0] === 'event') {
       for (const listener of listeners) {
         try {
@@ -63,8 +64,8 @@ export default function linkPage<Settings>(
       return;
     }
     const [outcome, id, value] = message;
-    const answer = open.get(id);
-    open.delete(id);
+    const answer = commands.get(id);
+    commands.delete(id);
     if (outcome === 'failed') answer?.reject(new Error(value));
     else answer?.resolve(value);
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { setImmediate as restOfTurn } from 'node:timers/promises';
+import { setImmediate as afterEvents } from 'node:timers/promises';
 import { messageOf } from '../failure.ts';
 import { pageScript } from '../page-script.ts';
 import type { FirstWindow } from './first-window.ts';
@@ -7,92 +7,100 @@ import type { MainWindow, MainWindowOptions } from './index.ts';
 import type { HostMessage, LinkSettings } from './page-messages.ts';
 import type { Session } from './pipe.ts';
 
-type Tell = (message: HostMessage) => void;
+type Send = (message: HostMessage) => void;
 type LinkOptions = Pick<MainWindowOptions, 'bridge' | 'bridgeSettings' | 'onCommand'>;
 
-/** The browser takes far longer over one long text than over the same in pieces. */
+/** The browser is much slower with one long text than with the same text in pieces. */
 const PIECE_LENGTH = 200_000;
 
 const script = await pageScript(new URL('./page-link.page.ts', import.meta.url));
 
-/** Joins every page that the window loads at its address to the host. No other page or frame has a way to it. */
+/** Connects every page that the window loads at its address with the host. Other pages and frames get no connection. */
 export async function linkPage(
   { session, frame, address }: FirstWindow,
   { bridge, bridgeSettings, onCommand }: LinkOptions,
 ): Promise<MainWindow['post']> {
   const { origin } = new URL(address);
-  // A constant of the page's own scope, out of reach of every script that doesn't know its name.
+  // A constant of the page with a random name: the page's scripts can't find it.
   const link = `vendara_${randomUUID().replaceAll('-', '')}`;
-  let tell: Tell | undefined;
+  let send: Send | undefined;
 
   session.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData.frameId !== frame || !context.auxData.isDefault) return;
-    tell = context.origin === origin ? talk(session, context.id, link, onCommand) : undefined;
+    send = context.origin === origin ? connect(session, context.id, link, onCommand) : undefined;
   });
   const settings: LinkSettings<unknown> = { origin, pieceLength: PIECE_LENGTH, bridgeSettings };
-  // Strict, so that no script of the page gets hold of it by way of the call stack.
+  // In strict mode, the page's scripts can't get the function from the call stack.
   const source = `'use strict'; const ${link} = (${script})(${JSON.stringify(settings)}, ${bridge});`;
   await Promise.all([
     session.send('Runtime.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
   ]);
-  return (channel, message) => tell?.(['event', channel, message]);
+  return (channel, message) => send?.(['event', channel, message]);
 }
 
 /**
- * Always has a question open to the page, whose answer is the page's next command. What the host has to say travels
- * with the next question: a command that is answered quickly costs one way there and back.
+ * Exchanges messages with the page. The host can always call the page, but not the other way round. So one call of the
+ * host is always open, and the page answers it with its next command. The host's own messages go with the next call.
+ * So a command that is answered quickly needs only one call.
  */
-function talk(session: Session, contextId: number, link: string, onCommand: LinkOptions['onCommand']): Tell {
-  let unsaid = '';
-  let asking = false;
+function connect(
+  session: Session,
+  contextId: number,
+  link: string,
+  onCommand: LinkOptions['onCommand'],
+): Send {
+  let unsent = '';
+  let callIsOpen = false;
 
-  async function say(ask: boolean): Promise<string> {
-    const piece = unsaid.slice(0, PIECE_LENGTH);
-    unsaid = unsaid.slice(PIECE_LENGTH);
+  /** Sends the next piece of text. With `forCommand`, the call stays open until the page has a command. */
+  async function call(forCommand: boolean): Promise<string> {
+    const piece = unsent.slice(0, PIECE_LENGTH);
+    unsent = unsent.slice(PIECE_LENGTH);
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: `${link}(${JSON.stringify(piece)},${ask})`,
+      expression: `${link}(${JSON.stringify(piece)},${forCommand})`,
       contextId,
-      awaitPromise: ask,
+      awaitPromise: forCommand,
       returnByValue: true,
     });
     if (exceptionDetails) throw new Error('The page has no link');
     return result.value;
   }
 
-  function sayAllBut(length: number): void {
-    while (unsaid.length > length) say(false).catch(() => {});
+  /** Sends pieces until at most this many characters are left. */
+  function sendDownTo(length: number): void {
+    while (unsent.length > length) call(false).catch(() => {});
   }
 
-  async function listen(): Promise<never> {
-    let heard = '';
+  async function receiveCommands(): Promise<never> {
+    let received = '';
     for (;;) {
-      sayAllBut(PIECE_LENGTH);
-      asking = true;
-      const piece = await say(true);
-      asking = false;
-      heard += piece;
+      sendDownTo(PIECE_LENGTH);
+      callIsOpen = true;
+      const piece = await call(true);
+      callIsOpen = false;
+      received += piece;
       if (!piece.includes('\n')) continue;
-      const lines = heard.split('\n');
-      heard = lines.pop() ?? '';
-      for (const line of lines) serve(JSON.parse(line));
-      // What is answered by then travels with the next question.
-      await restOfTurn();
+      const lines = received.split('\n');
+      received = lines.pop() ?? '';
+      for (const line of lines) answer(JSON.parse(line));
+      // Answers that are ready by then go with the next call.
+      await afterEvents();
     }
   }
 
-  function serve([id, message]: [number, unknown]): void {
+  function answer([id, message]: [number, unknown]): void {
     onCommand(message)
-      .then(result => tell(result === undefined ? ['done', id] : ['done', id, result]))
-      .catch(error => tell(['failed', id, messageOf(error)]));
+      .then(result => send(result === undefined ? ['done', id] : ['done', id, result]))
+      .catch(error => send(['failed', id, messageOf(error)]));
   }
 
-  function tell(message: HostMessage): void {
-    unsaid += `${JSON.stringify(message)}\n`;
-    if (asking) sayAllBut(0);
+  function send(message: HostMessage): void {
+    unsent += `${JSON.stringify(message)}\n`;
+    if (callIsOpen) sendDownTo(0);
   }
 
-  // It ends with the page.
-  listen().catch(() => {});
-  return tell;
+  // It ends with an error when the page is closed or replaced.
+  receiveCommands().catch(() => {});
+  return send;
 }

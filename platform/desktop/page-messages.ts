@@ -1,9 +1,9 @@
 import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
 
-// What the host and its page scripts tell each other. Scripts import nothing else from here: with the other modules
-// would come types that no page has.
+// The types that the host and its page scripts share. Page scripts may import only this module of the folder: the
+// others use types of Node, which a page doesn't have.
 
-/** The bridge function's argument: its way to the host, which the page itself never sees. */
+/** The argument of the bridge function: its connection to the host. The page itself can't reach it. */
 export interface BridgeHost<Settings> {
   settings: Settings;
   send(message: unknown): Promise<unknown>;
@@ -16,13 +16,13 @@ export interface LinkSettings<Settings> {
   bridgeSettings: Settings;
 }
 
-/** What the page gets to hear. An answer without a value is undefined. */
+/** The messages from the host to the page. A `done` without a result means undefined. */
 export type HostMessage =
   | ['done', command: number, result?: unknown]
   | ['failed', command: number, message: string]
   | ['event', EventChannel, ChannelMessages[EventChannel]];
 
-export interface FrameSettings {
+export interface GuardSettings {
   address: string;
   title: string;
   titleStays: boolean;
@@ -40,12 +40,12 @@ export interface FolderView {
   folder: string;
   parent: string;
   folders: string[];
-  /** What the file will be called; none where a folder is chosen. */
+  /** The name of the new file. Undefined when the seller chooses a folder. */
   name?: string;
   notice?: string;
 }
 
-/** The folder to go to, or none when the one that is shown was chosen. */
+/** `open` is the folder to show next. Without it, the seller has chosen the shown folder. */
 export interface FolderChoice {
   open?: string;
   name: string;

@@ -2,25 +2,25 @@ import { randomUUID } from 'node:crypto';
 import { type Pipe, type Session, WindowClosedError } from './pipe.ts';
 
 /**
- * The browser's pages. Only the program opens any: every other one is closed as soon as it appears, and until then it
- * asks no server for anything.
+ * The browser's pages. Only the program may open pages. Any other page is closed as soon as it appears, and its
+ * requests are blocked until then.
  */
 export interface Pages {
-  /** The one that the browser started with. */
+  /** The page with which the browser has started. */
   first: OpenPage;
-  /** Runs what opens a page at the address that it is given. */
+  /** Calls a function that opens a page at the given address, and returns that page. */
   open(opener: (address: string) => Promise<unknown>): Promise<OpenPage>;
-  /** Opens a page that nobody sees. */
+  /** Opens an invisible page. */
   openHidden(): Promise<OpenPage>;
 }
 
 export interface OpenPage {
   session: Session;
-  /** The main frame keeps its name from document to document. */
+  /** The id of the main frame. It stays the same when the page loads another document. */
   frame: string;
-  /** Closes the page even while its script hangs. */
+  /** Closes the page, also while its script hangs. */
   close(): Promise<void>;
-  /** Whoever closed it. */
+  /** Called when the page is closed, also by the seller. */
   onClosed(listener: () => void): void;
 }
 
@@ -35,7 +35,7 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
     if (type !== 'page') return;
     const page = openPage(targetId, sessionId);
-    // Until then a page that opens another stands still.
+    // Until then, the page that has opened this one is stopped.
     page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     if (!started) {
       started = true;
@@ -46,17 +46,17 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
     if (expected.size === 0) page.close().catch(() => {});
     else unknown.set(targetId, page);
   });
-  // A page has its address only a moment after it has been opened.
+  // A new page gets its address a moment after it was opened.
   browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
     const page = unknown.get(targetId);
     if (!page || url === '') return;
     unknown.delete(targetId);
-    const take = expected.get(url);
-    if (take) take(page);
+    const accept = expected.get(url);
+    if (accept) accept(page);
     else page.close().catch(() => {});
   });
 
-  // What the program answers itself never comes this far.
+  // Requests that the program answers itself never get here.
   browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
     const settled = others.has(frameId)
       ? browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -96,7 +96,7 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
       flatten: true,
       filter,
     }),
-    // A browser that can't do this opens the first page all the same.
+    // Not necessary: an older browser may not know it.
     browser
       .send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] })
       .catch(() => {}),

@@ -3,15 +3,15 @@ import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { CDPEvents, CDPSession, ConnectionTransport } from 'puppeteer-core';
 
-/** The browser's debugging pipe. It is spoken to directly: Puppeteer takes its time, and the seller waits. */
+/** The browser's debugging pipe. The program uses it directly, because Puppeteer would make the start slower. */
 export interface Pipe {
-  /** The browser itself. It answers as soon as it has come up. */
+  /** The session of the browser itself. It answers as soon as the browser has started. */
   browser: Session;
-  /** One of its pages, by the name that attaching to it has given. */
+  /** The session of a page, by the id that `Target.attachToTarget` has returned. */
   session(id: string): Session;
   /** Settles when the browser has ended. */
   closed: Promise<void>;
-  /** The same pipe for Puppeteer, which has sessions of its own. */
+  /** The same pipe for Puppeteer, with separate sessions. */
   share(): Promise<ConnectionTransport>;
 }
 
@@ -34,10 +34,10 @@ interface Command {
   answer: PromiseWithResolvers<unknown>;
 }
 
-/** Puppeteer counts its commands from one. */
+/** Puppeteer's command ids begin with 1. Ours must be different. */
 const FIRST_COMMAND = 1_000_000_000;
 
-/** Whoever speaks to a window after its end. */
+/** A command was sent to a closed window. */
 export class WindowClosedError extends Error {
   constructor() {
     super('软件窗口已关闭');
@@ -49,7 +49,7 @@ export function openPipe(child: ChildProcess): Pipe {
   const commands = new Map<number, Command>();
   const sessions = new Map<string | undefined, EventEmitter>();
   const closed = Promise.withResolvers<void>();
-  let guest: { sessionId: string; transport: ConnectionTransport } | undefined;
+  let puppeteer: { sessionId: string; transport: ConnectionTransport } | undefined;
   let last = FIRST_COMMAND;
 
   function write(message: object): void {
@@ -80,16 +80,18 @@ export function openPipe(child: ChildProcess): Pipe {
       if (error) command.answer.reject(new Error(error.message));
       else command.answer.resolve(result);
     } else if (events) {
-      if (method === 'Target.detachedFromTarget') leave(params.sessionId);
+      if (method === 'Target.detachedFromTarget') endSession(params.sessionId);
       events.emit(method, params);
-    } else if (guest) {
-      const own = sessionId === guest.sessionId;
-      guest.transport.onmessage?.(own ? JSON.stringify({ ...message, sessionId: undefined }) : text);
+    } else if (puppeteer) {
+      const own = sessionId === puppeteer.sessionId;
+      puppeteer.transport.onmessage?.(own ? JSON.stringify({ ...message, sessionId: undefined }) : text);
     }
   }
 
-  /** Nobody answers any more in a session that has ended. */
-  function leave(sessionId?: string): void {
+  /**
+   * Fails the open commands of an ended session: they get no answer any more. Without an id, all sessions have ended.
+   */
+  function endSession(sessionId?: string): void {
     if (sessionId === undefined) sessions.clear();
     else sessions.delete(sessionId);
     for (const [id, command] of commands) {
@@ -112,11 +114,11 @@ export function openPipe(child: ChildProcess): Pipe {
     parts.push(chunk.subarray(start));
   });
   output.on('close', () => {
-    leave();
+    endSession();
     closed.resolve();
-    guest?.transport.onclose?.();
+    puppeteer?.transport.onclose?.();
   });
-  // What is sent while the browser ends has no reader any more.
+  // Writing fails while the browser ends. The commands fail with their sessions.
   input.on('error', () => {});
 
   const browser = session();
@@ -130,7 +132,7 @@ export function openPipe(child: ChildProcess): Pipe {
         send: text => write({ sessionId, ...JSON.parse(text) }),
         close: () => {},
       };
-      guest = { sessionId, transport };
+      puppeteer = { sessionId, transport };
       return transport;
     },
   };

@@ -15,7 +15,7 @@ const HOST = `
   console.log('up');
 `;
 
-/** The command lines of the processes that work on the profile. */
+/** The command lines of the processes that use the profile. */
 function processesOf(profile: string): string[] {
   return readdirSync('/proc').flatMap(name => {
     try {
@@ -27,7 +27,7 @@ function processesOf(profile: string): string[] {
   });
 }
 
-test('the browser ends with its host, even one that is killed', {
+test('the browser ends with its host, even when the host is killed', {
   skip: process.platform !== 'linux',
 }, async () => {
   const profile = mkdtempSync(join(tmpdir(), 'vendara-'));

@@ -1,33 +1,33 @@
 import type { Served } from './index.ts';
 import type { Session } from './pipe.ts';
 
-/** An answer of the program's own, or whether the request may go its way. */
+/** The program's answer, or true to allow the request, or false to refuse it. */
 export type Reply = Served | boolean;
 type ReplyTo = (url: URL) => Reply | Promise<Reply>;
 
-/** A page has what the program hands it, and reaches the program over its bridge alone. */
+/** The page can load only files of the program. It reaches the host only by the bridge. */
 const POLICY = [
   "default-src 'self'",
-  // The control kit writes the styles of its controls into the page.
+  // antd adds the styles of its controls to the page.
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob:",
   ...['frame-src', 'object-src', 'base-uri', 'form-action'].map(kind => `${kind} 'none'`),
 ].join('; ');
 
-/** What the browser would offer the seller for choice, whatever the page's permissions say. */
-const NOTHING_TO_CHOOSE = ['display-capture', 'usb', 'hid', 'serial'].map(kind => `${kind}=()`).join();
+/** For these, the browser would show the seller a dialog, even when the page has no permission. */
+const NO_DEVICE_DIALOGS = ['display-capture', 'usb', 'hid', 'serial'].map(kind => `${kind}=()`).join();
 
 const current = new WeakMap<Session, ReplyTo>();
 
-/** Puts the program between a page and the network. A later reply takes the place of the former. */
+/** Lets the program answer all requests of a page. A later call replaces the function of the earlier one. */
 export async function answerRequests(session: Session, reply: ReplyTo): Promise<void> {
   const known = current.has(session);
   current.set(session, reply);
   if (known) return;
   session.on('Fetch.requestPaused', async ({ requestId, request }) => {
     const answer = await replyTo(session, request.url).catch(() => false);
-    // The page may have gone meanwhile.
-    await settle(session, requestId, answer).catch(() => {});
+    // It fails when the page was closed meanwhile.
+    await respond(session, requestId, answer).catch(() => {});
   });
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
@@ -36,9 +36,9 @@ async function replyTo(session: Session, url: string): Promise<Reply> {
   return current.get(session)?.(new URL(url)) ?? false;
 }
 
-async function settle(session: Session, requestId: string, answer: Reply): Promise<void> {
+async function respond(session: Session, requestId: string, answer: Reply): Promise<void> {
   if (answer === true) return session.send('Fetch.continueRequest', { requestId });
-  // A navigation that ends like this leaves the page as it is.
+  // After a refused navigation, the page stays as it is.
   if (answer === false) return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   return session.send('Fetch.fulfillRequest', {
     requestId,
@@ -46,8 +46,8 @@ async function settle(session: Session, requestId: string, answer: Reply): Promi
     responseHeaders: [
       { name: 'Content-Type', value: answer.contentType },
       { name: 'Content-Security-Policy', value: answer.policy ?? POLICY },
-      { name: 'Permissions-Policy', value: NOTHING_TO_CHOOSE },
-      // An image file may be replaced under the same name.
+      { name: 'Permissions-Policy', value: NO_DEVICE_DIALOGS },
+      // An image file may be replaced by another one with the same name.
       { name: 'Cache-Control', value: 'no-store' },
     ],
     body: Buffer.from(answer.body).toString('base64'),

@@ -1,28 +1,29 @@
 import type { OpenPage } from './pages.ts';
 
-const LOOK_MS = 5000;
-/** So many looks in a row without an answer, and the page counts as stuck. */
-const PATIENCE = 5;
+const CHECK_INTERVAL_MS = 5000;
+/** After this many checks in a row without an answer, the page counts as stuck. */
+const UNANSWERED_CHECKS_LIMIT = 5;
 
 /**
- * Ends a page whose script never does; it then loads anew. The browser asks a page before it closes its window, and
- * would wait for the answer of a stuck one for ever. Breaking off the script alone would leave a page that looks alive.
+ * Ends a page whose script hangs. It is then loaded again. Otherwise the seller couldn't close the window: the browser
+ * first asks the page, and would wait for its answer for ever. It isn't enough to stop the script: the page would look
+ * normal, but not work.
  */
-export function freeStuckPage({ session, onClosed }: OpenPage): void {
+export function reloadStuckPage({ session, onClosed }: OpenPage): void {
   let unanswered = 0;
 
-  async function look(): Promise<void> {
+  async function check(): Promise<void> {
     await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     unanswered = 0;
   }
 
-  const looking = setInterval(() => {
+  const timer = setInterval(() => {
     unanswered += 1;
-    if (unanswered === 1) void look();
-    else if (unanswered > PATIENCE) {
+    if (unanswered === 1) void check();
+    else if (unanswered > UNANSWERED_CHECKS_LIMIT) {
       unanswered = 0;
       session.send('Page.crash').catch(() => {});
     }
-  }, LOOK_MS);
-  onClosed(() => clearInterval(looking));
+  }, CHECK_INTERVAL_MS);
+  onClosed(() => clearInterval(timer));
 }

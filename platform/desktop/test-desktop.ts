@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after } from 'node:test';
 import { type Desktop, type MainWindow, type MainWindowOptions, openDesktop } from './index.ts';
 
-/** A desktop with a profile of its own. Both are gone when the tests of the file have ended. */
+/** A desktop with its own browser profile. Both are removed after the tests of the file. */
 export function testDesktop(address?: string): Desktop {
   const profile = mkdtempSync(join(tmpdir(), 'vendara-'));
   const desktop = openDesktop({ profile, title: 'Vendara', background: '#060f1d', address });
@@ -15,7 +15,7 @@ export function testDesktop(address?: string): Desktop {
   return desktop;
 }
 
-/** Opens the main window on a small page and waits until it stands. `window.host` is the bridge. */
+/** Opens the main window with a small page and waits until it is loaded. `window.host` is the bridge. */
 export async function testWindow(
   desktop: Desktop,
   options: Partial<MainWindowOptions> = {},

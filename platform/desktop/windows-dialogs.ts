@@ -1,4 +1,4 @@
-import { askWindows, DIALOG_OWNER } from '../windows-script.ts';
+import { askPowerShell, DIALOG_OWNER } from '../powershell.ts';
 import type { FileFilter, SaveTargetOptions } from './index.ts';
 
 const FOLDER = `${DIALOG_OWNER}
@@ -15,7 +15,7 @@ if ($dialog.ShowDialog($owner) -eq 'OK') { AnswerText $dialog.FileName }
 `;
 
 export async function chooseFolder(_first: unknown, { title }: { title: string }): Promise<string | null> {
-  return (await askWindows(FOLDER, { title })) || null;
+  return (await askPowerShell(FOLDER, { title })) || null;
 }
 
 export async function chooseSaveTarget(
@@ -23,7 +23,7 @@ export async function chooseSaveTarget(
   { title, suggestedName, filters = [] }: SaveTargetOptions,
 ): Promise<string | null> {
   const filter = filters.map(filterText).join('|');
-  return (await askWindows(SAVE, { title, suggestedName, filter })) || null;
+  return (await askPowerShell(SAVE, { title, suggestedName, filter })) || null;
 }
 
 function filterText({ name, extensions }: FileFilter): string {

@@ -2,15 +2,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Pipe, Session } from './pipe.ts';
 
-/** Only an extension may set the zoom of a page; this one does nothing else. */
+/** Only an extension can set the zoom of a page. This one does nothing else. */
 const EXTENSION = fileURLToPath(new URL('./zoom-extension', import.meta.url));
 
-const LOOK_MS = 10;
-const MOST_LOOKS = 100;
+const CHECK_INTERVAL_MS = 10;
+const MOST_CHECKS = 100;
 
 export interface Zoom {
   factor(): Promise<number>;
-  /** The browser keeps it with the origin: the next start begins with it. */
+  /** The browser saves the zoom for the page's origin, and uses it at the next start. */
   set(factor: number): Promise<void>;
 }
 
@@ -20,7 +20,7 @@ export function zoomOf(pipe: Pipe, page: Session, address: string): Zoom {
 
   async function factor(): Promise<number> {
     const { cssVisualViewport } = await page.send('Page.getLayoutMetrics');
-    // The browser counts in steps of its own, which are a little off.
+    // The browser's value is rounded, and differs a little.
     return Math.round((cssVisualViewport.zoom ?? 1) * 1000) / 1000;
   }
 
@@ -29,8 +29,9 @@ export function zoomOf(pipe: Pipe, page: Session, address: string): Zoom {
     extension ??= install(pipe);
     try {
       await apply(await extension, origin, wanted);
-      // The page takes it over a moment later; until then it would be read back as it was.
-      for (let looks = 0; looks < MOST_LOOKS && (await factor()) !== wanted; looks += 1) await sleep(LOOK_MS);
+      // The page gets the new zoom a moment later. Until then, `factor` would return the old one.
+      for (let checks = 0; checks < MOST_CHECKS && (await factor()) !== wanted; checks += 1)
+        await sleep(CHECK_INTERVAL_MS);
     } catch (cause) {
       extension = undefined;
       throw new Error('显示大小没有改变，请检查浏览器是否禁用了扩展', { cause });
@@ -64,7 +65,7 @@ async function install({ browser, session }: Pipe): Promise<Session> {
     flatten: true,
   });
   const worker = session(sessionId);
-  // It can be spoken to before it has been given what extensions may do.
+  // The extension answers before it has got the functions of an extension.
   for (;;) {
     const { result } = await worker.send('Runtime.evaluate', { expression: 'typeof chrome' });
     if (result.value === 'object') return worker;

@@ -7,15 +7,15 @@ import type { System } from '../system.ts';
 import { userProxy } from './proxy.ts';
 
 export interface Connection {
-  /** The bytes at an address as they arrive. */
+  /** The content of an address, piece by piece. */
   read(address: URL): AsyncIterable<Buffer>;
-  /** The text at an address, unless it is longer than `limit` bytes. */
+  /** The text of an address. Fails when it is longer than `limit` bytes. */
   readText(address: URL, limit: number): Promise<string>;
-  /** From now on without the user's proxy. */
+  /** Stops using the user's proxy. */
   useDirect(): void;
 }
 
-const STANDSTILL_MS = 30_000;
+const NO_DATA_LIMIT_MS = 30_000;
 const MOST_REDIRECTS = 5;
 
 export function openConnection({ log, system }: { log(message: string): void; system: System }): Connection {
@@ -23,11 +23,11 @@ export function openConnection({ log, system }: { log(message: string): void; sy
 
   async function* read(address: URL): AsyncGenerator<Buffer> {
     const proxy = direct ? {} : await userProxy(address, { log, system });
-    const standstill = new AbortController();
-    const patience = setTimeout(() => standstill.abort(), STANDSTILL_MS);
+    const noData = new AbortController();
+    const timer = setTimeout(() => noData.abort(), NO_DATA_LIMIT_MS);
     try {
-      for await (const piece of await request(address, proxy, standstill.signal)) {
-        patience.refresh();
+      for await (const piece of await request(address, proxy, noData.signal)) {
+        timer.refresh();
         yield piece;
       }
     } catch (cause) {
@@ -35,7 +35,7 @@ export function openConnection({ log, system }: { log(message: string): void; sy
       log(`update-connection ${detail}`);
       throw Object.assign(new Error('无法从更新服务器读取，请检查网络后重试', { cause }), { detail });
     } finally {
-      clearTimeout(patience);
+      clearTimeout(timer);
     }
   }
 
@@ -57,7 +57,7 @@ export function openConnection({ log, system }: { log(message: string): void; sy
   };
 }
 
-/** An address, which may be relative to another. Only this machine itself may be asked without encryption. */
+/** Checks an address, which may be relative to `base`. It must use https, except on this machine. */
 export function parseAddress(address: string, base?: URL): URL {
   const url = URL.parse(address, base?.href);
   const safe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopback(url));
@@ -67,36 +67,36 @@ export function parseAddress(address: string, base?: URL): URL {
   return url;
 }
 
-/** Settles with the answer that holds the bytes, wherever the server sends us for it. */
+/** Follows the server's redirects, and returns the final response. */
 async function request(
   address: URL,
   proxyEnv: NodeJS.ProcessEnv,
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
-  let place = address;
+  let current = address;
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
-    const response = await ask(place, proxyEnv, signal);
+    const response = await ask(current, proxyEnv, signal);
     if (response.statusCode === 200) return response;
 
     response.destroy();
     const { location } = response.headers;
     if (!location) throw new Error(`HTTP ${response.statusCode}`);
-    place = parseAddress(location, place);
+    current = parseAddress(location, current);
   }
   throw new Error('Too many redirects');
 }
 
 async function ask(address: URL, proxyEnv: NodeJS.ProcessEnv, signal: AbortSignal): Promise<IncomingMessage> {
   const { Agent, get } = address.protocol === 'https:' ? https : http;
-  const asked = get(address, { agent: new Agent({ proxyEnv }), signal });
-  // What breaks off later is told by the response, too.
-  asked.on('error', () => {});
+  const request = get(address, { agent: new Agent({ proxyEnv }), signal });
+  // Later errors also reach the reader of the response.
+  request.on('error', () => {});
   try {
-    // A request that still waits for its proxy doesn't hear the signal itself.
-    const [response] = await once(asked, 'response', { signal });
+    // The request itself ignores the signal while it waits for its proxy.
+    const [response] = await once(request, 'response', { signal });
     return response;
   } catch (error) {
-    if (signal.aborted && !asked.socket) throw new Error('ERR_PROXY_CONNECTION_FAILED No tunnel in time');
+    if (signal.aborted && !request.socket) throw new Error('ERR_PROXY_CONNECTION_FAILED No tunnel in time');
     throw connectionError(error as SystemError, address);
   }
 }
@@ -104,17 +104,20 @@ async function ask(address: URL, proxyEnv: NodeJS.ProcessEnv, signal: AbortSigna
 interface SystemError extends NodeJS.ErrnoException {
   port?: number;
   hostname?: string;
-  /** Of the single attempts, when a name has several addresses. */
+  /** The errors of the single attempts, when a server name has several addresses. */
   errors?: SystemError[];
 }
 
-/** Says when it was the proxy: whoever was on the way to anything but the server was on the way there. */
+/**
+ * Marks the errors of the proxy. A failed connection to another port or name than the server's was a connection to the
+ * proxy.
+ */
 function connectionError(error: SystemError, address: URL): Error {
   const { code, port, hostname, message } = error.errors?.[0] ?? error;
   const defaultPort = address.protocol === 'https:' ? 443 : 80;
-  const elsewhere =
+  const isOfProxy =
     (port !== undefined && port !== Number(address.port || defaultPort)) ||
     (hostname !== undefined && hostname !== address.hostname);
   if (code === 'ERR_PROXY_TUNNEL') return new Error(`ERR_TUNNEL_CONNECTION_FAILED ${message}`);
-  return new Error(elsewhere ? `ERR_PROXY_CONNECTION_FAILED ${message}` : message);
+  return new Error(isOfProxy ? `ERR_PROXY_CONNECTION_FAILED ${message}` : message);
 }

@@ -3,14 +3,14 @@ import { isSigned } from '../signature.ts';
 import { parseAddress } from './connection.ts';
 import type { UpdateInfo } from './index.ts';
 
-/** What the feed promises of an update. The file that arrives has to keep it. */
-export interface Offer extends UpdateInfo, Promised {
+/** An update that the feed offers. The downloaded file must have this size and digest. */
+export interface Offer extends UpdateInfo, ExpectedFile {
   address: URL;
 }
 
-export interface Promised {
+export interface ExpectedFile {
   size: number;
-  /** Hexadecimal, in small letters. */
+  /** In lower-case hex. */
   sha256: string;
 }
 
@@ -18,8 +18,8 @@ const VERSION = /^\d+\.\d+\.\d+$/;
 const SHA256 = /^[\da-f]{64}$/;
 
 /**
- * The feed is one JSON document, {`signed`, `signature`}: the text that was signed and its signature come together,
- * so they can't be of two versions.
+ * Reads the feed, which is the JSON document {`signed`, `signature`}. Both are in one document, so that they always
+ * belong to the same version.
  */
 export function readOffer(document: string, { feed, publicKey }: { feed: URL; publicKey: string }): Offer {
   const { signed, signature } = parse(document);
@@ -33,7 +33,7 @@ export function readOffer(document: string, { feed, publicKey }: { feed: URL; pu
   return { version, notes, size, sha256, address: parseAddress(file, feed) };
 }
 
-/** An old feed keeps its valid signature, so an older version is never an update. */
+/** An older version is never an update. Someone could send an old feed again: its signature stays valid. */
 export function isNewer(offered: string, running: string): boolean {
   return offered.localeCompare(running, 'en', { numeric: true }) > 0;
 }

@@ -19,7 +19,7 @@ const keys = generateKeyPairSync('ed25519', {
   privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
 });
 
-/** Writes down what it was told, and stays as large as a download of several pieces. */
+/** It writes its arguments into a file. It is so large that the download has several pieces. */
 const INSTALLER = Buffer.from(`#!${process.execPath}
 require('node:fs').writeFileSync(${JSON.stringify(told)}, JSON.stringify(process.argv.slice(2)));
 //${'.'.repeat(500_000)}`);
@@ -54,7 +54,7 @@ beforeEach(() => {
   cut = false;
 });
 
-/** The feed that announces an update, or the regular one with some changes. */
+/** A signed feed with the update. A test can change parts of it. */
 function announcing(changes: object = {}): string {
   const signed = JSON.stringify({ ...UPDATE, ...changes });
   const signature = sign(null, Buffer.from(signed), keys.privateKey).toString('base64');
@@ -88,7 +88,7 @@ async function until(met: () => boolean): Promise<void> {
   assert.ok(met());
 }
 
-test('an update is found, fetched and installed into the project', async () => {
+test('an update is found, downloaded and installed into the project', async () => {
   const { client, reports } = open();
   const progress: number[] = [];
   client.reports.on('progress', percent => progress.push(percent));
@@ -104,7 +104,7 @@ test('an update is found, fetched and installed into the project', async () => {
   rmSync(told);
 });
 
-test('nothing is offered but a newer version that its owner signed', async () => {
+test('only a newer version with a valid signature is offered', async () => {
   const feeds: [name: string, text: string, refusal: RegExp | null][] = [
     ['an older version', announcing({ version: '1.8.9' }), null],
     ['the running version', announcing({ version: '1.9.0' }), null],
@@ -123,7 +123,7 @@ test('nothing is offered but a newer version that its owner signed', async () =>
   }
 });
 
-test('a file that is not the promised one is neither kept nor run', async () => {
+test('a file with a wrong size or digest is neither kept nor run', async () => {
   const changed = Buffer.from(INSTALLER);
   changed[INSTALLER.length - 1] = 0;
   const files: [name: string, bytes: Buffer, failure: RegExp][] = [
@@ -150,7 +150,7 @@ test('a file that is not the promised one is neither kept nor run', async () => 
   assert.equal(existsSync(told), false);
 });
 
-test('a proxy that fails is named as the reason, and can be left', async () => {
+test('an error of the proxy is recognised, and the proxy can be switched off', async () => {
   const refusing = 'http://127.0.0.1:1';
   const { client, reports } = open({ system: { platform: 'linux', env: { http_proxy: refusing } } });
   await assert.rejects(client.check(), { detail: /^ERR_PROXY_CONNECTION_FAILED / });

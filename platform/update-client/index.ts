@@ -4,18 +4,18 @@ import { join } from 'node:path';
 import type { System } from '../system.ts';
 import { openConnection, parseAddress } from './connection.ts';
 import { isNewer, type Offer, readOffer } from './feed.ts';
-import { keepInstaller, startInstaller } from './installer.ts';
+import { saveInstaller, startInstaller } from './installer.ts';
 
-/** Finds, fetches and starts an update, each of them only when told to. */
+/** Finds, downloads and installs updates. Each step begins only when it is called. */
 export interface UpdateClient {
   reports: EventEmitter<UpdateReports>;
   log(message: string): void;
   check(): Promise<void>;
-  /** Fetches what the last check found. */
+  /** Downloads the update that the last check has found. */
   download(): Promise<void>;
-  /** Starts the installer and has the program quit. */
+  /** Starts the installer and ends the program. */
   quitAndInstall(): Promise<void>;
-  /** Where a client has none, nothing can lead it past the user's proxy. */
+  /** Without it, the client can't stop using the user's proxy. */
   session?: { useDirect(): void };
 }
 
@@ -33,21 +33,21 @@ export interface UpdateInfo {
   notes: unknown;
 }
 
-/** Where updates come from, and the key that proves it. */
+/** The address of the updates, and the key for their signatures. */
 export interface UpdateSource {
   feedUrl: string;
-  /** PEM. */
+  /** As PEM. */
   publicKey: string;
 }
 
 export interface UpdateClientOptions {
   /** The running version. */
   version: string;
-  /** Where the installer is to install. */
+  /** The folder in which the update is installed. */
   root: string;
-  /** Takes the download, and is emptied before each check. */
+  /** The folder for the download. It is emptied before each check. */
   folder: string;
-  /** Asked before each check. */
+  /** Called before each check. */
   source(): Promise<UpdateSource>;
   log(message: string): void;
   quit(): void;
@@ -84,7 +84,7 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
     async download() {
       if (!offer) throw new Error('请先检查更新');
       const pieces = connection.read(offer.address);
-      await keepInstaller(pieces, installerPath(offer), offer, percent => reports.emit('progress', percent));
+      await saveInstaller(pieces, installerPath(offer), offer, percent => reports.emit('progress', percent));
       reports.emit('downloaded', offer);
     },
     async quitAndInstall() {
@@ -95,12 +95,12 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
     session: connection,
   };
 
-  /** No name from outside: a version holds nothing but digits and dots. */
+  /** Safe as a file name, although the version comes from outside: it contains only digits and dots. */
   function installerPath({ version }: Offer): string {
     return join(folder, `Vendara-${version}.exe`);
   }
 
-  /** The installer that has just started this program may still be running. */
+  /** The installer that has started this program may still be running, and can't be removed then. */
   async function clearDownloads(): Promise<void> {
     await rm(folder, { recursive: true, force: true }).catch(error =>
       log(`update-downloads ${error.message}`),

@@ -6,13 +6,13 @@ import { dirname } from 'node:path';
 import { DISK_FULL } from '../../contract/phrases.ts';
 import { fileDigests } from '../digest.ts';
 import { isDiskFull } from '../failure.ts';
-import type { Promised } from './feed.ts';
+import type { ExpectedFile } from './feed.ts';
 
-/** Keeps an installer as it arrives, when it is the promised one to the last byte. Else nothing is left of it. */
-export async function keepInstaller(
+/** Saves the downloaded installer. If its size or digest is wrong, the file is removed again. */
+export async function saveInstaller(
   pieces: AsyncIterable<Buffer>,
   path: string,
-  { size, sha256 }: Promised,
+  { size, sha256 }: ExpectedFile,
   onProgress: (percent: number) => void,
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
@@ -44,10 +44,10 @@ export async function keepInstaller(
 }
 
 /**
- * Starts an installer that outlives this program, if its file is still the promised one. It is told where to install
- * and to start the program again afterwards.
+ * Checks the installer's digest again and starts it. It installs into `root`, also after this program has ended, and
+ * then starts the program again.
  */
-export async function startInstaller(path: string, { sha256 }: Promised, root: string): Promise<void> {
+export async function startInstaller(path: string, { sha256 }: ExpectedFile, root: string): Promise<void> {
   const [digest] = await fileDigests([path]).catch(blocked);
   if (digest !== sha256) {
     await rm(path, { force: true });

@@ -1,6 +1,5 @@
 import type { DraftAsset } from '../../contract/drafts.ts';
-import { invokeCommand } from '../kit/command.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { invokeInBackground } from '../kit/command.ts';
 
 /** An image as it lies on the disk: once its file is replaced, it is another one. */
 type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
@@ -56,9 +55,8 @@ function askNext(): void {
       for (const changed of previews.thumbnails) changed();
       askNext();
     };
-    within(ANSWER_MS, invokeCommand('builder.preview', { id: draft, asset_id: asset.id })).then(
-      answered,
-      () => answered(null),
+    invokeInBackground('builder.preview', { id: draft, asset_id: asset.id }).then(answered, () =>
+      answered(null),
     );
   }
 }

@@ -2,7 +2,6 @@ import { UndoOutlined } from '@ant-design/icons';
 import { useEffect, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
-import { invokeCommand } from '../kit/command.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CheckCard } from './check-card.tsx';
@@ -19,8 +18,6 @@ import { TargetBar } from './target-bar.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
 
-const SERVICES = { invoke: invokeCommand, ask };
-
 interface Props {
   navigate: Navigate;
   leaveGuard: LeaveGuardSlot;
@@ -28,8 +25,8 @@ interface Props {
 
 /** Where a seller fills one listing draft, from its first image to its publish tasks. */
 export function BuilderPage({ navigate, leaveGuard }: Props) {
-  const [editor, state] = useDraftEditor(SERVICES);
-  const [listing] = useState(() => createListing({ ...SERVICES, editor, navigate }));
+  const [editor, state] = useDraftEditor(ask);
+  const [listing] = useState(() => createListing({ editor, ask, navigate }));
   const { draft, records, stores, editable, busy, check, checkCurrent } = state;
 
   useEffect(() => {

@@ -4,7 +4,7 @@ import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import { testDraft } from '../../contract/test-draft.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
-import { createDraftEditor, type DraftEditor, type EditorServices } from './draft-editor/index.ts';
+import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
 const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };
@@ -30,13 +30,13 @@ const usual: Record<string, () => unknown> = {
   'builder.authorize': () => moveTo('ready'),
 };
 
-const services: EditorServices = {
-  invoke: (async (type: string) => {
-    sent.push(type.replace('builder.', ''));
-    return (answers[type] ?? usual[type])?.();
-  }) as EditorServices['invoke'],
-  ask: async () => agreed,
-};
+async function invoke(type: string) {
+  sent.push(type.replace('builder.', ''));
+  return (answers[type] ?? usual[type])?.();
+}
+Object.assign(window, { listingApp: { invoke } });
+
+const ask = async () => agreed;
 
 const navigate: Navigate = async to => {
   sent.push(`→ ${to}`);
@@ -55,8 +55,8 @@ async function open(state: DraftState): Promise<void> {
   draft = testDraft({ id: 'a', form });
   if (state !== 'editing') moveTo(state);
   localStorage.setItem('builder.selected', 'a');
-  editor = createDraftEditor(services);
-  listing = createListing({ ...services, editor, navigate });
+  editor = createDraftEditor(ask);
+  listing = createListing({ editor, ask, navigate });
   await editor.start();
   sent = [];
 }

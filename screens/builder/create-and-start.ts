@@ -1,9 +1,11 @@
 import { type Draft, type DraftCheck, type DraftState, targetStores } from '../../contract/drafts.ts';
+import type { Ask } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
-import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
-import { CREATE_TASK, type DraftEditor, type EditorServices, JOIN_LIST } from './draft-editor/index.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
+import { CREATE_TASK, type DraftEditor, JOIN_LIST } from './draft-editor/index.ts';
 
 /** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
 export interface Listing {
@@ -15,8 +17,9 @@ export interface Listing {
   openPendingTasks(): Promise<void>;
 }
 
-interface ListingServices extends EditorServices {
+interface ListingServices {
   editor: DraftEditor;
+  ask: Ask;
   navigate: Navigate;
 }
 
@@ -31,11 +34,14 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
-const IN_DOUBT = '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。';
+const CREATE_LIMIT = {
+  ...STEP_LIMIT,
+  unanswered: '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。',
+};
 
-export function createListing({ editor, invoke, ask, navigate }: ListingServices): Listing {
+export function createListing({ editor, ask, navigate }: ListingServices): Listing {
   async function reread(id: string): Promise<Draft> {
-    const draft = await within(ANSWER_MS, invoke('builder.get', { id }));
+    const draft = await invokeInBackground('builder.get', { id });
     editor.acceptBuilderItem(draft);
     return draft;
   }
@@ -44,7 +50,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
   async function commit({ id }: Draft): Promise<DraftCheck | undefined> {
     const check = await editor.checkWithApproval();
     if (!check.ok || check.requires_confirmation || !editor.shown()) return check;
-    await within(STEP_MS, invoke('builder.commit', { id }), IN_DOUBT);
+    await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;
   }
 
@@ -55,7 +61,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
   }
 
   async function authorize({ id }: Draft): Promise<Draft> {
-    const draft = await within(STEP_MS, invoke('builder.authorize', { id }), IN_DOUBT);
+    const draft = await invokeInBackground('builder.authorize', { id }, CREATE_LIMIT);
     editor.acceptBuilderItem(draft);
     if (draft.state !== 'ready') throw new Error('上架授权还没有完成，请稍后继续');
     return draft;
@@ -107,7 +113,7 @@ export function createListing({ editor, invoke, ask, navigate }: ListingServices
     },
     async openPendingTasks() {
       await editor.runBuilderAction(async open => {
-        await within(STEP_MS, invoke('tasks.sync', { publish_date: open.form.publish_date ?? '' }));
+        await invokeInBackground('tasks.sync', { publish_date: open.form.publish_date ?? '' }, STEP_LIMIT);
         if (!editor.shown()) return;
         selectTasks(open);
         await navigate('tasks');

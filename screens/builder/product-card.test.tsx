@@ -8,12 +8,11 @@ import { testDraft } from '../../contract/test-draft.ts';
 import { createDraftEditor } from './draft-editor/index.ts';
 import { ProductCard } from './product-card.tsx';
 
-const invoke = async () => [];
-Object.assign(window, { listingApp: { invoke } });
+Object.assign(window, { listingApp: { invoke: async () => [] } });
 
 test('the SKUs close in the same moment as everything else, before there is time to draw each of them', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
-  const editor = createDraftEditor({ invoke: invoke as never, ask: async () => true });
+  const editor = createDraftEditor(async () => true);
   const draft = testDraft({ form: { spec1: '颜色', skus: [emptySku('1')] } });
   const card = (editable: boolean) => <ProductCard {...{ draft, editor, editable }} stores={[]} />;
   await act(async () => root.render(card(true)));

@@ -4,8 +4,9 @@ import { type Draft, type PickedImages, targetStores } from '../../contract/draf
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
-import { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { NO_LIMIT } from '../kit/time-limit.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
 import { BulkSkusSection } from './bulk-skus-section.tsx';
@@ -73,7 +74,7 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
       // The pause has been waited for. The save tells of its failure itself.
       editor.saveBuilderItem().catch(() => {});
     },
-    pause: 500,
+    pauseMs: 500,
     sentence: true,
   });
   return (
@@ -129,7 +130,11 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   const pickImages = useCallback(
     (images: Pick<PickedImages, 'category' | 'sku_id'>) =>
       void editor.runBuilderAction(async ({ id, revision }) => {
-        const changed = await invokeCommand('builder.pick_images', { id, revision, ...images });
+        const changed = await invokeInBackground(
+          'builder.pick_images',
+          { id, revision, ...images },
+          NO_LIMIT,
+        );
         if (changed) editor.acceptBuilderItem(changed);
       }),
     [editor],

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { userErrorText } from '../kit/error-text.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 
 interface Answer<T> {
   question: string;
@@ -23,7 +22,7 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
     const take = (answer: Pick<Answer<T>, 'content' | 'failure'>) => {
       if (awaited) setLast({ question, reads, ...answer });
     };
-    within(ANSWER_MS, ask()).then(
+    ask().then(
       content => take({ content }),
       failure => take({ failure: userErrorText(failure) }),
     );

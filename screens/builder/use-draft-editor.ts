@@ -1,15 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import {
-  createDraftEditor,
-  type DraftEditor,
-  type EditorServices,
-  type EditorState,
-  guardWindow,
-} from './draft-editor/index.ts';
+import type { Ask } from '../kit/actions/index.ts';
+import { createDraftEditor, type DraftEditor, type EditorState, guardWindow } from './draft-editor/index.ts';
 
 /** The page's editor for as long as the page is on show, and what it shows. */
-export function useDraftEditor(services: EditorServices): [DraftEditor, EditorState] {
-  const [editor] = useState(() => createDraftEditor(services));
+export function useDraftEditor(ask: Ask): [DraftEditor, EditorState] {
+  const [editor] = useState(() => createDraftEditor(ask));
   const state = useSyncExternalStore(editor.subscribe, editor.state);
   useEffect(() => {
     void editor.start();

@@ -8,8 +8,8 @@ declare global {
 }
 
 /**
- * Sends a command past the tracked actions: only for the window's looks, row thumbnails, login checks and error
- * reports. A refusal of the bridge arrives like any other failure.
+ * The way out for the kit itself. Pages send their commands with what `command.ts` offers. A refusal of the bridge
+ * arrives like any other failure.
  */
 export async function invokeBridge<T extends PageCommand>(
   type: T,

@@ -2,7 +2,7 @@ import type { PayloadArguments, PayloadOf, ResultOf } from '../../contract/comma
 import { invokeCommand } from './command.ts';
 import { onWindowEvent } from './window-events.ts';
 
-/** Reads whose last answer a page may show at once while it asks anew. */
+/** Reads whose last answer a page may show until the new one has come. */
 export type CacheableType =
   | 'settings.get'
   | 'stores.list'
@@ -27,7 +27,7 @@ export function commandCacheKey(type: string, payload: object = {}): string {
   return `${type}|${JSON.stringify(payload)}`;
 }
 
-/** What the last such read answered, until data changed. */
+/** The last answer to this read; nothing once data has changed. */
 export function cachedCommandResult<T extends CacheableType>(
   type: T,
   payload?: PayloadOf<T>,
@@ -35,7 +35,7 @@ export function cachedCommandResult<T extends CacheableType>(
   return kept.get(commandCacheKey(type, payload)) as ResultOf<T> | undefined;
 }
 
-/** Reads anew and keeps the answer, unless data has changed or was asked for again before it came. */
+/** Reads anew. The answer is kept, unless data has changed or a newer read has begun meanwhile. */
 export function cachedInvoke<T extends CacheableType>(type: T, payload?: PayloadOf<T>): Promise<ResultOf<T>> {
   const key = commandCacheKey(type, payload);
   const read = invokeCommand(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {

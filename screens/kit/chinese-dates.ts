@@ -3,5 +3,5 @@ import 'dayjs/esm/locale/zh-cn.js';
 
 dayjs.locale('zh-cn');
 
-/** Stands in for the calendar library wherever it is imported, so that whoever brings it has it in Chinese. */
+/** Imported everywhere in place of the calendar library, so that its dates are in Chinese. */
 export default dayjs;

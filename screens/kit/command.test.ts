@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
 import { getActionRecord, runTrackedAction } from './actions/store.ts';
 import { cachedCommandResult, cachedInvoke } from './cache.ts';
-import { invokeCommand } from './command.ts';
+import { invokeCommand, invokeInBackground } from './command.ts';
 import { fireWindowEvent, onWindowEvent } from './window-events.ts';
 
 type Answer = (type: string, payload: unknown) => unknown;
@@ -45,10 +45,23 @@ test('a command gives its action the product it works on, and an answer of null 
   );
   const plan = getActionRecord('plan');
   assert.deepEqual(plan?.target, { page: 'sop', id: 'job-1' });
-  assert.equal(plan?.shownByPage, true);
+  assert.equal(plan?.assistant, true);
 
   assert.equal(await runTrackedAction('sample', '示例', () => invokeCommand('sop.sample', {})), null);
   assert.equal(getActionRecord('sample')?.status, 'cancelled');
+});
+
+test('no button waits for a command in the background; its page hears when no answer has come', async () => {
+  answer = () => new Promise(() => {});
+  let stop: Promise<unknown> | undefined;
+  await runTrackedAction('stop', '停止全部', () => {
+    stop = invokeInBackground('tasks.stop', {}, { limitMs: 20, unanswered: '请核对任务' });
+  });
+  assert.equal(getActionRecord('stop'), undefined);
+  await assert.rejects(stop as Promise<unknown>, /^Error: 请核对任务$/);
+
+  answer = () => Promise.reject(new Error('助手服务退出(代码 3)'));
+  await assert.rejects(invokeInBackground('tasks.stop', {}, { unanswered: '请核对任务' }), /请核对任务/);
 });
 
 test('a read waits for no earlier one, and an answer that arrives after the data changed is not kept', async () => {

@@ -1,6 +1,7 @@
-import type { PageCommand, PayloadArguments, ResultOf } from '../../contract/commands/index.ts';
+import type { PageCommand, PayloadArguments, PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import { activeAction, attachCommand } from './actions/store.ts';
 import { invokeBridge } from './bridge.ts';
+import { type TimeLimit, withTimeLimit } from './time-limit.ts';
 import { fireWindowEvent } from './window-events.ts';
 
 const CHANGING =
@@ -8,9 +9,6 @@ const CHANGING =
 
 /** The assistant's own screens show how these go. */
 const ASSISTANT_WORK = /^(?:agent\.|commander\.|sop\.plan_start$|sop\.preparation_plan_)/;
-
-/** The pages that send these show everything by themselves, and some are answered only after hours. */
-const FOLLOWED_BY_PAGE = /^(?:runs|stores|tasks)\./;
 
 /** These open a dialog of the host and answer null when the user closes it without choosing. */
 const CANCEL_ON_NULL_TYPES: readonly PageCommand[] = [
@@ -25,29 +23,50 @@ const CANCEL_ON_NULL_TYPES: readonly PageCommand[] = [
 ];
 
 /**
- * Sends a command for the screens. It belongs to the action that is being started, if there is one, and a command
- * that changes data tells the other screens so. A failure reaches the caller as it came.
+ * Sends a command. Within a click, the button stays busy until the answer has come, and the banner tells how it went.
+ * When the page tells that itself, it uses `invokeInBackground`.
  */
 export function invokeCommand<T extends PageCommand>(
   type: T,
   ...payload: PayloadArguments<T>
 ): Promise<ResultOf<T>> {
-  const answer = invokeBridge(type, ...payload);
+  const answer = send(type, ...payload);
   const action = activeAction();
-  if (action && FOLLOWED_BY_PAGE.test(type)) action.shownByPage = true;
-  else if (action) {
-    const id = (payload[0] as { id?: unknown } | undefined)?.id;
-    if (type.startsWith('sop.') && id) action.target = { page: 'sop', id: String(id) };
-    if (ASSISTANT_WORK.test(type)) action.shownByPage = true;
-    attachCommand(action, answer);
-    if (CANCEL_ON_NULL_TYPES.includes(type))
-      answer.then(
-        result => {
-          if (result === null) action.cancelled = true;
-        },
-        () => {},
-      );
-  }
+  if (!action) return answer;
+
+  const id = (payload[0] as { id?: unknown } | undefined)?.id;
+  if (type.startsWith('sop.') && id) action.target = { page: 'sop', id: String(id) };
+  if (ASSISTANT_WORK.test(type)) action.assistant = true;
+  attachCommand(action, answer);
+  if (CANCEL_ON_NULL_TYPES.includes(type))
+    answer.then(
+      result => {
+        if (result === null) action.cancelled = true;
+      },
+      () => {},
+    );
+  return answer;
+}
+
+/**
+ * Sends a command that no button waits for. The page shows how it goes, and tells how it ended, also when no answer has
+ * come in time. A step that costs money or publishes is guarded by the state of its record, never by a button.
+ */
+export function invokeInBackground<T extends PageCommand>(
+  type: T,
+  ...payloadAndLimit: [...PayloadArguments<T>, limit?: TimeLimit]
+): Promise<ResultOf<T>>;
+export function invokeInBackground(
+  type: PageCommand,
+  payload: PayloadOf<PageCommand> = {},
+  limit?: TimeLimit,
+): Promise<unknown> {
+  return withTimeLimit(send(type, payload), limit);
+}
+
+/** A command that changes data tells the other screens so. */
+function send<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>> {
+  const answer = invokeBridge(type, ...payload);
   if (CHANGING.test(type))
     answer.then(
       () => fireWindowEvent('app-data-changed', type),

@@ -1,11 +1,11 @@
-/** Has a state that components follow, as `useSyncExternalStore(subscribe, state)`. */
+/** Has a state that components follow with `useSyncExternalStore(subscribe, state)`. */
 export interface Followed<State> {
   state(): State;
   /** Hears of every change. Returns the function that stops listening. */
   subscribe(listener: () => void): () => void;
 }
 
-/** A state that only its owner changes. What is the same as before is no change. */
+/** A state that only its owner changes. Nobody hears of a change that leaves every part as it was. */
 export function followedState<State extends object>(
   opening: State,
 ): Followed<State> & { change(part: Partial<State>): void } {

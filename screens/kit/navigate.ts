@@ -11,14 +11,14 @@ export interface PlanHandoff {
 /** A page, or an older name for one. */
 export type Destination = PageKey | 'sop' | 'plan';
 
-/** Resolves to false when the current page would not let go, else to true. */
+/** Resolves to false when the current page has refused to be left, else to true. */
 export type Navigate = (to: Destination, handoff?: PlanHandoff) => Promise<boolean>;
 
-/** Asked before its workspace is left. Answering false refuses; so does failing, with the reason as a message. */
+/** Asked before its workspace is left. It refuses with false, or by failing: then the seller reads the reason. */
 export type LeaveGuard = () => unknown;
 
 /**
- * Where the workspace on show puts its guard. It alone takes it back, when it goes: it may still be there while the next
- * one is on its way, and the user may come back to it.
+ * Where the workspace on show puts its guard. It removes the guard only when it goes itself: while the next workspace
+ * is still loading, the user may come back.
  */
 export type LeaveGuardSlot = RefObject<LeaveGuard | null>;

@@ -1,12 +1,12 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { parseStored } from './storage.ts';
 
-/** Where the listing builder leaves what the publish tasks open with. */
+/** Under these keys the listing builder stores what the publish tasks open with. */
 export const SELECTED_DRAFT = 'builder.selected';
 export const SELECTED_PRODUCTS = 'selected-task-keys';
 export const TASK_DATE = 'builder.taskdate';
 export const TASK_STORES = 'builder.targets';
-/** A hand-off stands here until its start was sent, and under the second key from then on. */
+/** A hand-off is stored here until its start was sent, and under the second key from then on. */
 const TASK_HANDOFF = 'publish.handoff';
 const SENT_HANDOFF = 'publish.handoff.last';
 
@@ -122,7 +122,7 @@ export function consumeTaskHandoff(storage: Storage = sessionStorage): TakenHand
 }
 
 /**
- * Notes how far a hand-off has come. False when the storage no longer has it: one that came later is never changed.
+ * Stores how far a hand-off has come. False when a later one has taken its place, which is never changed.
  */
 export function updateTaskHandoff(
   { request_id }: TakenHandoff,

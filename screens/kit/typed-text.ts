@@ -15,11 +15,11 @@ interface Options {
   value: string;
   /** Takes over what was typed. A refusal is shown, and the field goes back to what the record holds. */
   send(text: string): void;
-  /** Also sends when no key was pressed for so many milliseconds; else only on Enter and when the field is left. */
-  pause?: number;
+  /** Sends also when no key was pressed for so long; else only on Enter and when the field is left. */
+  pauseMs?: number;
   /** What the user is to do when several cells of a spreadsheet are pasted: in one field they would run together. */
   insteadOfCells?: string;
-  /** Holds a sentence: one that is pasted in several lines is no column of cells, and the browser joins it. */
+  /** The field holds a sentence. One that is pasted in several lines is not taken for a column of cells. */
   sentence?: boolean;
 }
 
@@ -52,8 +52,8 @@ function isClosed(field: Element): boolean {
 }
 
 /**
- * Ends the typing in a field that was left. Under the mouse that waits for the click: what is sent may move the page,
- * and the click would miss. It counts on what was typed, and does nothing when that is refused.
+ * Ends the typing in a field that was left. While the mouse is pressed, this waits for the click: the sent text may
+ * move the page, and the click would miss its button. When the text is refused, the click does nothing.
  */
 function settleWithClick(settle: () => boolean): void {
   if (!document.querySelector(':active')) {
@@ -65,7 +65,7 @@ function settleWithClick(settle: () => boolean): void {
     event.preventDefault();
     event.stopPropagation();
   };
-  // Of a press on a disabled field, and of one that becomes a drag, the page hears nothing else.
+  // A press on a disabled field, or one that becomes a drag, ends with one of these and without a click.
   const ends = ['pointerup', 'pointercancel'];
   const release = () => {
     for (const end of ends) window.removeEventListener(end, release, true);
@@ -81,7 +81,7 @@ function settleWithClick(settle: () => boolean): void {
 
 /** The properties of a text field whose text stays in the field while it is being typed. */
 export function useTypedText(options: Options) {
-  const { value, send, pause, insteadOfCells = '请逐个粘贴', sentence = false } = options;
+  const { value, send, pauseMs, insteadOfCells = '请逐个粘贴', sentence = false } = options;
   const [shown, show] = useState<string | null>(null);
   const typing = useRef<Typing>({ text: null, composing: null }).current;
   const latest = useRef({ value, send });
@@ -89,7 +89,7 @@ export function useTypedText(options: Options) {
     latest.current = { value, send };
   });
 
-  /** Ends the typing. Answers the text if it says something new. */
+  /** Ends the typing. Returns the text if it differs from the record's. */
   const takeText = useCallback(() => {
     const { text, timer } = typing;
     clearTimeout(timer);
@@ -98,7 +98,7 @@ export function useTypedText(options: Options) {
     return text === latest.current.value ? null : text;
   }, [typing]);
 
-  /** Answers false when the text was refused. */
+  /** Returns false when the text was refused. */
   const settle = useCallback(() => {
     const text = typing.composing ? null : takeText();
     if (text === null) return true;
@@ -111,13 +111,13 @@ export function useTypedText(options: Options) {
     }
   }, [typing, takeText]);
 
-  /** The field was closed or taken away under the cursor. Nobody knows whether its text was finished. */
+  /** The field was disabled or removed while the seller typed. Nobody knows whether its text was finished. */
   const cutOff = useCallback(() => {
     if (takeText() !== null) void message.warning(CUT_OFF);
   }, [takeText]);
   useLayoutEffect(() => cutOff, [cutOff]);
 
-  /** A text that is refused by now stays: whoever is still in the field can put it right. */
+  /** Sends while the seller is still in the field. A refused text stays there, so that they can correct it. */
   const sendSoFar = () => {
     const { text } = typing;
     if (settle()) return;
@@ -137,7 +137,7 @@ export function useTypedText(options: Options) {
     typing.text = text;
     show(text);
     clearTimeout(typing.timer);
-    if (pause !== undefined) typing.timer = setTimeout(sendSoFar, pause);
+    if (pauseMs !== undefined) typing.timer = setTimeout(sendSoFar, pauseMs);
   };
 
   return {
@@ -150,7 +150,7 @@ export function useTypedText(options: Options) {
       void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
     },
     onBlur: (event?: FocusEvent) => {
-      // Behind another window, the cursor still stands in the field.
+      // Another window has the focus now, and the cursor is still in the field.
       if (event && document.activeElement === event.target) return;
       if (event && isClosed(event.target)) cutOff();
       else if (event) settleWithClick(settle);

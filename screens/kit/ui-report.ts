@@ -15,7 +15,7 @@ export function reportUiError(region: string, error: unknown, componentStack?: s
   invokeBridge('ui.error.log', record).catch(() => {});
 }
 
-/** What a failure says for itself, whatever was thrown. */
+/** The text of a failure, whatever was thrown. */
 export function failureText(failure: unknown): string {
   const { message } = (failure ?? {}) as { message?: unknown };
   return typeof message === 'string' && message !== '' ? message : String(failure ?? '');

@@ -1,6 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 
-/** What the screens tell each other without knowing each other, with what travels along. */
+/** Events by which screens tell each other something without importing each other, each with its detail. */
 export interface WindowEvents {
   /** A command has changed data; the detail is its type. */
   'app-data-changed': CommandType;

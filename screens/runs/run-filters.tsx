@@ -21,7 +21,7 @@ interface Props {
   load(filter: RunRecordFilter): void;
 }
 
-/** What the seller fills in here counts once it is asked for. */
+/** What the seller fills in here counts only once they press the search button. */
 export function RunFilters({ busy, load }: Props) {
   const [filter, setFilter] = useState<RunRecordFilter>({});
   const { store = '', product_code = '', status = '', date_from = '', date_to = '' } = filter;
@@ -80,7 +80,7 @@ export function RunFilters({ busy, load }: Props) {
       <ActionButton
         disabled={busy}
         disabledReason="正在处理，请稍候"
-        // Before the press leaves a date field, which would demand a sound date.
+        // Else the press would leave a date field first, and a date that can't be read would be refused.
         onMouseDown={forgetTyping}
         onClick={reset}
       >

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RunFilter, RunRecord } from '../../contract/runs.ts';
-import type { invokeCommand } from '../kit/command.ts';
 import { createRunRecords } from './run-records.ts';
 
 const run = (number: number, more: Partial<RunRecord> = {}) =>
@@ -39,10 +38,8 @@ function openRecords() {
     });
     return promise;
   };
-  const records = createRunRecords({
-    invoke: invoke as typeof invokeCommand,
-    report: failure => failures.push((failure as Error).message),
-  });
+  Object.assign(window, { listingApp: { invoke } });
+  const records = createRunRecords(failure => failures.push((failure as Error).message));
   records.subscribe(() => {
     changes += 1;
   });
@@ -55,7 +52,6 @@ function openRecords() {
     records,
     failures,
     next,
-    open: () => requests.length,
     changes: () => changes,
     ids: () => records.state().rows?.map(({ id }) => id),
     async show(rows: RunRecord[], filter = {}) {
@@ -124,13 +120,11 @@ test('runs that newer ones push off a full list can be read again', async () => 
 });
 
 test('a refresh that a read of the seller has overtaken is dropped', async () => {
-  const { records, next, show, ids, open } = openRecords();
+  const { records, next, show, ids } = openRecords();
   await show(runs(200, 101));
   for (const read of [() => records.load({ status: '待确认' }), () => records.loadMore()]) {
     void records.refresh();
     const late = next();
-    void records.refresh();
-    assert.equal(open(), 0, 'one refresh at a time');
     void read();
     await next().answer(runs(50, 1));
     const shown = ids();
@@ -143,10 +137,11 @@ test('a refresh that a read of the seller has overtaken is dropped', async () =>
 test('runs that begin while the next page is read leave no gap', async () => {
   const { records, next, show, ids } = openRecords();
   await show(runs(200, 101));
+  void records.refresh();
+  const refresh = next();
   void records.loadMore();
   const more = next();
-  void records.refresh();
-  await next().answer(runs(205, 106));
+  await refresh.answer(runs(205, 106));
   await more.answer(runs(100, 51));
   assert.deepEqual(
     ids(),

@@ -1,49 +1,44 @@
 import type { RunFilter, RunRecord } from '../../contract/runs.ts';
-import type { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
 
-/** What the seller asks for. Emptied again, a field holds an empty text. */
+/** What the seller filters by. A field that was emptied again holds an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
 
 export interface RunRecordsState {
   /** Null until the first read. */
   rows: readonly RunRecord[] | null;
-  /** What the rows were read with; refresh and export keep to it. */
+  /** The rows were read with this filter. Refresh and export use it, too. */
   appliedFilter: RunRecordFilter;
   /** A read that the seller asked for, or an export. */
   busy: boolean;
   hasMore: boolean;
   detail: RunRecord | null;
-  /** Until the next read that the seller asks for. */
+  /** The last export; null again after the next read that the seller asks for. */
   exported: { count: number; path: string } | null;
   /** Why the rows may be out of date; empty when they are not. */
   refreshError: string;
 }
 
-/** The run records that a page shows. Whatever fails at the seller's request is reported, and leaves them as they were. */
+/** The run records that a page shows. When the seller's request fails, that is reported, and the records stay. */
 export interface RunRecords extends Followed<RunRecordsState> {
   load(filter: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
-  /** Brings rows and detail up to date, unless the last refresh is still under way. */
+  /** Brings rows and detail up to date, unless the seller's own read is under way. */
   refresh(): Promise<void>;
   openDetail(id: string): Promise<void>;
   closeDetail(): void;
   exportTable(): Promise<void>;
-  /** Answers that come later change nothing. */
+  /** Answers that come after this change nothing. */
   end(): void;
-}
-
-interface Services {
-  invoke: typeof invokeCommand;
-  report(failure: unknown): void;
 }
 
 const PAGE_SIZE = 100;
 
-export function createRunRecords({ invoke, report }: Services): RunRecords {
+export function createRunRecords(report: (failure: unknown) => void): RunRecords {
   const shown = followedState<RunRecordsState>({
     rows: null,
     appliedFilter: {},
@@ -54,12 +49,9 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     refreshError: '',
   });
   const { state, subscribe } = shown;
+  const refreshes = onlyNewest();
+  const detailReads = onlyNewest();
   let ended = false;
-  let refreshing = false;
-  /** How many reads of the seller have changed the rows. */
-  let loads = 0;
-  /** The record that the seller asked for last; empty once its details were closed. */
-  let askedFor = '';
 
   function change(part: Partial<RunRecordsState>): void {
     if (!ended) shown.change(part);
@@ -67,6 +59,8 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
 
   async function work(task: () => Promise<void>): Promise<void> {
     if (state().busy) return;
+    // The rows are about to change, and the next page is added to them as they are now.
+    refreshes.dropOpen();
     change({ busy: true });
     await task().catch(reportFailure);
     change({ busy: false });
@@ -77,11 +71,11 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   }
 
   async function readRows(filter: RunRecordFilter, limit: number, offset: number): Promise<RunRecord[]> {
-    return (await within(ANSWER_MS, invoke('runs.list', { ...filter, limit, offset }))) ?? [];
+    return (await invokeInBackground('runs.list', { ...filter, limit, offset })) ?? [];
   }
 
   async function readDetail(id: string): Promise<RunRecord> {
-    const run = await within(ANSWER_MS, invoke('runs.get', { id }));
+    const run = await invokeInBackground('runs.get', { id });
     if (!run) throw new Error('运行记录不存在');
     return run;
   }
@@ -97,7 +91,7 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     return work(async () => {
       const before = state().rows ?? [];
       const next = await readRows(state().appliedFilter, PAGE_SIZE, before.length);
-      // New runs push earlier ones onto the next page, where they come a second time.
+      // When new runs have begun meanwhile, the next page repeats rows that are already here.
       const ids = new Set(before.map(({ id }) => id));
       const rows = [...before, ...next.filter(({ id }) => !ids.has(id))];
       showRows({ rows, hasMore: next.length === PAGE_SIZE });
@@ -105,18 +99,16 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   }
 
   function showRows(part: Partial<RunRecordsState>): void {
-    loads += 1;
     change({ ...part, exported: null, refreshError: '' });
   }
 
   async function refreshRows(): Promise<void> {
     const { rows: before, appliedFilter } = state();
-    const began = loads;
+    const isNewest = refreshes.begin();
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
-    // The next page, too, is added to the rows as they were when it was asked for.
-    if (loads !== began || state().busy) return;
-    // What new runs pushed off the list can be read again with the next page.
+    if (!isNewest()) return;
+    // New runs may have pushed the last rows off the list. The next page brings them back.
     const last = before?.at(-1)?.id;
     const pushedOff = rows.length === limit && !rows.some(({ id }) => id === last);
     change({ rows: keepRows(before, rows), hasMore: state().hasMore || pushedOff });
@@ -135,8 +127,7 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
     load,
     loadMore,
     async refresh() {
-      if (refreshing) return;
-      refreshing = true;
+      if (state().busy) return;
       try {
         await refreshRows();
         await refreshDetail();
@@ -144,26 +135,24 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
       } catch (failure) {
         const { message } = failure as Error;
         change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
-      } finally {
-        refreshing = false;
       }
     },
     async openDetail(id) {
-      askedFor = id;
+      const isNewest = detailReads.begin();
       try {
         const detail = await readDetail(id);
-        if (askedFor === id) change({ detail });
+        if (isNewest()) change({ detail });
       } catch (failure) {
         reportFailure(failure);
       }
     },
     closeDetail() {
-      askedFor = '';
+      detailReads.dropOpen();
       change({ detail: null });
     },
     exportTable: () =>
       work(async () => {
-        change({ exported: await within(ANSWER_MS, invoke('runs.export', state().appliedFilter)) });
+        change({ exported: await invokeInBackground('runs.export', state().appliedFilter) });
       }),
     end() {
       ended = true;
@@ -171,7 +160,7 @@ export function createRunRecords({ invoke, report }: Services): RunRecords {
   };
 }
 
-/** The rows as they were read, with the old object for each that says the same. */
+/** The rows as they were read. One that says the same as before stays the same object. */
 function keepRows(before: readonly RunRecord[] | null, next: RunRecord[]): readonly RunRecord[] {
   const known = new Map(before?.map(run => [run.id, run]));
   const rows = next.map(run => keepEqual(known.get(run.id) ?? run, run));

@@ -107,7 +107,8 @@ test('the list follows its records while the window has the focus; a failure sho
   assert.equal(requests.length, 1);
   focus.mock.mockImplementation(() => true);
   failure = '数据库正忙';
-  await tick();
+  await act(async () => window.dispatchEvent(new Event('focus')));
+  await settle();
   assert.match(text(), /数据库正忙/);
   assert.match(text(), /WJ-4025/);
   failure = '';

@@ -1,22 +1,19 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { invokeCommand } from '../kit/command.ts';
+import { startPolling } from '../kit/polling.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { isWatched } from '../kit/watched.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
 
 const REFRESH_MS = 1500;
 
 /** The page's records for as long as it is on show. They are kept up to date while the seller can see them. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {
-  const [records] = useState(() => createRunRecords({ invoke: invokeCommand, report: tellFailure }));
+  const [records] = useState(() => createRunRecords(tellFailure));
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
     void records.load({});
-    const timer = setInterval(() => {
-      if (isWatched()) void records.refresh();
-    }, REFRESH_MS);
+    const endPolling = startPolling({ everyMs: () => REFRESH_MS, read: records.refresh });
     return () => {
-      clearInterval(timer);
+      endPolling();
       records.end();
     };
   }, [records]);

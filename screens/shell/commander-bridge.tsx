@@ -6,9 +6,10 @@ import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PageKey } from '../../contract/pages.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { type Appearance, useAppearance } from '../kit/appearance/theme-provider.tsx';
-import { invokeCommand } from '../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../kit/command.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
+import { NO_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 
 type Arguments = CommanderUiRequest['args'];
@@ -112,10 +113,8 @@ function useRequests(navigate: Navigate) {
 
   async function finish(request: CommanderUiRequest) {
     setChecked(request);
-    // Apart from the click: an answer that never comes must not keep the button from the next request.
-    await null;
     try {
-      await invokeCommand('template.check');
+      await invokeInBackground('template.check', {}, NO_LIMIT);
       if (newest.current !== request) return;
       await resolve(request, { verified: true, kind: request.action });
       drop(request);

@@ -1,6 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../contract/pages.ts';
 import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
 import { LAST_PLAN_PAGE, readStored, writeStored } from '../kit/storage.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { isPlanPage, workspaceOf } from './navigation.tsx';
@@ -20,16 +21,15 @@ export function useNavigation() {
   const [planHandoff, setPlanHandoff] = useState<PlanHandoff | null>(null);
   const current = useRef(page);
   const leaveGuard: LeaveGuardSlot = useRef(null);
-  const requests = useRef(0);
+  const [requests] = useState(onlyNewest);
 
   const navigate = useCallback<Navigate>(async (to, handoff) => {
     const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
-    requests.current += 1;
-    const request = requests.current;
+    const isNewest = requests.begin();
     if (workspaceOf(next) !== workspaceOf(current.current)) {
       if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
       // Whoever has chosen another page meanwhile goes there, or stays.
-      if (request !== requests.current) return false;
+      if (!isNewest()) return false;
     }
     if (next === 'builder') setPlanHandoff(handoff ?? null);
     writeStored(LAST_PLAN_PAGE, isPlanPage(next) ? next : null);

@@ -2,9 +2,9 @@ import { Input, message, Select } from 'antd';
 import { useId, useState } from 'react';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
-import { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { saveAnswer } from '../kit/within.ts';
+import { SAVE_LIMIT } from '../kit/time-limit.ts';
 import { storeGroup } from './store-filter.ts';
 
 const LONGEST_NAME = 30;
@@ -28,7 +28,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
     setSaving(true);
     try {
       const { record_id } = store;
-      await saveAnswer(invokeCommand('stores.group.set', { record_id, group_name: name }));
+      await invokeInBackground('stores.group.set', { record_id, group_name: name }, SAVE_LIMIT);
       void message.success('店铺分组已保存');
       onSaved(name.trim());
     } catch (failure) {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import type { LoginReceipt, LoginRequest, LoginState } from '../../contract/stores.ts';
-import { STEP_MS } from '../kit/within.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { createLoginCheck } from './login-check.ts';
 
 const STORES = ['a', 'b'].map(record_id => ({ record_id, name: `${record_id}店` }));
@@ -9,12 +9,12 @@ const STORES = ['a', 'b'].map(record_id => ({ record_id, name: `${record_id}店`
 type Request = LoginRequest & { answer: PromiseWithResolvers<LoginReceipt> };
 
 let sent: Request[];
-const check = () =>
-  createLoginCheck(request => {
-    const answer = Promise.withResolvers<LoginReceipt>();
-    sent.push({ ...request, answer });
-    return answer.promise;
-  });
+const invoke = (_type: string, request: LoginRequest) => {
+  const answer = Promise.withResolvers<LoginReceipt>();
+  sent.push({ ...request, answer });
+  return answer.promise;
+};
+Object.assign(window, { listingApp: { invoke } });
 
 beforeEach(() => {
   sent = [];
@@ -41,11 +41,11 @@ async function pass(ms: number): Promise<void> {
   await settle();
 }
 
-const statuses = ({ state }: ReturnType<typeof check>) =>
+const statuses = ({ state }: ReturnType<typeof createLoginCheck>) =>
   STORES.map(({ record_id }) => state().results[record_id]?.status);
 
 test('stores are checked one after the other, every two seconds, and one run at a time', async () => {
-  const login = check();
+  const login = createLoginCheck();
   const run = login.run(STORES);
   assert.deepEqual(statuses(login), ['checking', 'queued']);
   assert.equal(login.state().progress, '正在处理 1/2：a店');
@@ -73,10 +73,10 @@ test('a store whose check fails keeps its reason, and the next one has its turn'
       /^店铺浏览器没有启动$/,
     ],
     [async () => last().answer.reject(new Error('店铺浏览器没有启动')), /^店铺浏览器没有启动$/],
-    [() => pass(STEP_MS), /没有回应/],
+    [() => pass(STEP_LIMIT.limitMs), /没有回应/],
   ];
   for (const [fail, note] of cases) {
-    const login = check();
+    const login = createLoginCheck();
     const run = login.run(STORES);
     await fail();
     await settle();
@@ -95,14 +95,14 @@ test('after a cancel nothing is asked, and whatever still comes changes nothing'
   ];
   for (const [moment, before] of cases) {
     sent = [];
-    const login = check();
+    const login = createLoginCheck();
     const run = login.run(STORES);
     const start = last();
     await before();
     login.cancel();
     await run;
     start.answer.resolve(receipt('verified', start));
-    await pass(STEP_MS);
+    await pass(STEP_LIMIT.limitMs);
     assert.deepEqual(actions(), ['a start', 'a cancel'], moment);
     assert.equal(last().attempt_id, start.attempt_id);
     assert.deepEqual(statuses(login), ['cancelled', 'cancelled'], moment);
@@ -121,7 +121,7 @@ test('the shop that was found is saved as the store’s own, or the reason stand
     [{ attempt_id: 'another' }, 'failed', /身份保存回执不匹配/],
     [{}, 'verified', null],
   ];
-  const login = check();
+  const login = createLoginCheck();
   const [store] = STORES as [(typeof STORES)[0]];
   await login.bind(store);
   assert.deepEqual(actions(), []);

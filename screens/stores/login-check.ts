@@ -5,12 +5,12 @@ import {
   type StoreRecord,
   storeName,
 } from '../../contract/stores.ts';
-import { invokeBridge } from '../kit/bridge.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
-import { STEP_MS, within } from '../kit/within.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
 
-/** How a store's login was found in this session: the sidecar's receipt, or what stands until there is one. */
+/** What a check in this session found out about a store's login, or how far the check is. */
 export type StoreVerifyResult = Pick<LoginReceipt, 'status' | 'login_status' | 'note'> &
   Partial<LoginReceipt>;
 
@@ -27,21 +27,21 @@ export interface LoginCheckState {
 
 /** Checks the logins of stores, one after the other. */
 export interface LoginCheck extends Followed<LoginCheckState> {
-  /** Does nothing while another check goes on. Never fails: what went wrong stands in the store's result. */
+  /** Does nothing while another check runs. Never fails: the store's result says what went wrong. */
   run(stores: readonly StoreRecord[]): Promise<void>;
   cancel(): void;
   /** Saves the shop that a check found as the store's own. */
   bind(store: StoreRecord): Promise<void>;
 }
 
-/** What a check is about, and what its receipts must name. */
+/** One check of one store. Its receipts must name both ids. */
 type Attempt = Pick<LoginReceipt, 'record_id' | 'attempt_id'>;
 
 interface Run {
   ids: string[];
   attempt?: Attempt;
   cancelled: boolean;
-  /** Fails with the cancel, so that nothing is waited for after it. */
+  /** Rejected when the seller cancels, so that nothing is waited for any more. */
   end: PromiseWithResolvers<never>;
 }
 
@@ -57,11 +57,7 @@ const CANCELLED: StoreVerifyResult = {
   note: '本次核验已取消；浏览器保持打开',
 };
 
-function sendLoginVerify(request: LoginRequest): Promise<LoginReceipt> {
-  return invokeBridge('stores.login_verify', request);
-}
-
-export function createLoginCheck(send = sendLoginVerify): LoginCheck {
+export function createLoginCheck(): LoginCheck {
   const { state, subscribe, change } = followedState<LoginCheckState>({
     results: {},
     busy: false,
@@ -100,7 +96,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     changeResults([record_id], { ...CONNECTING, ...attempt });
     try {
       for (let action: 'start' | 'check' = 'start'; ; action = 'check') {
-        const answer = within(STEP_MS, send({ ...attempt, action }));
+        const answer = send({ ...attempt, action });
         const receipt = await Promise.race([run.end.promise, answer]);
         if (run.cancelled) return;
         demandAnswerTo(attempt, receipt, '核验回执身份不一致，请重试');
@@ -133,7 +129,7 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
     const shop = { platform_id: result.actual_id, platform_name: result.actual_name ?? '' };
     change({ busy: true, binding: true });
     try {
-      const receipt = await within(STEP_MS, send({ ...attempt, action: 'bind', ...shop, confirmed: true }));
+      const receipt = await send({ ...attempt, action: 'bind', ...shop, confirmed: true });
       demandAnswerTo(attempt, receipt, '身份保存回执不匹配');
       changeResults([record_id], receipt);
       change({ progress: '店铺身份已保存' });
@@ -149,7 +145,11 @@ export function createLoginCheck(send = sendLoginVerify): LoginCheck {
   return { state, subscribe, run, cancel, bind };
 }
 
-/** Refuses a receipt that doesn't name the attempt. One that says itself what failed keeps its reason. */
+function send(request: LoginRequest): Promise<LoginReceipt> {
+  return invokeInBackground('stores.login_verify', request, STEP_LIMIT);
+}
+
+/** Refuses a receipt for another attempt. When it names none and reports a failure, its own reason is told. */
 function demandAnswerTo(attempt: Attempt, receipt: LoginReceipt, fault: string): void {
   const { record_id, attempt_id, status, note } = receipt;
   if (record_id === attempt.record_id && attempt_id === attempt.attempt_id) return;

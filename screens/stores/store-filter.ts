@@ -23,7 +23,7 @@ export function storeGroup({ local_group = '' }: StoreRecord): string {
   return local_group;
 }
 
-/** The groups that stores are in, after the choice of none. */
+/** The groups that the seller can choose; the first choice is no group. */
 export function groupOptions(stores: readonly StoreRecord[]) {
   const groups = [...new Set(stores.map(storeGroup))].filter(Boolean);
   return [

@@ -1,11 +1,12 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
-import { invokeCommand } from '../kit/command.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
+import { STEP_LIMIT, withTimeLimit } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
 export function useStoreList() {
@@ -14,15 +15,12 @@ export function useStoreList() {
   const [loginHint, setLoginHint] = useState('');
   const [setupRequired, setSetupRequired] = useState(false);
   const [reading, setReading] = useState(false);
-  // Grows with every read and every change: what was asked for before is out of date.
-  const newest = useRef(0);
+  const [reads] = useState(onlyNewest);
 
   const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
-    newest.current += 1;
-    const read = newest.current;
-    const isNewest = () => read === newest.current;
+    const isNewest = reads.begin();
     setReading(true);
-    within(ANSWER_MS, invokeCommand('stores.login_hint')).then(
+    invokeInBackground('stores.login_hint').then(
       ({ hint }) => setLoginHint(hint ?? ''),
       () => {},
     );
@@ -41,17 +39,17 @@ export function useStoreList() {
   }, []);
 
   const loadStores = useCallback(
-    () => readStores(() => within(ANSWER_MS, cachedInvoke('stores.list'))),
+    () => readStores(() => withTimeLimit(cachedInvoke('stores.list'))),
     [readStores],
   );
-  /** Stores that the seller has just added to the store table come only with this. */
+  /** Reads the store table itself: only this finds stores that were just added there. */
   const syncStores = useCallback(
-    () => readStores(() => within(STEP_MS, invokeCommand('stores.sync'))),
+    () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
     [readStores],
   );
 
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
-    newest.current += 1;
+    reads.dropOpen();
     setReading(false);
     setStores(
       stores =>

@@ -75,7 +75,7 @@ export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停
 /** The store was sent the product, and nobody knows whether it took it. */
 export const SUBMITTED_UNCLEAR: readonly string[] = [TASK_SUBMITTED, TASK_UNCONFIRMED];
 
-/** The first of them that a task of a product is in is the product's own. */
+/** A product is in the first of these phases that one of its tasks is in. */
 const DECISIVE_PHASES: readonly TaskPhase[] = [
   'running',
   'paused',
@@ -131,12 +131,12 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
   return chosen.length > 0 && chosen.every(isPublishedIn) ? 'success' : 'waiting';
 }
 
-/** A product that is given up would otherwise stay on the list for good. */
+/** Whether the seller may take a product off the list. One that nobody tries again would stay there for good. */
 export function isDismissible(phase: TaskPhase | undefined): boolean {
   return phase === 'failed' || phase === 'cancelled';
 }
 
-/** Finished products are only shown to those who ask for them. */
+/** Finished products are left out, unless the seller filters for them. */
 export function filterTaskRows(
   products: readonly ProductTaskRow[],
   { query = '', store, phase }: RowFilters,
@@ -153,11 +153,11 @@ export function filterTaskRows(
   });
 }
 
-/** What a person said of a task, as long as it holds. */
+/** How a person has marked a task by hand; null when the store's later answer counts for more. */
 export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
   const live = liveStatus[item.task_key];
   const mark = live?.manual_state ?? item.manual_state;
-  // One made while the store already had the product in hand can't undo what the store answered afterwards.
+  // What the store has answered after the mark counts for more.
   const overtaken =
     mark && live && live.finished_at > mark.at && (live.status === RUN_PUBLISHED || isUnclear(live));
   return overtaken ? null : mark;

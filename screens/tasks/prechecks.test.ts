@@ -46,11 +46,12 @@ beforeEach(() => {
   for (const kind of ['success', 'info', 'warning', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(`${kind} ${text}`));
   [answers, sent, questions, toasts, agree] = [{}, [], [], [], () => true];
+  const invoke = async (type: string, payload: Record<string, unknown>) => {
+    sent.push([type, payload]);
+    return answers[type]?.(payload) ?? {};
+  };
+  Object.assign(window, { listingApp: { invoke } });
   const created = createTaskBoard({
-    invoke: (async (type: string, payload: Record<string, unknown>) => {
-      sent.push([type, payload]);
-      return answers[type]?.(payload) ?? {};
-    }) as TaskBoard['invoke'],
     ask: async question => {
       questions.push(question);
       return agree();

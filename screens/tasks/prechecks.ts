@@ -1,7 +1,8 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, STEP_MS, within } from '../kit/within.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 import { CHANGE_A_COPY } from './start/questions.ts';
@@ -39,7 +40,7 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
   });
   if (!agreed) return;
   try {
-    await within(ANSWER_MS, board.invoke('tasks.dismiss', { record_ids: [...recordIds] }));
+    await invokeInBackground('tasks.dismiss', { record_ids: [...recordIds] });
   } catch (failure) {
     tellFailure(failure);
     return;
@@ -61,8 +62,8 @@ async function check(
 ): Promise<ValidationReply | null> {
   board.change({ prechecking: true });
   try {
-    const reply = await within(STEP_MS, board.invoke('tasks.validate', { ...selection, ...approvals }));
-    board.change({ precheckResults: await within(ANSWER_MS, board.invoke('tasks.prechecks')) });
+    const reply = await invokeInBackground('tasks.validate', { ...selection, ...approvals }, STEP_LIMIT);
+    board.change({ precheckResults: await invokeInBackground('tasks.prechecks') });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {
     tellFailure(failure);

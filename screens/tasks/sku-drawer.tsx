@@ -1,9 +1,9 @@
 import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { useEffect, useState } from 'react';
 import type { TaskSku, TaskSkuDetails } from '../../contract/tasks.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 const COLUMNS: TableColumnType<TaskSku>[] = [
@@ -38,14 +38,13 @@ export function TaskSkuDetailsDrawer() {
 }
 
 function TaskSkus({ recordId }: { recordId: string }) {
-  const { invoke } = useTaskBoard();
   const [details, setDetails] = useState<TaskSkuDetails | null>(null);
   const [error, setError] = useState('');
   useEffect(() => {
-    within(ANSWER_MS, invoke('tasks.sku_details', { record_id: recordId })).then(setDetails, failure =>
+    invokeInBackground('tasks.sku_details', { record_id: recordId }).then(setDetails, failure =>
       setError(userErrorText(failure)),
     );
-  }, [invoke, recordId]);
+  }, [recordId]);
 
   if (error) return <Alert type="error" showIcon title={error} />;
   const skus = details?.skus ?? [];

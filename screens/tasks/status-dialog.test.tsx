@@ -34,15 +34,13 @@ beforeEach(async () => {
   [sent, toasts] = [[], []];
   for (const kind of ['info', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(`${kind} ${text}`));
-  board = createTaskBoard({
-    invoke: ((type: string, payload: unknown) => {
-      const reply = Promise.withResolvers<unknown>();
-      sent.push({ type, payload, reply });
-      return reply.promise;
-    }) as TaskBoard['invoke'],
-    ask: async () => true,
-    navigate: async () => true,
-  });
+  const invoke = (type: string, payload: unknown) => {
+    const reply = Promise.withResolvers<unknown>();
+    sent.push({ type, payload, reply });
+    return reply.promise;
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  board = createTaskBoard({ ask: async () => true, navigate: async () => true });
   root = createRoot(document.getElementById('root') as HTMLElement);
   await act(async () =>
     root.render(

@@ -9,9 +9,9 @@ import {
   type ManualStatusRequest,
 } from '../../contract/tasks.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
 import {
   type LiveStatus,
@@ -57,7 +57,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
     setError('');
     try {
       const mark = { task_keys: chosenKeys, status, note };
-      const reply = await within(ANSWER_MS, board.invoke('tasks.manual_status', mark));
+      const reply = await invokeInBackground('tasks.manual_status', mark);
       await reloadAfterManualStatus(board, reply);
       close();
     } catch (failure) {
@@ -217,7 +217,7 @@ function candidatesOf(
   return [...tasks.filter(task => !isDone(task)), ...tasks.filter(isDone)];
 }
 
-/** The marks are stored by now. A list that can't be read anew is another matter, and no reason to send them again. */
+/** The marks are stored by now. When the list can't be read anew, they need not be sent again. */
 async function reloadAfterManualStatus(board: TaskBoard, { running }: { running: boolean }): Promise<void> {
   void message.info(
     running ? '状态已修改，正在执行的任务会在当前步骤后停止；已提交的商品仍可能发布' : '状态已修改',

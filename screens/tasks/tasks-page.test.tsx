@@ -39,15 +39,13 @@ let agreed: boolean;
 beforeEach(async () => {
   [sent, answer, agreed] = [[], Promise.withResolvers(), true];
   for (const kind of ['success', 'warning', 'error'] as const) mock.method(message, kind, () => {});
-  board = createTaskBoard({
-    invoke: ((type: string) => {
-      if (type === 'tasks.thumbnail') return Promise.resolve(null);
-      sent.push(type);
-      return type === 'tasks.status' ? Promise.resolve([]) : answer.promise;
-    }) as TaskBoard['invoke'],
-    ask: async () => agreed,
-    navigate: async () => true,
-  });
+  const invoke = async (type: string) => {
+    if (type === 'tasks.thumbnail') return null;
+    sent.push(type);
+    return type === 'tasks.status' ? [] : answer.promise;
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  board = createTaskBoard({ ask: async () => agreed, navigate: async () => true });
   root = createRoot(document.getElementById('root') as HTMLElement);
   await act(async () =>
     root.render(

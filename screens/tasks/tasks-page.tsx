@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { ask } from '../kit/actions/index.ts';
-import { invokeCommand } from '../kit/command.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { createTaskBoard } from './board/index.ts';
@@ -30,7 +29,7 @@ const REGIONS = {
 
 /** Where a seller checks the products of a day, starts them in their stores and follows them. */
 export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
-  const [board] = useState(() => createTaskBoard({ invoke: invokeCommand, ask, navigate }));
+  const [board] = useState(() => createTaskBoard({ ask, navigate }));
   useEffect(() => board.open(), [board]);
 
   return (

@@ -9,9 +9,9 @@ import {
 } from '@ant-design/icons';
 import { message } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
 import { DateField } from '../kit/date-field.tsx';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../kit/within.ts';
 import { allowed } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 import { validateSelection } from './prechecks.ts';
@@ -102,7 +102,7 @@ async function stopTasks(board: TaskBoard): Promise<void> {
   if (!agreed) return;
   if (!board.state().anyExecutionLive) return void message.info('任务已经全部结束');
   try {
-    await within(ANSWER_MS, board.invoke('tasks.stop', {}));
+    await invokeInBackground('tasks.stop', {});
     void message.success('已停止全部任务');
   } catch (failure) {
     tellFailure(failure);

@@ -1,7 +1,7 @@
 import type { AttributeDefinition } from '../../contract/category-rules.ts';
 import type { Store } from '../stores.ts';
 
-/** What the marketplace asks about a product, whatever its category. */
+/** The attributes that the marketplace asks for in every category. */
 const CATEGORY_FIELDS: AttributeDefinition[] = [
   {
     name: '材质',
@@ -18,24 +18,24 @@ const CATEGORY_FIELDS: AttributeDefinition[] = [
   textField('产地', { search: true }),
 ];
 
-/** The column of the store table that names what a store demands of every product, separated by "、". */
-const DEMANDS = '必填属性';
+/** The column of the store table with the attributes that a store requires in addition, separated by "、". */
+const STORE_ATTRIBUTES = '必填属性';
 
-/** What a store asks about a product: whatever the marketplace asks, and what it demands beyond that. */
+/** The attributes that a product needs in a store: those of the marketplace, and those that the store requires. */
 export function attributeFields(store: Store | undefined): AttributeDefinition[] {
-  const demanded = new Set(
-    String(store?.fields[DEMANDS] ?? '')
+  const required = new Set(
+    String(store?.fields[STORE_ATTRIBUTES] ?? '')
       .split('、')
       .map(name => name.trim())
       .filter(Boolean),
   );
   const fields = CATEGORY_FIELDS.map(field => {
-    return demanded.delete(field.name) ? { ...field, required: true } : field;
+    return required.delete(field.name) ? { ...field, required: true } : field;
   });
-  return [...fields, ...[...demanded].map(name => textField(name, { required: true }))];
+  return [...fields, ...[...required].map(name => textField(name, { required: true }))];
 }
 
-/** Takes any text, unless it is said to be otherwise. */
+/** An optional attribute that takes any text. `more` changes that. */
 export function textField(name: string, more: Partial<AttributeDefinition> = {}): AttributeDefinition {
   return {
     name,

@@ -6,7 +6,7 @@ import { FORM, withDraft } from './test-draft.ts';
 
 const CATEGORIES = ['家居日用', '收纳整理', '收纳箱'];
 
-test('a store may demand more than the others, and only its own check says so', async t => {
+test('a store may require more attributes than the others, and only its own check shows this', async t => {
   const { sidecar, id, draft } = await withDraft(t);
   const required = async (store_id: string) => {
     const { fields } = await sidecar.invoke('builder.category_attributes', {
@@ -45,7 +45,7 @@ test('a store may demand more than the others, and only its own check says so', 
   assert.deepEqual(await check(['recstore01', 'recstore03'], complete), [[], [0, 0]]);
 });
 
-test("the marketplace's rules hold for a day, for the store and category that they were read for", async t => {
+test("the marketplace's rules are valid for a day, for one store and one category", async t => {
   const root = testRoot();
   writeScript(root, { now: '2026-03-02T12:00:00Z' });
   const sidecar = startSidecar(t, root);
@@ -55,7 +55,7 @@ test("the marketplace's rules hold for a day, for the store and category that th
   assert.equal(await isPlatform(known), false);
 
   const read = { read_platform: true, force_refresh: true };
-  // It was filled in when the category still stood elsewhere.
+  // The category was moved after the draft was filled in.
   const moved = { ...known, categories: ['家居日用', '清洁工具', '收纳箱'] };
   const rules = (await sidecar.invoke('builder.category_attributes', { ...moved, ...read })) as PlatformRules;
   assert.deepEqual([rules.category, rules.category_path], [moved.categories, CATEGORIES]);
@@ -77,7 +77,7 @@ test("the marketplace's rules hold for a day, for the store and category that th
     );
 });
 
-test('before everything is chosen there are no rules, and nothing fails', async t => {
+test('before store and category are chosen there are no rules, but also no error', async t => {
   const sidecar = startSidecar(t, testRoot());
   const categories = ['家居日用', '收纳整理', ''];
   const schema = await sidecar.invoke('builder.category_attributes', { store_id: '', categories });

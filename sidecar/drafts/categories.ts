@@ -9,7 +9,7 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { now, unixSeconds } from '../clock.ts';
 import type { Kind } from '../records.ts';
-import { Refusal } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
 import { attributeFields, textField } from './attributes.ts';
@@ -20,14 +20,14 @@ export const categoryRuleCommands = {
   'builder.spec_options': specOptions,
 } satisfies Answers;
 
-/** When a store's rules for a category were last read from the marketplace, in Unix seconds. */
+/** The time at which a store's rules for a category were last read from the marketplace, in Unix seconds. */
 const READINGS: Kind<number> = { name: 'rule_readings' };
 
-const DAY = 24 * 3600;
+const DAY_SECONDS = 24 * 3600;
 const LOCAL_SOURCE = '本机类目资料';
 const SPEC_TYPES = ['颜色分类', '规格', '数量', '尺寸', '款式'];
 
-/** The names of the level below the given ones. */
+/** The category names of the next level. */
 function categoryOptions({ parents }: { parents: string[] }, { categories }: Sidecar): string[] {
   const [first, second, third] = parents;
   if (!first) return Object.keys(categories.tree);
@@ -51,16 +51,16 @@ function categoryAttributes(request: AttributeRequest, sidecar: Sidecar): Attrib
   return (store && lastReading(store, categories, sidecar)) ?? localRules(store, categories, sidecar);
 }
 
-/** For a product without a store: the marketplace's questions, and whatever else the source product answers. */
+/** For a product without a store: the marketplace's attributes, and all others that the source product has. */
 function plannedAttributes(request: AttributeRequest, sidecar: Sidecar): AttributeSchema {
   const { categories, source_attributes = [] } = request;
   const schema = localRules(undefined, categories, sidecar);
-  const asked = new Set(schema.fields.map(({ name }) => name));
-  const answered = Map.groupBy(
-    source_attributes.filter(({ name, value }) => name && value && !asked.has(name)),
+  const known = new Set(schema.fields.map(({ name }) => name));
+  const others = Map.groupBy(
+    source_attributes.filter(({ name, value }) => name && value && !known.has(name)),
     ({ name }) => name,
   );
-  const further = [...answered].map(([name, rows]) =>
+  const further = [...others].map(([name, rows]) =>
     textField(name, { options: [...new Set(rows.map(({ value }) => value))] }),
   );
   return {
@@ -84,12 +84,12 @@ function localRules(
   return { fields: [], sources: [], warnings: [warning] };
 }
 
-/** Asks the marketplace itself, unless the last answer still holds and will do. */
+/** Reads the rules from the marketplace. The last reading is enough for a day, unless the request forces a new one. */
 function readPlatform(request: AttributeRequest, sidecar: Sidecar): PlatformRules {
   const { categories, store_id = '', force_refresh } = request;
   const { records } = sidecar;
   const store = readStore(records, store_id);
-  if (!store) throw new Refusal('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
+  if (!store) throw refuse('所选店铺已不在店铺配置中，请刷新店铺列表后重新选择', 'not_found');
   const known = force_refresh ? undefined : lastReading(store, categories, sidecar);
   if (known) return known;
   const path = platformPath(categories, sidecar.categories);
@@ -100,7 +100,7 @@ function readPlatform(request: AttributeRequest, sidecar: Sidecar): PlatformRule
 
 function lastReading(store: Store, categories: string[], sidecar: Sidecar): PlatformRules | undefined {
   const readAt = sidecar.records.read(READINGS, readingId(store, categories));
-  if (readAt === undefined || readAt + DAY <= unixSeconds(now(sidecar))) return undefined;
+  if (readAt === undefined || readAt + DAY_SECONDS <= unixSeconds(now(sidecar))) return undefined;
   return platformRules(store, categories, readAt, sidecar);
 }
 
@@ -130,30 +130,30 @@ function platformRules(store: Store, path: string[], readAt: number, { categorie
     rule_changes: {},
     captured_at: readAt,
     fetched_at: readAt,
-    expires_at: readAt + DAY,
+    expires_at: readAt + DAY_SECONDS,
     page_url: '',
     goods_id: '',
   };
 }
 
-/** Where the marketplace has a category. One that was moved is found by its own name, if only one has it. */
+/** The category's path on the marketplace. A category that was moved is found by its name, if the name is unique. */
 function platformPath(categories: string[], bundle: CategoryBundle): string[] {
-  if (!categories.every(Boolean)) throw new Refusal('请先选择到第三级类目，再读取平台属性', 'no_category');
+  if (!categories.every(Boolean)) throw refuse('请先选择到第三级类目，再读取平台属性', 'no_category');
   if (isCategory(categories, bundle)) return categories;
   const leaf = categories.at(-1) ?? '';
   const [path, another] = Object.entries(bundle.tree).flatMap(([first, level]) =>
     Object.entries(level).flatMap(([second, names]) => (names.includes(leaf) ? [[first, second, leaf]] : [])),
   );
   if (path && !another) return path;
-  throw new Refusal(`平台没有类目“${pathText(categories)}”，请重新选择类目`, 'no_category');
+  throw refuse(`平台没有类目“${pathText(categories)}”，请重新选择类目`, 'no_category');
 }
 
-/** The catalogue has names alone, so the number comes from them: the same one for the same category. */
+/** The marketplace's number of a category. The local catalogue has only names, so the number is made from them. */
 function categoryId(path: string[]): string {
   return String(Number.parseInt(canonicalDigest(path).slice(0, 8), 16));
 }
 
-/** The page asks before everything is chosen, too: that is no failure, there are just no names yet. */
+/** The page also asks before store and category are chosen. That is no error: the answer then has no names. */
 function specOptions({ store_id, categories }: SpecOptionsRequest, sidecar: Sidecar): SpecOptions {
   const complete =
     isCategory(categories, sidecar.categories) && readStore(sidecar.records, store_id) !== undefined;
@@ -165,7 +165,7 @@ function specOptions({ store_id, categories }: SpecOptionsRequest, sidecar: Side
     source_kind: complete ? 'platform_live' : 'none',
     max_dimensions: 2,
     captured_at,
-    expires_at: captured_at + DAY,
+    expires_at: captured_at + DAY_SECONDS,
   };
 }
 

@@ -14,17 +14,17 @@ import type { Records } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore } from '../stores.ts';
 import { type Fault, faultsOf, faultText, findingsOf } from './faults.ts';
-import { findDraft, keepDraft } from './records.ts';
+import { findDraft, saveDraft } from './records.ts';
 
 export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftCheck {
   const { records } = sidecar;
   const draft = fillCodes(findDraft(records, requiredText(request, 'id')), records);
-  // A creation that stopped half-way goes on whatever day it is: its date can't be changed any more.
+  // A creation that stopped half-way may continue on a later day: the publish date can't be changed any more.
   const ignorePastDate = draft.state !== 'editing';
   const stores = targetStores(draft.form);
-  // Without a store, the rest of the draft is judged all the same.
-  const judged = stores.length > 0 ? stores : [undefined];
-  const faults = judged.map(store => faultsOf(draft, sidecar, { store, ignorePastDate }));
+  // Without a store, the rest of the draft is checked all the same.
+  const checked = stores.length > 0 ? stores : [undefined];
+  const faults = checked.map(store => faultsOf(draft, sidecar, { store, ignorePastDate }));
   const { errors, duplicateCodes, lowPrices } = findingsOf(faults);
   const { approve_duplicates, approve_low_prices } = request;
   const warnings = [...(approve_duplicates ? [] : duplicateCodes), ...(approve_low_prices ? [] : lowPrices)];
@@ -41,11 +41,11 @@ export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftC
       return reviewStore(readStore(records, store)?.name ?? store, faults[index] ?? [], warnings);
     }),
   };
-  keepDraft(records, { ...draft, last_check });
+  saveDraft(records, { ...draft, last_check });
   return last_check;
 }
 
-/** What was found for one store. Warnings that were approved are left out. */
+/** What was found for one store, without the warnings that the seller has approved. */
 function reviewStore(store_name: string, faults: Fault[], warnings: string[]): StoreReview {
   return {
     store_name,
@@ -59,24 +59,24 @@ function reviewItem({ field_label, affected_field, reason, suggestion }: Fault):
 }
 
 /**
- * Gives a code to every SKU that has none. The revision stays: whoever asks for a check goes on with the draft that
- * they hold, and codes that they save over are made again, the same ones, with the next check.
+ * Gives a code to every SKU that has none. The revision stays the same, because the page continues with the draft that
+ * it had before the check. When it saves that draft without the codes, the next check makes the same codes again.
  */
 function fillCodes(draft: Draft, records: Records): Draft {
   const { skus = [] } = draft.form;
   if (draft.state !== 'editing' || skus.every(({ code }) => code)) return draft;
-  return keepDraft(records, { ...draft, form: { ...draft.form, skus: codedSkus(draft) } });
+  return saveDraft(records, { ...draft, form: { ...draft.form, skus: codedSkus(draft) } });
 }
 
-/** The SKUs with a code each: that of the product, and their place or the next one that is free. */
+/** All SKUs with a code: the product's code and the SKU's position, or the next free number. */
 export function codedSkus(draft: Draft): DraftSku[] {
   const { skus = [] } = draft.form;
   const taken = new Set(skus.map(({ code }) => code));
   return skus.map((sku, index) => {
     if (sku.code) return sku;
-    let place = index + 1;
-    while (taken.has(`${productCode(draft)}-${place}`)) place += 1;
-    const code = `${productCode(draft)}-${place}`;
+    let number = index + 1;
+    while (taken.has(`${productCode(draft)}-${number}`)) number += 1;
+    const code = `${productCode(draft)}-${number}`;
     taken.add(code);
     return { ...sku, code };
   });

@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { type Draft, productCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { Refusal } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';
 import { imageFolder } from './image-files.ts';
 import { addDraft, readDrafts } from './records.ts';
 
-/** A new draft with the content of another, and with images of its own. */
+/** A new draft with the same content and with its own copies of the images. */
 export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
   const { id, assets } = original;
   const { root, records } = sidecar;
@@ -21,27 +21,30 @@ export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
   });
 }
 
-/** The same for a product that was published already, named by its record. */
+/** The same for a product that already has its record. */
 export async function copyTask(request: { record_id: string }, sidecar: Sidecar): Promise<{ id: string }> {
   const product = requiredText(request, 'record_id');
   const draft = readDrafts(sidecar.records).find(({ steps }) => steps?.product?.id === product);
-  if (!draft) throw new Refusal('该任务的填写记录已删除，不能复制，请新建商品', 'not_found');
+  if (!draft) throw refuse('该任务的填写记录已删除，不能复制，请新建商品', 'not_found');
   const { id } = await copyDraft(draft, sidecar);
   return { id };
 }
 
-/** The day, the stores' own values and the SKUs' codes are decided anew. Whatever names a SKU names its copy. */
+/**
+ * The copy has no publish date, no values of single stores, and no SKU codes that were made from the product's code.
+ * Its SKUs have new ids, and everything that named an old id names the new one.
+ */
 function copyForm(original: Draft): Draft['form'] {
   const { store_overrides: _, skus = [], ...form } = original.form;
   const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
-  const coded = skus.map(sku => (isCodeOf(original, sku.code) ? { ...sku, code: '' } : sku));
-  const copy = JSON.parse(JSON.stringify({ ...form, skus: coded }), (key, value) =>
+  const copied = skus.map(sku => (isCodeOf(original, sku.code) ? { ...sku, code: '' } : sku));
+  const copy = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>
     key === 'id' || key === 'sku_id' ? (ids.get(value) ?? value) : value,
   );
   return { ...copy, publish_date: '', store_overrides: {} };
 }
 
-/** Whether a SKU's code was made from that of the product. A code that the seller's own system knows stays. */
+/** Whether a SKU's code was made from the product's code. Any other code comes from the seller. */
 function isCodeOf(draft: Draft, code: unknown): boolean {
   const product = productCode(draft);
   const made = productCode({ code: trimmed(code) });

@@ -4,10 +4,10 @@ import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { openRecords } from '../records.ts';
 import { writeScript } from '../test-process.ts';
-import { keepDraft } from './records.ts';
+import { saveDraft } from './records.ts';
 import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft.ts';
 
-test('a draft becomes one product record, whatever a commit went through, and only as approved', async t => {
+test('a draft becomes exactly one product record, also after an interrupted commit, and only with the approved content', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const form = { ...FORM, own_key: { kept: [null, ''] } };
   const saved = await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
@@ -34,7 +34,7 @@ test('a draft becomes one product record, whatever a commit went through, and on
     message: '记录已提交，不能修改',
   });
 
-  // Its date is over by now, and can't be changed any more.
+  // The publish date has passed, and can't be changed any more.
   writeScript(root, { now: '2026-03-09T12:00:00Z' });
   assert.equal((await sidecar.invoke('builder.check', { id })).ok, true);
   const created = await sidecar.invoke('builder.sop_commit', approved);
@@ -59,7 +59,7 @@ test('a draft becomes one product record, whatever a commit went through, and on
   );
 });
 
-test('a check names every fault as the seller knows the thing, and lets only warnings be approved', async t => {
+test('a check names every fault in the words of the page, and only warnings can be approved', async t => {
   const { sidecar, id, draft } = await withDraft(t);
   let { revision } = draft;
   const cases: [change: Partial<DraftForm>, errors: string[], warnings?: string[]][] = [
@@ -134,11 +134,11 @@ test('a check names every fault as the seller knows the thing, and lets only war
     form.skus?.map(({ code }) => code),
     ['SP-0001-1', 'SP-0001-2'],
   );
-  // The page goes on with the revision that it had before the check.
+  // The page continues with the revision that it had before the check.
   await sidecar.invoke('builder.save', { id, revision, form });
 });
 
-test('a form that no page could show is refused, and one that was kept before opens all the same', async t => {
+test('a form that no page could show is refused, and one that was stored earlier still opens', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const cases: [field: string, value: unknown, usable?: unknown][] = [
     ['title', { text: '置物架' }],
@@ -154,7 +154,7 @@ test('a form that no page could show is refused, and one that was kept before op
     await assert.rejects(sidecar.invoke('builder.save', { id, revision: draft.revision, form }), {
       code: 'invalid_payload',
     });
-    keepDraft(records, { ...draft, form });
+    saveDraft(records, { ...draft, form });
     const opened = await sidecar.invoke('builder.get', { id });
     const { attributes: _, ...others } = FORM;
     assert.deepEqual(opened.form, JSON.parse(JSON.stringify({ ...others, [field]: usable })), field);
@@ -163,7 +163,7 @@ test('a form that no page could show is refused, and one that was kept before op
   records.close();
 });
 
-test('a copy is a product of its own, with its own images and SKUs', async t => {
+test('a copy is a separate product, with its own images and SKUs', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const form = {
     ...FORM,

@@ -22,17 +22,17 @@ import { readStore, type Store } from '../stores.ts';
 import { attributeFields } from './attributes.ts';
 import { isCategory } from './categories.ts';
 
-/** Something that keeps a draft from being published, or that the seller has to approve. */
+/** An error that has to be corrected before the draft is published, or a warning that the seller can approve. */
 export interface Fault extends ReviewItem {
   kind: 'error' | 'duplicate_code' | 'low_price';
-  /** The store that asks for it, where not all of them need do so. */
+  /** The store that requires it, when other stores may not. */
   demanded_by?: string;
 }
 
 export interface Scope {
-  /** The draft is judged as this store gets it. */
+  /** The draft is checked with this store's values and rules. */
   store: string | undefined;
-  /** The tasks of a day may still run when it is over. */
+  /** A task may also run after its publish date. */
   ignorePastDate?: boolean;
 }
 
@@ -48,34 +48,36 @@ export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePast
   ];
 }
 
-/** What a check came to, in words. */
+/** The result of a check, as texts for the seller. */
 export interface Findings {
   errors: string[];
-  /** What the seller may approve. */
+  /** Warnings that the seller may approve. */
   duplicateCodes: string[];
   lowPrices: string[];
 }
 
-/** Sums up the faults of a draft, which were found for one store after the other. */
+/** Puts the faults of all stores together. Each item of the list holds the faults for one store. */
 export function findingsOf(faults: Fault[][]): Findings {
   const texts = (kind: Fault['kind']) => {
-    // Most faults are the same in every store.
+    // Most faults are the same in every store, and are listed once.
     const found = Map.groupBy(
       faults.flat().filter(fault => fault.kind === kind),
       faultText,
     );
-    return [...found].map(([text, same]) => (same.length < faults.length ? text + demandText(same) : text));
+    return [...found].map(([text, same]) =>
+      same.length < faults.length ? text + requiredByText(same) : text,
+    );
   };
   return { errors: texts('error'), duplicateCodes: texts('duplicate_code'), lowPrices: texts('low_price') };
 }
 
-/** Says nothing of a store as such: the page would take that for a fault of the target stores. */
-function demandText(faults: Fault[]): string {
+/** Must not contain the word "店铺": the page would then show the fault at the target stores. */
+function requiredByText(faults: Fault[]): string {
   const names = faults.flatMap(({ demanded_by }) => (demanded_by ? `“${demanded_by}”` : []));
   return names.length > 0 ? `（${names.join('、')}要求）` : '';
 }
 
-/** As a line of a list. */
+/** The fault as one line of a list. */
 export function faultText({ affected_field, reason }: Fault): string {
   return `${affected_field}：${reason}`;
 }
@@ -114,7 +116,7 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
 function qualificationFaults({ qualifications = [] }: DraftForm, assets: DraftAsset[]): Fault[] {
   const images = usableImages({ assets });
   return qualifications.flatMap(({ name, image }, index) => {
-    // A row that was added and left empty asks for nothing.
+    // A row that was left empty is no fault.
     if (images.has(image) || (isBlank(name) && isBlank(image))) return [];
     const place = `资质“${trimmed(name) || index + 1}”`;
     return error('商品资质', '没有可用的图片', '选择资质图片，或删除这项资质', place);
@@ -140,7 +142,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     const name = skuTitle(sku, index);
     const own = store && form.store_overrides?.[store.record_id]?.[sku.id];
     const { price, stock } = storeOffer(sku, form, store?.record_id ?? '');
-    /** A value of the store's own is no fault of the SKU. */
+    /** Names the store when the wrong value is the store's own, not the SKU's. */
     const place = (value: unknown) => (value === undefined ? name : `${name}在“${store?.name}”`);
 
     if (!fitsSpecNames(sku, form, skus.length))
@@ -181,7 +183,7 @@ function error(field_label: string, reason: string, suggestion: string, affected
   return { kind: 'error', field_label, affected_field, reason, suggestion };
 }
 
-/** What a rule for typed texts has against one that is stored already. */
+/** The reason for which a rule for typed texts refuses a stored text. */
 function refusalOf(rule: (text: string) => string, text: string): string | undefined {
   try {
     rule(text);

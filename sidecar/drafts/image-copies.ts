@@ -7,12 +7,12 @@ import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
-import { Refusal } from '../refusal.ts';
-import { inDecodingTurn } from './decoding.ts';
-import { readKeptImage } from './image-files.ts';
+import { refuse } from '../refusal.ts';
+import { readStoredImage } from './image-files.ts';
+import { queueImageWork } from './image-queue.ts';
 import { previewFile, writePreview } from './previews.ts';
 
-/** An image in a draft's folder, under a name that no other image ever had. */
+/** An image in a draft's folder. No other image ever gets the same file name. */
 export type ImageCopy = Pick<DraftAsset, 'name' | 'file' | 'sha256'>;
 
 interface FoundImage {
@@ -22,34 +22,28 @@ interface FoundImage {
 
 const MEGABYTE = 1024 * 1024;
 
-/** Copies the seller's images into a draft's folder and lets `take` enter them: all of them, or none. */
+/** Copies the seller's images into a draft's folder. `save` then adds them to the draft: all of them, or none. */
 export function importImages<R>(
   paths: string[],
   folder: string,
-  take: (copies: ImageCopy[]) => R,
+  save: (copies: ImageCopy[]) => R,
 ): Promise<R> {
   if (paths.length > MOST_IMAGES)
-    throw new Refusal(
-      `一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`,
-      'too_many_images',
-    );
-  return enterCopies(paths, readSoundImage, folder, take);
+    throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`, 'too_many_images');
+  return copyFiles(paths, readCheckedImage, folder, save);
 }
 
-/** The same for images that a draft holds already. */
-export function copyImages<R>(paths: string[], folder: string, take: (copies: ImageCopy[]) => R): Promise<R> {
-  return enterCopies(paths, async path => ({ bytes: await readKeptImage(path) }), folder, take);
+/** The same for images that already belong to a draft. */
+export function copyImages<R>(paths: string[], folder: string, save: (copies: ImageCopy[]) => R): Promise<R> {
+  return copyFiles(paths, async path => ({ bytes: await readStoredImage(path) }), folder, save);
 }
 
-/**
- * When one of the images is refused, or `take` fails, the copies go again. Images that were there before always stay:
- * a draft may still be read at its last revision.
- */
-async function enterCopies<R>(
+/** Removes the copies again when one of the images is refused, or when `save` fails. Earlier images always stay. */
+async function copyFiles<R>(
   paths: string[],
   read: (path: string) => Promise<FoundImage>,
   folder: string,
-  take: (copies: ImageCopy[]) => R,
+  save: (copies: ImageCopy[]) => R,
 ): Promise<R> {
   const written: string[] = [];
   let refused = false;
@@ -68,11 +62,11 @@ async function enterCopies<R>(
       throw error;
     }
   };
-  // Whatever is still being written when one is refused must be there before it can go.
-  const copies = paths.map(path => inDecodingTurn(() => copy(path)));
+  // When one image is refused, others are still being written. They can be removed only after that.
+  const copies = paths.map(path => queueImageWork(() => copy(path)));
   await Promise.allSettled(copies);
   try {
-    return take((await Promise.all(copies)).filter(found => found !== undefined));
+    return save((await Promise.all(copies)).filter(found => found !== undefined));
   } catch (error) {
     const files = written.flatMap(file => [file, previewFile(file)]);
     await Promise.all(files.map(file => rm(file, { force: true })));
@@ -82,26 +76,26 @@ async function enterCopies<R>(
 
 function unwritable(error: unknown): never {
   if (isDiskFull(error)) throw error;
-  throw new Refusal('磁盘不能写入，图片没有添加', 'unwritable');
+  throw refuse('磁盘不能写入，图片没有添加', 'unwritable');
 }
 
-/** Only decoding shows that an image is whole. */
-async function readSoundImage(path: string): Promise<FoundImage> {
+/** Refuses damaged images. Only decoding shows whether an image is complete. */
+async function readCheckedImage(path: string): Promise<FoundImage> {
   const name = basename(path);
   const unreadable = () => {
-    throw new Refusal(`图片“${name}”无法读取，请确认文件仍在原处`, 'unreadable_image');
+    throw refuse(`图片“${name}”无法读取，请确认文件仍在原处`, 'unreadable_image');
   };
   const { size } = await stat(path).catch(unreadable);
   if (size > LARGEST_IMAGE) {
     const megabytes = Math.ceil((size / MEGABYTE) * 10) / 10;
     const most = LARGEST_IMAGE / MEGABYTE;
-    throw new Refusal(`图片“${name}”超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
+    throw refuse(`图片“${name}”超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
   }
   const bytes = await readLimited(path, LARGEST_IMAGE).catch(unreadable);
   const picture = await nativeImage.decode(bytes).catch(error => {
     if (error instanceof ImageError && error.reason === 'too-large')
-      throw new Refusal(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
-    throw new Refusal(`图片“${name}”已损坏，或不是图片，请换一张`, 'damaged_image');
+      throw refuse(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
+    throw refuse(`图片“${name}”已损坏，或不是图片，请换一张`, 'damaged_image');
   });
   return { bytes, picture };
 }

@@ -2,16 +2,16 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
-import { Refusal } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 
-/** As a seller counts: 2.jpg stands before 10.jpg. */
+/** 2.jpg comes before 10.jpg. */
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
 
 export function imageFolder(root: string, draftId: string): string {
   return join(root, DRAFT_IMAGES, draftId);
 }
 
-/** The images that lie directly in a folder, or nothing when there is no such folder. */
+/** The images directly in a folder, or undefined when there is no such folder. */
 export async function imagesIn(folder: string): Promise<string[] | undefined> {
   if (!(await isFolder(folder))) return undefined;
   const entries = await readdir(folder, { withFileTypes: true });
@@ -22,9 +22,9 @@ export async function imagesIn(folder: string): Promise<string[] | undefined> {
     .map(name => join(folder, name));
 }
 
-export function readKeptImage(path: string, name = basename(path)): Promise<Buffer> {
+export function readStoredImage(path: string, name = basename(path)): Promise<Buffer> {
   return readFile(path).catch(() => {
-    throw new Refusal(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
+    throw refuse(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
   });
 }
 
@@ -32,7 +32,7 @@ export function dataUrl(bytes: Buffer): string {
   return `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`;
 }
 
-/** What some systems put beside the seller's files, such as "._1.jpg", is hidden. */
+/** Hidden files don't count: some systems add a "._1.jpg" to each "1.jpg". */
 function isImageName(name: string): boolean {
   if (name.startsWith('.')) return false;
   return IMAGE_EXTENSIONS.includes(extname(name).slice(1).toLowerCase());

@@ -6,7 +6,7 @@ import { findDraft } from './records.ts';
 
 type Row = SkuImageMatch['rows'][number];
 
-/** Whatever may stand between two words of a file's name, or of a value that no file can be named after as it is. */
+/** Characters between two words of a file name or a SKU value. File names can't contain some of them. */
 const SEPARATORS = /[\s\-_.,，、·/\\+&|*:：?？"“”<>()（）[\]【】]+/g;
 
 export function matchSkuImages(request: { id: string }, { records }: Sidecar): SkuImageMatch {
@@ -15,8 +15,8 @@ export function matchSkuImages(request: { id: string }, { records }: Sidecar): S
 }
 
 /**
- * One row for each SKU. An image is only suggested when it is the only one that has the SKU's whole name, or when
- * there is none and it alone has the first value: a colour often has one photo for all sizes.
+ * One row for each SKU. An image is suggested when it is the only one with the SKU's full name. When no image has the
+ * full name, the only one with the first value is suggested: a colour often has one photo for all sizes.
  */
 export function matchRows({ form, assets }: Draft): Row[] {
   const skus = form.skus ?? [];
@@ -29,10 +29,10 @@ export function matchRows({ form, assets }: Draft): Row[] {
     const names = [values, values.toReversed()].map(order => comparable(order.join('-')));
     const same = images.filter(({ name }) => name && names.includes(name));
     const partly = images.filter(
-      image => !same.includes(image) && values.some(value => holds(image.name, value)),
+      image => !same.includes(image) && values.some(value => contains(image.name, value)),
     );
     const first = comparable(sku.value1);
-    // "深蓝" holds "蓝" as well, but is another SKU's own.
+    // "深蓝" also contains "蓝", but it is the name of another SKU.
     const fitting = partly.filter(({ name }) => name === first || !firstValues.has(name));
     const shared = same.length === 0 && fitting.length === 1 && fitting[0]?.name === first;
     const suggested = shared ? fitting : same.length === 1 ? same : [];
@@ -60,7 +60,7 @@ function reasonOf(values: number, same: number, partly: number): string {
   return partly > 0 ? '只有部分规格相符，请手动选择' : '没有名称相符的图片';
 }
 
-/** Separators only count where they keep two numbers or two Latin words apart: 1-23 is not 12-3. */
+/** The text without separators, except between two numbers or two Latin words: 1-23 is not 12-3. */
 function comparable(text: unknown): string {
   const plain = String(text ?? '')
     .normalize('NFKC')
@@ -68,7 +68,7 @@ function comparable(text: unknown): string {
   return plain.replace(SEPARATORS, '-').replace(/(?<![a-z\d])-|-(?![a-z\d])/g, '');
 }
 
-/** Latin letters and digits only as a whole word: "l" is none of "blue". */
-function holds(name: string, value: string): boolean {
+/** Latin letters and digits must be a whole word: "blue" doesn't contain the size "l". */
+function contains(name: string, value: string): boolean {
   return /^[a-z\d]+$/.test(value) ? name.split(/[^a-z\d]+/).includes(value) : name.includes(value);
 }

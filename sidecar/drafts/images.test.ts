@@ -11,7 +11,7 @@ function picture(width: number, height: number, alpha = 1) {
   return sharp({ create: { width, height, channels: 4, background: { r: 200, g: 80, b: 40, alpha } } });
 }
 
-test('images arrive unchanged under names of their own, and a failed import changes nothing', async t => {
+test('images are copied unchanged under new names, and a failed import changes nothing', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const sources = {
     '主图/2.png': png('second'),
@@ -43,7 +43,7 @@ test('images arrive unchanged under names of their own, and a failed import chan
   assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
   assert.deepEqual(readdirSync(kept), files);
 
-  // Of an import and a save that come together, the slower one is refused.
+  // When an import and a save run at the same time, the slower one is refused.
   const importing = sidecar.invoke('builder.import_folder', { id, folder: join(folder, '主图') });
   const saving = sidecar.invoke('builder.save', { id, revision, form: FORM });
   await assert.rejects(importing, { message: '资料版本冲突，请重新打开当前任务' });
@@ -148,7 +148,7 @@ test('a bad image among many is refused by name, and the draft keeps what it had
   await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder: empty }), /没有图片/);
 });
 
-test('a preview is small, keeps its proportions and what is transparent', async t => {
+test('a preview is small, and keeps the proportions and the transparency', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const folder = writeFiles(join(root, '大图'), {
     '1.png': await picture(600, 1200).png().toBuffer(),
@@ -169,7 +169,7 @@ test('a preview is small, keeps its proportions and what is transparent', async 
   ]);
 });
 
-test('folders that a product folder has beside the usual ones wait until the seller wants them', async t => {
+test('folders with unusual names in a product folder are imported only when the seller wants them', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const folder = writeFiles(join(root, '商品'), {
     '主图/1.png': png('main'),
@@ -199,7 +199,7 @@ test('folders that a product folder has beside the usual ones wait until the sel
     ['main/1.png', 'detail/b.png', 'detail/c.png', 'qualification/a.png'],
   );
 
-  // Without any of the usual folders, nothing is left to wait for.
+  // Without any usual folder, all folders are imported at once.
   const own = writeFiles(join(root, '自定'), { '白底图/1.png': png('1'), '细节/1.png': png('2') });
   const { assets, folder_batches } = await sidecar.invoke('builder.import_folder', { id, folder: own });
   assert.deepEqual([assets.map(({ category }) => category), folder_batches], [['main', 'detail'], []]);

@@ -7,9 +7,9 @@ import {
   type DraftForm,
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
-import { PayloadError, requiredText } from '../../contract/payload.ts';
+import { requiredText } from '../../contract/payload.ts';
 import type { Records } from '../records.ts';
-import { Refusal } from '../refusal.ts';
+import { type Refusal, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { type ImageCopy, importImages } from './image-copies.ts';
 import { imageFolder, imagesIn } from './image-files.ts';
@@ -31,12 +31,12 @@ async function addImages(request: AddedImages, { root, records }: Sidecar): Prom
   requireCategory(category);
   if (replace_id) findAsset(assets, replace_id);
   if (sku_id && !form.skus?.some(sku => sku.id === sku_id))
-    throw new Refusal('该SKU已不存在，请刷新后重试', 'not_found');
+    throw refuse('该SKU已不存在，请刷新后重试', 'not_found');
 
   const found = await Promise.all(request.paths.map(async path => (await imagesIn(path)) ?? path));
   const paths = found.flat();
   if (paths.length === 0) throw noImages();
-  if (replace_id && paths.length > 1) throw new PayloadError('替换图片时只能选择一张');
+  if (replace_id && paths.length > 1) throw refuse('替换图片时只能选择一张', 'invalid_payload');
   return importImages(paths, imageFolder(root, id), copies =>
     records.change(() => {
       const draft = findRevision(records, id, revision);
@@ -62,7 +62,7 @@ function classifyImage(
   return reviseDraft(records, draft, { assets });
 }
 
-/** Puts the main images into another order; all others keep their places. */
+/** Changes the order of the main images. All other images keep their positions. */
 function reorderImages(
   request: { id: string; revision: number; order: string[] },
   { records }: Sidecar,
@@ -76,7 +76,7 @@ function reorderImages(
     new Set(ordered).size !== order.length ||
     ordered.includes(undefined)
   )
-    throw new Refusal('主图已变化，请刷新后重新排序', 'order_outdated');
+    throw refuse('主图已变化，请刷新后重新排序', 'order_outdated');
   const assets = draft.assets.map(asset => (asset.category === 'main' && ordered.shift()) || asset);
   return reviseDraft(records, draft, { assets });
 }
@@ -96,7 +96,7 @@ export function newAsset(copy: ImageCopy, category: AssetCategory, records: Reco
 
 function findAsset(assets: DraftAsset[], id: string): DraftAsset {
   const asset = assets.find(asset => asset.id === id);
-  if (!asset) throw new Refusal('图片已不存在，请刷新后重试', 'not_found');
+  if (!asset) throw refuse('图片已不存在，请刷新后重试', 'not_found');
   return asset;
 }
 
@@ -105,9 +105,9 @@ function withSkuImage(form: DraftForm, skuId: string, image = ''): DraftForm {
 }
 
 function requireCategory(category: AssetCategory): void {
-  if (!CATEGORIES.includes(category)) throw new PayloadError('请选择图片用途');
+  if (!CATEGORIES.includes(category)) throw refuse('请选择图片用途', 'invalid_payload');
 }
 
 export function noImages(): Refusal {
-  return new Refusal('所选文件夹中没有图片，请换一个文件夹', 'no_images');
+  return refuse('所选文件夹中没有图片，请换一个文件夹', 'no_images');
 }

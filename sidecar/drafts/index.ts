@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { unusableField } from '../../contract/draft-form.ts';
 import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../contract/drafts.ts';
-import { isRecord, PayloadError, requiredText } from '../../contract/payload.ts';
+import { isRecord, requiredText } from '../../contract/payload.ts';
+import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { categoryRuleCommands } from './categories.ts';
 import { checkDraft } from './check.ts';
@@ -48,11 +49,11 @@ function saveForm(request: { id: string; revision: number; form: DraftForm }, { 
   const { revision, form } = request;
   const draft = findRevision(records, requiredText(request, 'id'), revision);
   const unusable = isRecord(form) ? unusableField(form) : 'form';
-  if (unusable) throw new PayloadError(`填写内容有误，请刷新后重试（${unusable}）`);
+  if (unusable) throw refuse(`填写内容有误，请刷新后重试（${unusable}）`, 'invalid_payload');
   return reviseDraft(records, draft, { form });
 }
 
-/** With the one SKU row that the table always has. */
+/** The SKU table always has at least one row. */
 function emptyForm(): DraftForm {
   return {
     title: '',

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { FORM, png, sku, withDraft, writeFiles } from './test-draft.ts';
 
-test('titles have the full length, differ, and speak of the product', async t => {
+test('titles have the full length, are different, and name the product', async t => {
   const { sidecar, id, draft } = await withDraft(t);
   let { revision } = draft;
   await assert.rejects(sidecar.invoke('builder.titles', { id, revision }), /请先填写商品标题/);
@@ -27,7 +27,7 @@ test('titles have the full length, differ, and speak of the product', async t =>
   }
 });
 
-test('an image is suggested only when it alone has the name of a SKU, or that of its colour', async t => {
+test('an image is suggested only when no other one has the name of the SKU or of its colour', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const names = ['红色-大号', '大号 蓝色', '蓝色', '绿色', '墨绿色', '黑_L', '1-23', 'blue'];
   const files = Object.fromEntries(names.map(name => [`SKU/${name}.png`, png(name)]));
@@ -70,7 +70,7 @@ test('an image is suggested only when it alone has the name of a SKU, or that of
   assert.deepEqual((await match())[5], ['黑_L.png', '黑_L.png']);
 });
 
-test('a tidy-up changes what rules can decide, and leaves the rest to the seller', async t => {
+test('a tidy-up changes only what rules can decide, and leaves the rest to the seller', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const folder = writeFiles(join(root, '配图'), { 'SKU/红.png': png('red'), '主图/1.png': png('main') });
   const { revision, assets } = await sidecar.invoke('builder.import_folder', { id, folder });

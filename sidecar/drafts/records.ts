@@ -2,39 +2,39 @@ import { usableForm } from '../../contract/draft-form.ts';
 import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import type { Kind, Records } from '../records.ts';
-import { Refusal, revisionConflict } from '../refusal.ts';
+import { refuse, revisionConflict } from '../refusal.ts';
 
 const DRAFTS: Kind<Draft> = { name: 'drafts' };
 
-/** In the order in which they were made. */
+/** Oldest first. */
 export function readDrafts(records: Records): Draft[] {
   return records.readAll(DRAFTS).map(usable);
 }
 
-export function lookUpDraft(records: Records, id: string): Draft | undefined {
+export function readDraft(records: Records, id: string): Draft | undefined {
   const draft = records.read(DRAFTS, id);
   return draft && usable(draft);
 }
 
 export function findDraft(records: Records, id: string): Draft {
-  const draft = lookUpDraft(records, id);
-  if (!draft) throw new Refusal(DRAFT_GONE, 'not_found');
+  const draft = readDraft(records, id);
+  if (!draft) throw refuse(DRAFT_GONE, 'not_found');
   return draft;
 }
 
-/** Forms were once kept whatever their fields held. */
+/** Earlier versions stored forms without checking their fields. */
 function usable(draft: Draft): Draft {
   return { ...draft, form: usableForm(draft.form) };
 }
 
-/** A draft that may still be changed. */
+/** Refuses a draft that can't be changed any more. */
 export function findEditable(records: Records, id: string): Draft {
   const draft = findDraft(records, id);
-  if (draft.state !== 'editing') throw new Refusal(DRAFT_LOCKED, 'locked');
+  if (draft.state !== 'editing') throw refuse(DRAFT_LOCKED, 'locked');
   return draft;
 }
 
-/** The same, for a change that was made to a certain revision. */
+/** Also refuses when the draft has changed since the revision that the sender knows. */
 export function findRevision(records: Records, id: string, revision: number): Draft {
   const draft = findEditable(records, id);
   if (revision !== draft.revision) throw revisionConflict();
@@ -42,7 +42,7 @@ export function findRevision(records: Records, id: string, revision: number): Dr
 }
 
 export function addDraft(records: Records, id: string, content: Pick<Draft, 'form' | 'assets'>): Draft {
-  return keepDraft(records, {
+  return saveDraft(records, {
     id,
     code: DRAFT_MARK + records.nextId('SP-'),
     revision: 1,
@@ -62,18 +62,18 @@ export function addDraft(records: Records, id: string, content: Pick<Draft, 'for
   });
 }
 
-export function keepDraft(records: Records, draft: Draft): Draft {
+export function saveDraft(records: Records, draft: Draft): Draft {
   records.write(DRAFTS, draft.id, draft);
   return draft;
 }
 
-/** Keeps what was filled in anew, as the draft's next revision. */
+/** Saves changed content as the draft's next revision. */
 export function reviseDraft(
   records: Records,
   draft: Draft,
   content: Partial<Pick<Draft, 'form' | 'assets' | 'folder_batches'>>,
 ): Draft {
-  return keepDraft(records, { ...draft, ...content, revision: draft.revision + 1 });
+  return saveDraft(records, { ...draft, ...content, revision: draft.revision + 1 });
 }
 
 export function removeDraft(records: Records, id: string): void {

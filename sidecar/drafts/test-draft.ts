@@ -12,7 +12,7 @@ const PIXEL = Buffer.from(
   'base64',
 );
 
-/** An image of its own: what follows the picture changes nothing about it. */
+/** The same small picture each time. The added content makes each file different. */
 export function png(content: string): Buffer {
   return Buffer.concat([PIXEL, Buffer.from(content)]);
 }
@@ -45,7 +45,7 @@ export const FORM: DraftForm = {
   skus: [sku('红'), sku('蓝')],
 };
 
-/** A draft that holds a main image, img0001, and a SKU's, img0002. */
+/** A draft with two images: the main image img0001 and the SKU image img0002. */
 export async function withDraft(t: TestContext) {
   const root = testRoot();
   writeScript(root, { now: `${TODAY}T12:00:00Z` });

@@ -9,7 +9,7 @@ import { tidyTitle } from './titles.ts';
 
 type Tidied = Pick<TidyPreview, 'changes' | 'to_check' | 'patch'>;
 
-/** What fixed rules can put in order. Prices, stocks and whatever the seller has filled in stay as they are. */
+/** The changes that fixed rules can make. Prices, stocks and the seller's own entries stay as they are. */
 export function previewTidying(request: { id: string; revision: number }, { records }: Sidecar): TidyPreview {
   const draft = findRevision(records, requiredText(request, 'id'), request.revision);
   const { attributes = [] } = draft.form;
@@ -37,16 +37,16 @@ function tidiedSkus(draft: Draft): Tidied {
     const { current = '', suggested = '' } = rows[index] ?? {};
     return current || !suggested ? sku : { ...sku, image: suggested };
   });
-  const coded = tidied.filter(({ code }, index) => code !== skus[index]?.code).length;
-  const illustrated = tidied.filter(({ image }, index) => image !== skus[index]?.image).length;
-  const bare = rows.filter(({ current, suggested }) => !current && !suggested).length;
+  const withNewCode = tidied.filter(({ code }, index) => code !== skus[index]?.code).length;
+  const withNewImage = tidied.filter(({ image }, index) => image !== skus[index]?.image).length;
+  const withoutImage = rows.filter(({ current, suggested }) => !current && !suggested).length;
   return {
     changes: [
-      ...(coded > 0 ? [`补齐${coded}个SKU编码`] : []),
-      ...(illustrated > 0 ? [`按文件名为${illustrated}个SKU配上图片`] : []),
+      ...(withNewCode > 0 ? [`补齐${withNewCode}个SKU编码`] : []),
+      ...(withNewImage > 0 ? [`按文件名为${withNewImage}个SKU配上图片`] : []),
     ],
-    to_check: bare > 0 ? [`${bare}个SKU没有图片，按文件名也无法确定，请手动选择`] : [],
-    patch: coded + illustrated > 0 ? { skus: tidied } : {},
+    to_check: withoutImage > 0 ? [`${withoutImage}个SKU没有图片，按文件名也无法确定，请手动选择`] : [],
+    patch: withNewCode + withNewImage > 0 ? { skus: tidied } : {},
   };
 }
 
@@ -76,14 +76,14 @@ function tidiedAttributes(attributes: DraftAttribute[]): Tidied {
   };
 }
 
-/** Only the seller knows which of two values is right. */
+/** Attributes with several values. Only the seller knows which value is right. */
 function conflictsIn(attributes: DraftAttribute[]): TidyPreview['conflicts'] {
   return [...valuesByName(attributes)]
     .filter(([, values]) => values.length > 1)
     .map(([name, alternatives]) => ({ name, alternatives }));
 }
 
-/** What the source product says about attributes that aren't filled in. */
+/** Values of the source product for attributes that aren't filled in. */
 function candidatesFor({ form, source_attributes = [] }: Draft): TidyPreview['attribute_candidates'] {
   const filled = valuesByName(form.attributes ?? []);
   return [...valuesByName(source_attributes)]

@@ -1,10 +1,13 @@
-const INTERVAL = 1000;
+const CHECK_INTERVAL_MS = 1000;
 
-/** Tells when the process that started this one is gone. Its end of the pipe may outlive it in another child. */
-export function watchHost(id: number, gone: () => void): void {
+/**
+ * Calls `onEnd` when the process that started this one has ended. The end of the input doesn't always tell: another
+ * child of the host may still hold the pipe open.
+ */
+export function watchHost(id: number, onEnd: () => void): void {
   const timer = setInterval(() => {
-    if (!isRunning(id)) gone();
-  }, INTERVAL);
+    if (!isRunning(id)) onEnd();
+  }, CHECK_INTERVAL_MS);
   timer.unref();
 }
 
@@ -12,7 +15,7 @@ function isRunning(id: number): boolean {
   try {
     return process.kill(id, 0);
   } catch (error) {
-    // Another user's process may not be signalled, but it is there.
+    // The process exists, but belongs to another user.
     return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

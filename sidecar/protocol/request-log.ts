@@ -4,32 +4,32 @@ import { openLog } from '../../platform/log-file.ts';
 import type { Request } from './requests.ts';
 
 const LONGEST_TEXT = 200;
-/** The pages' polls alone fill some megabytes a day. */
+/** The pages poll: that alone writes some megabytes a day. */
 const LARGEST_LOG = 64 * 1024 * 1024;
 
 export interface RequestLog {
-  /** `ok` is what the request was answered, or null when it got no answer. */
-  add(request: Request, ok: boolean | null, word?: string): void;
-  /** Writes what has gathered since the last time, in one piece. */
+  /** `ok` is the answer's `ok`, or null when there was no answer. `rule` is the `do` of the rule that was used. */
+  add(request: Request, ok: boolean | null, rule?: string): void;
+  /** Writes all entries that were added since the last time, in one go. */
   flush(): void;
 }
 
-/** Opens the log, or begins it anew when it has grown too large. */
+/** Opens the log. One that has grown too large starts empty. */
 export function requestLog(file: string): RequestLog {
   const { size = 0 } = statSync(file, { throwIfNoEntry: false }) ?? {};
   const log = openLog(file, size > LARGEST_LOG ? 'w' : 'a');
-  let settled: Parameters<RequestLog['add']>[] = [];
+  let entries: Parameters<RequestLog['add']>[] = [];
   return {
-    add: (...entry) => void settled.push(entry),
+    add: (...entry) => void entries.push(entry),
     flush() {
-      if (settled.length === 0) return;
+      if (entries.length === 0) return;
       const at = new Date().toISOString();
-      const lines = settled.map(([{ request_id, type, payload }, ok, word]) => {
+      const lines = entries.map(([{ request_id, type, payload }, ok, rule]) => {
         const { action, operation } = payload;
-        const entry = { at, request_id, type, action, operation, ok, do: word, payload: shown(payload) };
+        const entry = { at, request_id, type, action, operation, ok, do: rule, payload: loggable(payload) };
         return `${JSON.stringify(entry)}\n`;
       });
-      settled = [];
+      entries = [];
       try {
         writeSync(log, lines.join(''));
       } catch (error) {
@@ -39,15 +39,15 @@ export function requestLog(file: string): RequestLog {
   };
 }
 
-/** A value as the log may hold it: without secrets, and with long texts cut. */
-function shown(value: unknown, key = ''): unknown {
+/** The value without secrets, and with long texts cut. */
+function loggable(value: unknown, key = ''): unknown {
   if (value && key && namesSecret(key)) return HIDDEN;
   if (typeof value === 'string') {
     return maskSecrets(value.length > LONGEST_TEXT ? `${value.slice(0, LONGEST_TEXT)}…` : value);
   }
-  if (Array.isArray(value)) return value.map(item => shown(item, key));
+  if (Array.isArray(value)) return value.map(item => loggable(item, key));
   if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, shown(field, name)]));
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, loggable(field, name)]));
 }
 
 function namesSecret(key: string): boolean {

@@ -3,11 +3,11 @@ import { isRecord, isTooDeep, PayloadError } from '../../contract/payload.ts';
 import { DISK_FULL } from '../../contract/phrases.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { COMMANDS, FIRST_HALVES } from '../commands.ts';
-import { Refusal, unknownCommand } from '../refusal.ts';
+import { Refusal, refuse, unknownCommand } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { RequestLog } from './request-log.ts';
+import { type Answer, effectOf } from './rule-effects.ts';
 import type { Rule, ScriptFile } from './script.ts';
-import { type Answer, wordOf } from './words.ts';
 
 export interface Request {
   request_id: unknown;
@@ -15,7 +15,7 @@ export interface Request {
   payload: Payload;
 }
 
-interface Surroundings {
+interface Dependencies {
   sidecar: Sidecar;
   script: ScriptFile;
   log: RequestLog;
@@ -25,37 +25,37 @@ interface Surroundings {
 
 type Command = (payload: never, sidecar: Sidecar) => unknown;
 
-/** Looked up far quicker than in an object of this size. */
+/** Looking up a command is much faster in a map than in an object of this size. */
 const commands = new Map<string, Command>(Object.entries(COMMANDS));
 const firstHalves = new Map<string, Command>(Object.entries(FIRST_HALVES));
 
 const SCRIPTED_EXIT_CODE = 3;
 
-/** Serves the lines that the host writes, and lets the script's rules have their say. */
-export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
-  const underWay = new Set<Request>();
+/** Answers the lines that the host writes, as the rules of the test script allow. */
+export function requestHandler({ sidecar, script, log, send, end }: Dependencies) {
+  const running = new Set<Request>();
 
   function receive(line: string): void {
     const request = readRequest(line);
     if (!request) return;
     const rule = script.ruleFor(request.type, request.payload);
-    const effect = rule ? wordOf(rule).effect : true;
-    const own = effect ? carryOut(request, effect === 'half' ? firstHalves : commands, sidecar) : null;
+    const runs = rule ? effectOf(rule).runs : true;
+    const own = runs ? run(request, runs === 'half' ? firstHalves : commands, sidecar) : null;
     if (own instanceof Promise) {
-      underWay.add(request);
+      running.add(request);
       void own.then(answer => {
-        underWay.delete(request);
-        settle(request, rule, answer);
+        running.delete(request);
+        reply(request, rule, answer);
       });
-    } else settle(request, rule, own);
+    } else reply(request, rule, own);
   }
 
-  function settle(request: Request, rule: Rule | undefined, own: Answer | null): void {
-    const answer = rule ? wordOf(rule).answer(rule, own) : own;
+  function reply(request: Request, rule: Rule | undefined, own: Answer | null): void {
+    const answer = rule ? effectOf(rule).answer(rule, own) : own;
     log.add(request, answer?.ok ?? null, rule?.do);
-    if (rule && wordOf(rule).ends) end(SCRIPTED_EXIT_CODE);
+    if (rule && effectOf(rule).exits) end(SCRIPTED_EXIT_CODE);
     if (!answer) {
-      // No answer will take the log's lines along.
+      // The log is written with each answer. Here there is none.
       log.flush();
       return;
     }
@@ -64,60 +64,60 @@ export function requestDesk({ sidecar, script, log, send, end }: Surroundings) {
     else send(line);
   }
 
-  /** Notes the requests that the end of the process leaves without an answer. */
-  function abandon(): void {
-    for (const request of underWay) log.add(request, null);
+  /** Logs the requests that get no answer because the process ends. */
+  function logUnanswered(): void {
+    for (const request of running) log.add(request, null);
   }
 
-  return { receive, abandon };
+  return { receive, logUnanswered };
 }
 
-/** An answer that no line can hold fails its own request alone. */
+/** An answer that can't be written as JSON fails only its own request. */
 function lineOf({ request_id }: Request, { ok, result, error, code }: Answer): string {
   try {
     return JSON.stringify({ request_id, ok, result, error, code });
   } catch (failure) {
-    return JSON.stringify({ request_id, ...refused(failure) });
+    return JSON.stringify({ request_id, ...failedAnswer(failure) });
   }
 }
 
-/** A line that nobody could be answered for is only reported, without its content: it may hold a secret. */
+/** Without a request id, no answer is possible. Then only the length is reported: the line may hold a secret. */
 function readRequest(line: string): Request | undefined {
   try {
     const { request_id, type, payload } = JSON.parse(line) ?? {};
-    // What is nested without end goes no further: the log would have to walk it, too.
-    const served = isTooDeep(payload) ? 'nested too deep' : payload;
-    if (request_id !== undefined) return { request_id, type: String(type), payload: served ?? {} };
+    // The log could not write a payload with too many levels. The text in its place is refused, as it is no object.
+    const accepted = isTooDeep(payload) ? 'nested too deep' : payload;
+    if (request_id !== undefined) return { request_id, type: String(type), payload: accepted ?? {} };
     console.error(`A line of ${line.length} characters has no request_id.`);
   } catch {
     console.error(`A line of ${line.length} characters is not JSON.`);
   }
 }
 
-function carryOut(
+function run(
   { type, payload }: Request,
-  served: Map<string, Command>,
+  known: Map<string, Command>,
   sidecar: Sidecar,
 ): Answer | Promise<Answer> {
   try {
-    const command = served.get(type);
+    const command = known.get(type);
     if (!command) throw unknownCommand(type);
-    if (!isRecord(payload)) throw new PayloadError('请求格式有误，请刷新后重试');
-    // Whatever a command writes at once is one transaction; one that writes later makes changes of its own.
+    if (!isRecord(payload)) throw refuse('请求格式有误，请刷新后重试', 'invalid_payload');
+    // All that a command writes before it returns is one transaction. What it writes later needs its own.
     const result: unknown = sidecar.records.change(() => command(payload as never, sidecar));
-    return result instanceof Promise ? result.then(answered, refused) : answered(result);
+    return result instanceof Promise ? result.then(successAnswer, failedAnswer) : successAnswer(result);
   } catch (error) {
-    return refused(error);
+    return failedAnswer(error);
   }
 }
 
-function answered(result: unknown): Answer {
+function successAnswer(result: unknown): Answer {
   return { ok: true, result: result ?? null };
 }
 
-function refused(error: unknown): Answer {
-  if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
+function failedAnswer(error: unknown): Answer {
   if (error instanceof Refusal) return { ok: false, error: error.message, code: error.code };
+  if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
   if (isDiskFull(error)) return { ok: false, error: DISK_FULL, code: 'disk_full' };
   console.error(error);
   return { ok: false, error: '助手服务处理失败，请重试', code: 'internal' };

@@ -2,25 +2,25 @@ import { readFileSync, statSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 
-/** What a test may change about the sidecar, in `runtime/sidecar-script.json`. */
+/** The switches of the sidecar for tests, in `runtime/sidecar-script.json`. */
 export interface Script {
-  /** Milliseconds between two steps of whatever goes on by itself; 0 = one step each time its state is read. */
+  /** Milliseconds between two steps of work that goes on by itself. 0 = one step each time its state is read. */
   step_ms: number;
-  /** A fixed time for everything that is dated. */
+  /** A fixed time in place of the real clock. */
   now?: string;
   rules: Rule[];
-  emit: Emission[];
+  emit: EmittedLine[];
 }
 
 export interface Rule {
   type: string;
   action?: string;
   operation?: string;
-  /** Keys of the payload and the values that they must have. */
+  /** Keys of the payload, with the values that they must have. */
   match?: Payload;
-  /** The first of the matching requests that the rule is used for. */
+  /** The rule is used from this matching request on; 1 = the first. */
   nth?: number;
-  /** How often the rule is used; 0 = always. */
+  /** How many times the rule is used; 0 = always. */
   times?: number;
   do: string;
   message?: string;
@@ -29,26 +29,26 @@ export interface Rule {
   result?: unknown;
 }
 
-/** A line that nobody asked for; a text is written as it stands. */
-export interface Emission {
+/** A line that is sent without a request. A text is sent unchanged, anything else as JSON. */
+export interface EmittedLine {
   id: string;
   after_ms: number;
   line: unknown;
 }
 
 export interface ScriptFile {
-  /** Reads the file again if it has changed. */
+  /** Reads the file again when it has changed. */
   refresh(): void;
   current(): Script;
-  /** The first rule that fits a request. Every matching request counts, whichever rule is used for it. */
+  /** The first rule to use for the request. Every rule counts each request that matches it, used or not. */
   ruleFor(type: string, payload: Payload): Rule | undefined;
 }
 
-const PLAIN: Script = { step_ms: 400, rules: [], emit: [] };
+const DEFAULTS: Script = { step_ms: 400, rules: [], emit: [] };
 
 export function scriptFile(file: string, send: (line: string) => void): ScriptFile {
-  let seen = '';
-  let script = PLAIN;
+  let lastVersion = '';
+  let script = DEFAULTS;
   let counts = new Map<Rule, { matched: number; used: number }>();
   const emitted = new Set<string>();
 
@@ -65,13 +65,13 @@ export function scriptFile(file: string, send: (line: string) => void): ScriptFi
   return {
     refresh() {
       const written = statSync(file, { bigint: true, throwIfNoEntry: false });
-      // Two versions may follow each other within one tick of the file system's clock, so the text counts too.
+      // Two quick changes may have the same file time, so the text is compared, too.
       const text = written ? readFileSync(file, 'utf8') : '';
       const version = `${written?.mtimeNs} ${text}`;
-      if (version === seen) return;
-      seen = version;
+      if (version === lastVersion) return;
+      lastVersion = version;
       try {
-        replace(text ? { ...PLAIN, ...JSON.parse(text) } : PLAIN);
+        replace(text ? { ...DEFAULTS, ...JSON.parse(text) } : DEFAULTS);
       } catch {
         console.error(`${file} is not complete JSON; the switches stay as they were.`);
       }

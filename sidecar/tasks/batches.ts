@@ -1,53 +1,59 @@
 import { isDeepStrictEqual } from 'node:util';
 import { MARKED_CANCELLED, type RunReply, type RunRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
-import { changeUnasked, type Kind, type Records } from '../records.ts';
-import { Refusal, requestConflict } from '../refusal.ts';
+import { changeInBackground, type Kind, type Records } from '../records.ts';
+import { refuse, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import {
   ENDINGS,
   type Execution,
-  findExecution,
   hasEnded,
   interrupt,
-  keepExecution,
   queueExecution,
+  readExecution,
   resultOf,
   STEP_COUNT,
+  saveExecution,
   stepsTaken,
   takeStep,
 } from './executions.ts';
-import { findTask, keepTask, type Task } from './rows.ts';
+import { findTask, saveTask, type Task } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
 
-/** Tasks that were started together. They are published one after another. */
+/** Tasks that were started together. They are published one after the other. */
 export interface Batch {
-  /** The request that started it, where that had an id of its own. */
+  /** The `start_request_id`, when the request had one. */
   id: string;
   start_request_id: string;
   publish_date: string;
   task_keys: string[];
-  /** How those of them ended that were started anew, in another batch, while others still went on. */
+  /**
+   * A task that has ended can be started again in another batch while this one is still running. Then its result in
+   * this batch is stored here.
+   */
   overtaken?: Execution[];
-  /** Empty while it goes on. */
+  /** Empty while the batch is running. */
   finished_at: string;
   reply: RunReply | null;
 }
 
 const BATCHES: Kind<Batch> = { name: 'batches' };
 
-/** A batch that goes on in this process. */
-interface Running {
+/** What this process knows of a running batch. */
+interface RunningBatch {
   ended: PromiseWithResolvers<void>;
   timer?: NodeJS.Timeout;
-  /** When somebody last read how it goes, in milliseconds. */
-  lastRead: number;
+  /** The last time that its state was read, in Unix milliseconds. */
+  lastReadAt: number;
 }
 
-const running = new Map<string, Running>();
+const running = new Map<string, RunningBatch>();
 
-/** With one step a read, a batch that nobody reads for so long goes on by itself: somebody waits for its end. */
-const PATIENCE = 250;
+/**
+ * For tests with `step_ms` 0, where each read of the state makes one step. A batch that isn't read for this time
+ * continues by itself, because a request may wait for its end.
+ */
+const UNREAD_LIMIT_MS = 250;
 
 const NOTHING_STARTED: Omit<RunReply, 'start_request_id'> = {
   run_started: false,
@@ -61,17 +67,17 @@ const NOTHING_STARTED: Omit<RunReply, 'start_request_id'> = {
   confirmation_kind: '',
 };
 
-/** Approvals of duplicates whose start then asked for a second confirmation, which comes without them. */
+/** Approved duplicates, by start request. A start may need a second confirmation, which doesn't repeat the approval. */
 const approvals = new Map<string, string>();
 
-const CUT_OFF = '助手服务中途退出，商品没有提交上架，可以再次启动';
+const INTERRUPTED = '助手服务中途退出，商品没有提交上架，可以再次启动';
 
-/** What was going on when the program ended is never taken up again by itself: a store might get a product twice. */
-export function beginBatches(sidecar: Sidecar): void {
+/** Batches that were interrupted by the program's end are not continued: a store could get a product twice. */
+export function prepareBatches(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
     for (const batch of records.readAll(BATCHES)) {
-      if (!batch.finished_at) report(endEarly(batch, '失败', CUT_OFF, sidecar), sidecar);
+      if (!batch.finished_at) sendProgress(endEarly(batch, '失败', INTERRUPTED, sidecar), sidecar);
     }
   });
 }
@@ -80,7 +86,7 @@ export function findBatch(records: Records, id: string): Batch {
   return records.read(BATCHES, id) as Batch;
 }
 
-/** Publishes the selected tasks and answers when all of them have ended; at once only when it starts nothing. */
+/** Publishes the selected tasks. The answer comes when all of them have ended, or at once when none is started. */
 export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Promise<RunReply> {
   const { records } = sidecar;
   const { start_request_id = '', publish_date } = request;
@@ -92,7 +98,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     return replyOf(earlier.id, records);
   }
   if (tasks.some(task => isLive(records, task.key)))
-    throw new Refusal('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
+    throw refuse('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
   const { keys: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
@@ -113,29 +119,29 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
   const id = start_request_id || records.nextId('batch');
   records.write(BATCHES, id, { id, start_request_id, publish_date, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
-    keepTask(records, { ...task, manual_state: null });
-    keepEnding(task.key, records);
+    saveTask(records, { ...task, manual_state: null });
+    saveEndedExecution(task.key, records);
     queueExecution(task.key, id, records);
   }
-  running.set(id, { ended: Promise.withResolvers(), lastRead: Date.now() });
-  follow(id, sidecar);
+  running.set(id, { ended: Promise.withResolvers(), lastReadAt: Date.now() });
+  scheduleNextStep(id, sidecar);
   return replyOf(id, records);
 }
 
-/** Stops a task before its next step, or lets it go on. */
-export function holdTask(taskKey: string, paused: boolean, sidecar: Sidecar): void {
-  const execution = findExecution(sidecar.records, taskKey);
-  if (!execution || hasEnded(execution)) throw new Refusal('该任务没有在执行', 'not_running');
-  // One that has stopped already waits for its turn, as another may be under way by now.
+/** Pauses a task before its next step, or continues it. */
+export function setPaused(taskKey: string, paused: boolean, sidecar: Sidecar): void {
+  const execution = readExecution(sidecar.records, taskKey);
+  if (!execution || hasEnded(execution)) throw refuse('该任务没有在执行', 'not_running');
+  // A task that has already stopped goes back to the queue: another one may be running now.
   const state = execution.state === '已暂停' && !paused ? '等待' : execution.state;
-  keepExecution(sidecar.records, { ...execution, paused, state });
-  follow(execution.batch_id, sidecar);
+  saveExecution(sidecar.records, { ...execution, paused, state });
+  scheduleNextStep(execution.batch_id, sidecar);
 }
 
-/** Lets a paused task go on to its end: a mark says that there is nothing more to wait for. */
-export function releaseTask(taskKey: string, sidecar: Sidecar): void {
-  if (isLive(sidecar.records, taskKey) && findExecution(sidecar.records, taskKey)?.paused)
-    holdTask(taskKey, false, sidecar);
+/** Continues a paused task. Used when the seller marks it as done or cancelled, so that it comes to its end. */
+export function resumeIfPaused(taskKey: string, sidecar: Sidecar): void {
+  if (isLive(sidecar.records, taskKey) && readExecution(sidecar.records, taskKey)?.paused)
+    setPaused(taskKey, false, sidecar);
 }
 
 export function stopTasks(_: object, sidecar: Sidecar): void {
@@ -145,29 +151,29 @@ export function stopTasks(_: object, sidecar: Sidecar): void {
 export function stopBatch(id: string, sidecar: Sidecar): void {
   const batch = findBatch(sidecar.records, id);
   if (batch.finished_at) return;
-  report(endEarly(batch, '已取消', '', sidecar), sidecar);
-  follow(id, sidecar);
+  sendProgress(endEarly(batch, '已取消', '', sidecar), sidecar);
+  scheduleNextStep(id, sidecar);
 }
 
-/** Whether a task is being published, or is still to be in its batch. */
+/** Whether a task is being published, or waits in a running batch. */
 export function isLive(records: Records, taskKey: string): boolean {
-  const execution = findExecution(records, taskKey);
+  const execution = readExecution(records, taskKey);
   return execution !== undefined && !hasEnded(execution);
 }
 
-/** Somebody reads how the batches go, which moves them on where a test wants it so. */
-export function noteRead(sidecar: Sidecar): void {
+/** Called with each read of the state. With `step_ms` 0 in a test, this is what moves the batches on. */
+export function advanceOnRead(sidecar: Sidecar): void {
   if (sidecar.script().step_ms !== 0) return;
   for (const [id, batch] of running) {
-    batch.lastRead = Date.now();
+    batch.lastReadAt = Date.now();
     advance(id, sidecar);
-    follow(id, sidecar);
+    scheduleNextStep(id, sidecar);
   }
 }
 
 async function replyOf(id: string, records: Records): Promise<RunReply> {
   await running.get(id)?.ended.promise;
-  // There is no batch when its start could not be kept. Then nobody waits for this answer.
+  // When the start could not be stored, there is no batch. Then the request was already answered with an error.
   return records.read(BATCHES, id)?.reply as RunReply;
 }
 
@@ -177,41 +183,41 @@ export function isCancelled({ status, manual_state }: Task): boolean {
 
 export function executionsOf({ task_keys, overtaken = [] }: Batch, records: Records): Execution[] {
   const ended = new Map(overtaken.map(execution => [execution.task_key, execution]));
-  return task_keys.map(key => ended.get(key) ?? (findExecution(records, key) as Execution));
+  return task_keys.map(key => ended.get(key) ?? (readExecution(records, key) as Execution));
 }
 
-/** Before a task is started anew: its last batch may still go on, and will have to tell how all of it ended. */
-function keepEnding(taskKey: string, records: Records): void {
-  const ended = findExecution(records, taskKey);
+/** Called before a task is started again. If its last batch is still running, that batch needs the result later. */
+function saveEndedExecution(taskKey: string, records: Records): void {
+  const ended = readExecution(records, taskKey);
   const batch = ended && findBatch(records, ended.batch_id);
   if (!batch || batch.finished_at) return;
   records.write(BATCHES, batch.id, { ...batch, overtaken: [...(batch.overtaken ?? []), ended] });
 }
 
-/** Has a batch go on as its records say, once the change under way has landed or was taken back. */
-function follow(id: string, sidecar: Sidecar): void {
+/** Plans the next step of a batch. First it waits until the current change is stored or undone. */
+function scheduleNextStep(id: string, sidecar: Sidecar): void {
   const { records, script } = sidecar;
   queueMicrotask(() => {
-    const here = running.get(id);
-    if (!here) return;
-    clearTimeout(here.timer);
+    const current = running.get(id);
+    if (!current) return;
+    clearTimeout(current.timer);
     const batch = records.read(BATCHES, id);
     if (!batch || batch.finished_at) {
       running.delete(id);
-      here.ended.resolve();
+      current.ended.resolve();
       return;
     }
-    // With only paused tasks left, it waits for a word of the seller's.
+    // Only paused tasks are left. The batch waits until the seller continues or stops them.
     if (!nextExecution(batch, records)) return;
-    const wait = script().step_ms || Math.max(0, here.lastRead + PATIENCE - Date.now());
-    here.timer = setTimeout(() => {
-      changeUnasked(records, () => advance(id, sidecar));
-      follow(id, sidecar);
+    const wait = script().step_ms || Math.max(0, current.lastReadAt + UNREAD_LIMIT_MS - Date.now());
+    current.timer = setTimeout(() => {
+      changeInBackground(records, () => advance(id, sidecar));
+      scheduleNextStep(id, sidecar);
     }, wait);
   });
 }
 
-/** The tasks take turns: one that was begun comes to its end first, unless it is paused. */
+/** The execution that runs, or the next one in the queue. Paused ones are passed over. */
 function nextExecution(batch: Batch, records: Records): Execution | undefined {
   const executions = executionsOf(batch, records);
   return (
@@ -226,10 +232,10 @@ function advance(id: string, sidecar: Sidecar): void {
   if (!next) return;
   const execution = takeStep(next, sidecar);
   if (executionsOf(batch, records).every(hasEnded)) finish(batch, sidecar);
-  report(execution, sidecar);
+  sendProgress(execution, sidecar);
 }
 
-/** Ends whatever of a batch is still open, and tells the last of it. */
+/** Ends all open executions of a batch, and returns the last of them. */
 function endEarly(batch: Batch, ending: '失败' | '已取消', error: string, sidecar: Sidecar): Execution {
   const open = executionsOf(batch, sidecar.records).filter(execution => !hasEnded(execution));
   const ended = open.map(execution => interrupt(execution, ending, error, sidecar));
@@ -263,7 +269,7 @@ function summary(executions: Execution[]): string {
   return counts.filter(Boolean).join(' · ');
 }
 
-function report(execution: Execution, sidecar: Sidecar): void {
+function sendProgress(execution: Execution, sidecar: Sidecar): void {
   const { records } = sidecar;
   const { stage, state, error, task_key, batch_id } = execution;
   const { store, product_code } = findTask(records, task_key);
@@ -275,7 +281,7 @@ function report(execution: Execution, sidecar: Sidecar): void {
     state,
     message: `${product_code} · ${store.name}`,
     progress: Math.round((100 * steps) / (batch.task_keys.length * STEP_COUNT)),
-    // Another batch may go on.
+    // Another batch may still be running.
     execution_live: [...running.keys()].some(id => records.read(BATCHES, id)?.finished_at === ''),
     ...(error && { error }),
   });

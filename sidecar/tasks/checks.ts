@@ -2,7 +2,7 @@ import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } fr
 import { timestamp } from '../clock.ts';
 import type { Kind } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { judgeTask } from './judgement.ts';
+import { taskFindings } from './findings.ts';
 import type { Task } from './rows.ts';
 import { duplicateText, selectedTasks, unapprovedDuplicates } from './selection.ts';
 
@@ -35,7 +35,7 @@ export function checkTasks(request: TaskSelection & TaskApprovals, sidecar: Side
     ok: validated.length === results.length,
     validated: validated.map(({ task_key }) => task_key),
     results,
-    // Most warnings are the same in every store.
+    // Most warnings are the same in every store, and are listed once.
     warnings: [...new Set(unapproved.flatMap(({ warnings }) => warnings))],
     blocked: results.some(result => result.blocked),
     error,
@@ -53,7 +53,7 @@ function checkTask(
   approvals: TaskApprovals,
   sidecar: Sidecar,
 ): PrecheckResult {
-  const { errors, duplicateCodes, lowPrices, fingerprint } = judgeTask(task, sidecar);
+  const { errors, duplicateCodes, lowPrices, fingerprint } = taskFindings(task, sidecar);
   const { approve_duplicates, approve_low_prices, approval_fingerprints } = approvals;
   const unchanged = !approval_fingerprints || approval_fingerprints[task.key] === fingerprint;
   const approved =

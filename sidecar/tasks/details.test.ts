@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { findDraft, keepDraft } from '../drafts/records.ts';
+import { findDraft, saveDraft } from '../drafts/records.ts';
 import { FORM, png, sku, TODAY, withDraft } from '../drafts/test-draft.ts';
 import { openRecords } from '../records.ts';
 
@@ -17,14 +17,19 @@ test('a task shows the first main image and the SKUs of its product', async t =>
     ],
     store_overrides: { recstore02: { 蓝: { price: 27 } } },
   };
-  keepDraft(records, {
+  saveDraft(records, {
     ...findDraft(records, id),
     form,
     state: 'ready',
     steps: { product: { id: 'rec0001' } },
   });
-  const bare = { ...findDraft(records, id), id: 'b0002', assets: [], steps: { product: { id: 'rec0002' } } };
-  keepDraft(records, bare);
+  const withoutImages = {
+    ...findDraft(records, id),
+    id: 'b0002',
+    assets: [],
+    steps: { product: { id: 'rec0002' } },
+  };
+  saveDraft(records, withoutImages);
   records.close();
 
   await sidecar.invoke('tasks.sync', { publish_date: TODAY });

@@ -8,7 +8,7 @@ import { previewFile } from '../drafts/previews.ts';
 import { findDraft } from '../drafts/records.ts';
 import type { Records } from '../records.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { findTaskOf } from './rows.ts';
+import { findTaskOfProduct } from './rows.ts';
 
 export const detailCommands = {
   'tasks.sku_details': listSkus,
@@ -21,7 +21,7 @@ function listSkus(request: { record_id: string }, { records }: Sidecar): TaskSku
   return { title: form.title || code, skus, rows: skus };
 }
 
-function skuRow(sku: DraftSku, ofStores: (Record<string, object> | null)[]): TaskSku {
+function skuRow(sku: DraftSku, storeValues: (Record<string, object> | null)[]): TaskSku {
   const { id, code, price, stock, source_specification } = sku;
   const wording = skuLabel(sku);
   return {
@@ -31,11 +31,11 @@ function skuRow(sku: DraftSku, ofStores: (Record<string, object> | null)[]): Tas
     wording,
     price,
     stock,
-    shared: !ofStores.some(own => own?.[id]),
+    shared: !storeValues.some(own => own?.[id]),
   };
 }
 
-/** The first main image of the product, in the size in which a hundred of them can be shown. */
+/** The first main image of the product. Its small preview is used when there is one: the page shows a hundred. */
 function findThumbnail(request: { record_id: string }, { root, records }: Sidecar): ThumbnailReply {
   const { id, assets } = draftOf(requiredText(request, 'record_id'), records);
   const image = assets.find(({ category }) => category === 'main');
@@ -45,7 +45,7 @@ function findThumbnail(request: { record_id: string }, { root, records }: Sideca
   return { state: 'ready', path: existsSync(preview) ? preview : path };
 }
 
-/** The draft that a product record was made from. */
+/** The draft from which a product record was made. */
 function draftOf(recordId: string, records: Records): Draft {
-  return findDraft(records, findTaskOf(records, recordId).draft_id);
+  return findDraft(records, findTaskOfProduct(records, recordId).draft_id);
 }

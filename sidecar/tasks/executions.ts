@@ -12,23 +12,23 @@ import { now, timestamp, unixSeconds } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { keepStore, readStore, type Store, showsOwnShop } from '../stores.ts';
-import { judgeTask } from './judgement.ts';
-import { findTask, keepTask, type TaskStatus } from './rows.ts';
+import { readStore, type Store, saveStore, showsOwnShop } from '../stores.ts';
+import { taskFindings } from './findings.ts';
+import { findTask, saveTask, type TaskStatus } from './rows.ts';
 
-/** How a task is published, or was the last time. */
+/** The latest publication of a task, running or ended. */
 export interface Execution {
   task_key: string;
   batch_id: string;
-  /** Its run record; empty until the first step. */
+  /** The id of its run record. Empty until the first step. */
   run_id: string;
   state: Exclude<TaskState, '已计划'>;
   stage: string;
-  /** It is to stop before its next step. */
+  /** Whether it has to stop before its next step. */
   paused: boolean;
-  /** Steps since the product was submitted that brought no answer of the store. */
+  /** The number of steps since the submission without an answer of the store. */
   unanswered: number;
-  /** What the store answered to this execution. */
+  /** The product's number, from the store's answer to this execution. */
   product_id: string;
   error: string;
   finished_at: string;
@@ -42,15 +42,15 @@ const QUEUED = '等待执行';
 const OPEN_STORE = '打开店铺';
 const FILL_IN = '填写资料';
 const SAVE = '保存草稿';
-/** From here on the store may have the product, whatever happens to this program. */
+/** From this stage on, the store may have the product, even when this program ends. */
 const SUBMIT = '提交上架';
 const STAGES = [OPEN_STORE, FILL_IN, '上传图片', SAVE, SUBMIT];
 
-/** The steps from the queue to the end. */
+/** The number of steps from the queue to the end. */
 export const STEP_COUNT = STAGES.length + 1;
 
-/** Steps without an answer after which nobody waits for one any more. */
-const MOST_UNANSWERED = 3;
+/** After this many steps without an answer, the execution ends as unconfirmed. */
+const UNANSWERED_STEPS_LIMIT = 3;
 
 const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
 const NO_RECEIPT = '已提交上架，但没有收到店铺回执，请在店铺后台核对';
@@ -62,7 +62,7 @@ export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: s
   已取消: { stage: RUN_CANCELLED, status: RUN_CANCELLED, run: RUN_CANCELLED },
 };
 
-export function findExecution(records: Records, taskKey: string): Execution | undefined {
+export function readExecution(records: Records, taskKey: string): Execution | undefined {
   return records.read(EXECUTIONS, taskKey);
 }
 
@@ -70,13 +70,13 @@ export function readExecutions(records: Records): Execution[] {
   return records.readAll(EXECUTIONS);
 }
 
-export function keepExecution(records: Records, execution: Execution): Execution {
+export function saveExecution(records: Records, execution: Execution): Execution {
   records.write(EXECUTIONS, execution.task_key, execution);
   return execution;
 }
 
 export function queueExecution(task_key: string, batch_id: string, records: Records): void {
-  keepExecution(records, {
+  saveExecution(records, {
     task_key,
     batch_id,
     run_id: '',
@@ -98,42 +98,42 @@ export function stepsTaken(execution: Execution): number {
   return hasEnded(execution) ? STEP_COUNT : STAGES.indexOf(execution.stage) + 1;
 }
 
-/** Moves an execution on by one step. Once the product is submitted, there is nothing left to pause. */
+/** Moves an execution on by one step. After the submission it can't be paused any more. */
 export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
   const { records } = sidecar;
   if (execution.paused && execution.stage !== SUBMIT)
-    return keepExecution(records, { ...execution, state: '已暂停' });
+    return saveExecution(records, { ...execution, state: '已暂停' });
 
   const task = findTask(records, execution.task_key);
   const store = readStore(records, task.store_record_id);
-  if (execution.stage === SUBMIT) return awaitAnswer(execution, store?.on_submission, sidecar);
-  // A start takes earlier marks away, so this one was made during the run.
+  if (execution.stage === SUBMIT) return waitForStore(execution, store?.on_submission, sidecar);
+  // Each start removes earlier marks, so the seller has made this one during the run.
   if (task.manual_state) return end(execution, '已取消', '', sidecar);
   if (execution.stage === OPEN_STORE && store && !showsOwnShop(store)) {
-    keepStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
+    saveStore(records, { ...store, login_status: '未登录', last_checked: unixSeconds(now(sidecar)) });
     return end(execution, '失败', `请先登录店铺“${store.name}”，再点“启动”`, sidecar);
   }
   if (execution.stage === FILL_IN) {
-    const { errors } = judgeTask(task, sidecar);
+    const { errors } = taskFindings(task, sidecar);
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);
   }
   const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
   const { store: target, product_code } = task;
   const run_id =
     execution.run_id || openRun({ store: target.code, product_code, stage, status: RUN_UNDERWAY }, sidecar);
-  updateRun(run_id, { stage, ...clicks(stage, records) }, sidecar);
-  return keepExecution(records, { ...execution, run_id, state: '运行中', stage });
+  updateRun(run_id, { stage, ...clickFlags(stage, records) }, sidecar);
+  return saveExecution(records, { ...execution, run_id, state: '运行中', stage });
 }
 
-function awaitAnswer(execution: Execution, behaviour: Store['on_submission'], sidecar: Sidecar): Execution {
+function waitForStore(execution: Execution, behaviour: Store['on_submission'], sidecar: Sidecar): Execution {
   if (behaviour === 'refuse') return end(execution, '失败', REFUSED, sidecar);
   if (behaviour !== 'never_answer') return end(execution, '已完成', '', sidecar);
   const unanswered = execution.unanswered + 1;
-  if (unanswered === MOST_UNANSWERED) return end(execution, '待确认', NO_RECEIPT, sidecar);
-  return keepExecution(sidecar.records, { ...execution, unanswered });
+  if (unanswered === UNANSWERED_STEPS_LIMIT) return end(execution, '待确认', NO_RECEIPT, sidecar);
+  return saveExecution(sidecar.records, { ...execution, unanswered });
 }
 
-/** Ends an execution before its time. A product that was submitted may be in the store all the same. */
+/** Ends an execution early. When the product was already submitted, the store may have it. */
 export function interrupt(
   execution: Execution,
   ending: '失败' | '已取消',
@@ -152,8 +152,8 @@ export function resultOf(execution: Execution, records: Records): TaskResult {
   return { task_key, run_id, ok: state === '已完成', status, product_code, product_id, error };
 }
 
-/** What a run record learns when a stage begins. */
-function clicks(stage: string, records: Records): Partial<RunRecord> {
+/** What the run record notes when a stage begins. */
+function clickFlags(stage: string, records: Records): Partial<RunRecord> {
   if (stage === SAVE) return { save_clicked: true };
   if (stage === SUBMIT) return { submit_clicked: true, draft_id: records.nextId('5824000') };
   return {};
@@ -165,14 +165,14 @@ function end(execution: Execution, state: Ending, error: string, sidecar: Sideca
   const published = state === '已完成' && { product_id: records.nextId('7602000') };
   const task = findTask(records, execution.task_key);
   const in_doubt = state === '待确认' || (task.in_doubt && !published);
-  keepTask(records, { ...task, ...published, status, in_doubt });
+  saveTask(records, { ...task, ...published, status, in_doubt });
   if (execution.run_id)
     updateRun(
       execution.run_id,
       { ...published, ...(published && { stage: RUN_COMPLETE }), status: run, error },
       sidecar,
     );
-  return keepExecution(records, {
+  return saveExecution(records, {
     ...execution,
     ...published,
     state,

@@ -1,14 +1,15 @@
-import { PayloadError, text } from '../../contract/payload.ts';
+import { text } from '../../contract/payload.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { MARKED_CANCELLED, MARKED_DONE, type ManualStatusRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
 import { readDrafts } from '../drafts/records.ts';
+import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { listStores } from '../stores.ts';
-import { holdTask, isLive, releaseTask, runTasks, stopTasks } from './batches.ts';
+import { isLive, resumeIfPaused, runTasks, setPaused, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
-import { addTasks, findTask, keepTask, readTasks, taskRows } from './rows.ts';
+import { addTasks, findTask, readTasks, saveTask, taskRows } from './rows.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
 
@@ -30,7 +31,7 @@ export const tasksCommands = {
   ...scheduleCommands,
 } satisfies Answers;
 
-/** Reads a day's tasks anew, those included that were taken off the table. */
+/** Reads the tasks of a day again. Tasks that the seller has removed from the table come back. */
 function syncTasks(day: { publish_date: string; product_code?: string }, sidecar: Sidecar) {
   const { records } = sidecar;
   const stores = listStores({}, sidecar).filter(storeEnabled);
@@ -39,7 +40,7 @@ function syncTasks(day: { publish_date: string; product_code?: string }, sidecar
   }
   for (const task of readTasks(records)) {
     if (task.dismissed && task.publish_date === day.publish_date)
-      keepTask(records, { ...task, dismissed: false });
+      saveTask(records, { ...task, dismissed: false });
   }
   const tasks = taskRows(records, day.publish_date);
   return {
@@ -51,30 +52,31 @@ function syncTasks(day: { publish_date: string; product_code?: string }, sidecar
 
 function dismissTasks({ record_ids }: { record_ids: string[] }, { records }: Sidecar): void {
   for (const task of readTasks(records)) {
-    if (record_ids.includes(task.record_id)) keepTask(records, { ...task, dismissed: true });
+    if (record_ids.includes(task.record_id)) saveTask(records, { ...task, dismissed: true });
   }
 }
 
-/** Keeps what a person says of tasks. A product that a store may have still asks before it is published again. */
+/** Saves the seller's mark. After "done", the store may have the product, so a new start needs an approval. */
 function markTasks(mark: ManualStatusRequest, sidecar: Sidecar): { running: boolean } {
   const { records } = sidecar;
   const { task_keys, status } = mark;
-  if (status !== MARKED_CANCELLED && status !== MARKED_DONE) throw new PayloadError('不支持的任务状态');
+  if (status !== MARKED_CANCELLED && status !== MARKED_DONE)
+    throw refuse('不支持的任务状态', 'invalid_payload');
   const manual_state = { status, note: text(mark, 'note'), at: timestamp(sidecar) };
   for (const key of task_keys) {
     const task = findTask(records, key);
-    keepTask(records, { ...task, manual_state, in_doubt: task.in_doubt || status === MARKED_DONE });
-    releaseTask(key, sidecar);
+    saveTask(records, { ...task, manual_state, in_doubt: task.in_doubt || status === MARKED_DONE });
+    resumeIfPaused(key, sidecar);
   }
   return { running: task_keys.some(key => isLive(records, key)) };
 }
 
 function pauseTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  holdTask(task_key, true, sidecar);
+  setPaused(task_key, true, sidecar);
   return { note: '当前步骤完成后暂停' };
 }
 
 function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  holdTask(task_key, false, sidecar);
+  setPaused(task_key, false, sidecar);
   return { note: '已继续执行' };
 }

@@ -5,26 +5,26 @@ import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore } from '../stores.ts';
 
-/** A product that is to be published in a store. */
+/** One product to publish in one store. */
 export interface Task {
   key: string;
-  /** The product record. */
+  /** The id of the product record. */
   record_id: string;
   store_record_id: string;
   draft_id: string;
   publish_date: string;
-  /** As the task table counts it. */
+  /** The number in the task table. */
   number: string;
   product_code: string;
   product_name: string;
   store: { code: string; name: string; platform_name: string };
   status: TaskStatus;
-  /** The store's number of the latest product that it took. */
+  /** The store's number of the product that was published last. */
   product_id: string;
-  /** The store may have a product whose number nobody knows. */
+  /** Whether the store may have the product although its number isn't known. */
   in_doubt: boolean;
   manual_state: ManualState | null;
-  /** Taken off the table until the next sync. */
+  /** Removed from the table until the next sync. */
   dismissed: boolean;
 }
 
@@ -32,7 +32,7 @@ export type TaskStatus = '待上架' | '已发布' | '发布失败' | '发布待
 
 const TASKS: Kind<Task> = { name: 'tasks' };
 
-/** Makes the tasks that an authorised draft still lacks, one for each of its stores. */
+/** Adds the missing tasks of an authorised draft, one for each of its stores. */
 export function addTasks(draft: Draft, { records }: Sidecar): void {
   const record_id = draft.steps?.product?.id;
   if (!record_id) throw notFound();
@@ -40,7 +40,7 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
     const key = taskKey(record_id, store_record_id);
     if (records.read(TASKS, key)) continue;
     const { name, fields } = findStore(records, store_record_id);
-    keepTask(records, {
+    saveTask(records, {
       key,
       record_id,
       store_record_id,
@@ -69,9 +69,9 @@ export function findTask(records: Records, key: string): Task {
   return task;
 }
 
-/** One of a product's tasks. A page asks for a hundred of them at once, so it can't go through all there are. */
-export function findTaskOf(records: Records, recordId: string): Task {
-  const task = records.readAny(TASKS, taskKey(recordId, ''));
+/** One of a product's tasks. A page asks for a hundred products at once, so this must not read all tasks each time. */
+export function findTaskOfProduct(records: Records, recordId: string): Task {
+  const task = records.readByPrefix(TASKS, taskKey(recordId, ''));
   if (!task) throw notFound();
   return task;
 }
@@ -80,11 +80,11 @@ export function readTasks(records: Records): Task[] {
   return records.readAll(TASKS);
 }
 
-export function keepTask(records: Records, task: Task): void {
+export function saveTask(records: Records, task: Task): void {
   records.write(TASKS, task.key, task);
 }
 
-/** The tasks of a day as its table lists them. */
+/** The rows of a day's task table. */
 export function taskRows(records: Records, publishDate: string): ListingTaskRow[] {
   const tasks = readTasks(records).filter(task => task.publish_date === publishDate && !task.dismissed);
   const stores = Map.groupBy(tasks, task => task.record_id);

@@ -9,7 +9,7 @@ import {
   type TaskSchedule,
 } from '../../contract/tasks.ts';
 import { attributeFields } from '../drafts/attributes.ts';
-import { keepDraft } from '../drafts/records.ts';
+import { saveDraft } from '../drafts/records.ts';
 import { FORM, STORES, TODAY } from '../drafts/test-draft.ts';
 import { openRecords } from '../records.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
@@ -33,11 +33,11 @@ const DRAFT: Draft = {
   steps: { product: { id: 'rec0001' } },
 };
 
-/** The sidecar of a seller who plans two tasks at eight in the morning. */
+/** At 8:00, the seller plans two tasks for 9:00. */
 async function planTasks(t: TestContext) {
   const root = testRoot();
   const records = await openRecords(join(root, 'runtime/app.db'));
-  keepDraft(records, DRAFT);
+  saveDraft(records, DRAFT);
   records.close();
   const before = open(t, root, '08:00:00');
   await before.invoke('tasks.sync', { publish_date: TODAY });
@@ -58,7 +58,7 @@ function open(t: TestContext, root: string, time: string, step_ms = 1) {
       await sidecar.end();
       return open(t, root, time);
     },
-    /** Waits for a state of the latest schedule. */
+    /** Waits until the first schedule in the list has this state. */
     async becomes(state: ScheduleState): Promise<TaskSchedule> {
       for (let reads = 0; reads < 100; reads += 1) {
         const schedule = await latest();
@@ -67,7 +67,7 @@ function open(t: TestContext, root: string, time: string, step_ms = 1) {
       }
       assert.fail(`The schedule is ${(await latest()).state}, not ${state}.`);
     },
-    /** How often each store got the product. */
+    /** How many times the product was published in each store. */
     published: async () => {
       const runs = await sidecar.invoke('runs.list', { product_code: 'SP-0001', status: '已发布' });
       return ['ST01', 'ST02'].map(store => runs.filter(run => run.store === store).length);
@@ -100,7 +100,7 @@ test('planned tasks are published at their time, and only once', async t => {
   assert.deepEqual(await next.published(), [1, 1]);
 });
 
-test('a schedule that could not be kept is refused', async t => {
+test('a schedule that could not run is refused', async t => {
   const { invoke } = await planTasks(t);
   const cases = [
     { change: { run_at: `${TODAY}T08:00` }, message: '请选择将来的时间' },
@@ -128,7 +128,7 @@ test('a schedule whose time passed while the program was closed runs up to ten m
   }
 });
 
-test('what the seller has taken in hand meanwhile is left out', async t => {
+test('a schedule leaves out tasks that the seller has started or marked before its time', async t => {
   const sidecar = await planTasks(t);
   await sidecar.invoke('tasks.run', BY_HAND);
   assert.deepEqual(await sidecar.planned(), [SECOND]);
@@ -156,7 +156,7 @@ test('what the seller has taken in hand meanwhile is left out', async t => {
   assert.deepEqual([(await other.becomes('已执行')).started, await other.published()], [0, [1, 1]]);
 });
 
-test('a schedule says of a paused task that only the seller can let it go on', async t => {
+test('a schedule says that only the seller can continue a paused task', async t => {
   const cases = [
     { paused: [FIRST], state: '已执行', published: [0, 1] },
     { paused: KEYS, state: '失败', published: [0, 0] },
@@ -174,7 +174,7 @@ test('a schedule says of a paused task that only the seller can let it go on', a
   }
 });
 
-test('a product that a store may have already waits for an approval of exactly that', async t => {
+test('a product that a store may already have waits until the seller approves the duplicate', async t => {
   const sidecar = await planTasks(t);
   const { invoke } = sidecar;
   await invoke('tasks.schedule.cancel', { schedule_ids: [(await sidecar.latest()).id] });
@@ -239,7 +239,7 @@ test('tasks that the seller cancels before their time are left out', async t => 
   }
 });
 
-test('a schedule that the end of the program cut off is not taken up again', async t => {
+test('a schedule that was interrupted by the end of the program is not continued', async t => {
   const sidecar = await planTasks(t);
   sidecar.at('09:00:00', 60_000);
   await sidecar.becomes('执行中');

@@ -8,11 +8,11 @@ import type {
 } from '../../contract/tasks.ts';
 import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
-import { notFound, Refusal } from '../refusal.ts';
+import { notFound, Refusal, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { keepTimetable } from '../timetable.ts';
+import { runTimetable } from '../timetable.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
-import { findExecution } from './executions.ts';
+import { readExecution } from './executions.ts';
 import { findTask, type Task, type TaskStatus } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
 
@@ -27,31 +27,31 @@ interface Schedule extends TaskSchedule {
   created_at: string;
 }
 
-/** The batch that a schedule starts has the schedule's id, so there is never a second one. */
+/** A schedule's batch has the same id as the schedule. So a schedule never starts two batches. */
 const SCHEDULES: Kind<Schedule> = { name: 'task_schedules' };
 
-/** From here on a schedule can still be cancelled. */
+/** The states in which a schedule can still be cancelled. */
 const OPEN: ScheduleState[] = ['已计划', '执行中', '重复待确认'];
 
-export function beginSchedules(sidecar: Sidecar): void {
-  keepTimetable(
+export function prepareSchedules(sidecar: Sidecar): void {
+  runTimetable(
     {
       waiting: plannedSchedules,
       start: startPlanned,
-      miss: (schedule, { records }) => keepSchedule(records, { ...schedule, state: '已错过' }),
+      miss: (schedule, { records }) => saveSchedule(records, { ...schedule, state: '已错过' }),
     },
     sidecar,
   );
 }
 
-/** The tasks that wait for the time of a schedule, each with the time at which it was planned. */
+/** The tasks that wait for a schedule, each with the time at which the schedule was made. */
 export function plannedTasks(records: Records): [task: Task, created_at: string][] {
   return plannedSchedules(records).flatMap(schedule =>
     tasksToStart(schedule, records).map((task): [Task, string] => [task, schedule.created_at]),
   );
 }
 
-/** Those first that are still to be done, the next one at the top; then the others, the latest at the top. */
+/** First the open schedules, the next one at the top. Then the ended ones, the latest at the top. */
 function listSchedules(_: object, { records }: Sidecar): TaskSchedule[] {
   const byTime = readSchedules(records).toSorted((one, other) => one.run_at.localeCompare(other.run_at));
   const { open = [], ended = [] } = Object.groupBy(byTime, ({ state }) =>
@@ -63,18 +63,18 @@ function listSchedules(_: object, { records }: Sidecar): TaskSchedule[] {
 function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedule {
   const { records } = sidecar;
   const run_at = requiredText(request, 'run_at');
-  if (!(new Date(run_at) > now(sidecar))) throw new Refusal('请选择将来的时间', 'time_passed');
+  if (!(new Date(run_at) > now(sidecar))) throw refuse('请选择将来的时间', 'time_passed');
   const tasks = selectedTasks({ ...request, publish_date: dayOf(run_at) }, records);
   if (tasks.every(isCancelled)) throw allCancelled();
-  // One of two plans would find its product published, or still being published, and hold the others up.
+  // A task can't be in two schedules: the second one would find the product published, or still being published.
   const planned = new Set(plannedTasks(records).map(([{ key }]) => key));
   const repeated = tasks.find(({ key }) => planned.has(key));
   if (repeated)
-    throw new Refusal(
+    throw refuse(
       `${repeated.product_code}在“${repeated.store.name}”已有定时计划，请先取消原计划`,
       'already_planned',
     );
-  return keepSchedule(records, {
+  return saveSchedule(records, {
     id: records.nextId('schedule'),
     run_at,
     task_keys: tasks.map(({ key }) => key),
@@ -100,26 +100,25 @@ function cancelSchedule(id: string, sidecar: Sidecar): ScheduleCancelReply['resu
   const { records } = sidecar;
   const kept = records.read(SCHEDULES, id);
   if (!kept) return { ok: false, error: notFound().message };
-  const schedule = asItStands(kept, records);
+  const schedule = currentState(kept, records);
   const { state, run_at } = schedule;
-  // Asked a second time, by a double click or because the first answer got lost.
+  // The same request may come again, after a double click or when its first answer was lost.
   if (state === '已取消' || state === '已停止') return { ok: true, error: '' };
   if (!OPEN.includes(state))
     return { ok: false, error: `${run_at.replace('T', ' ')} 的计划已结束，不能取消` };
   if (state === '执行中') {
     stopBatch(id, sidecar);
-    keepSchedule(records, { ...asItStands(schedule, records), state: '已停止' });
-  } else keepSchedule(records, { ...schedule, state: '已取消', error: '', duplicate_token: '' });
+    saveSchedule(records, { ...currentState(schedule, records), state: '已停止' });
+  } else saveSchedule(records, { ...schedule, state: '已取消', error: '', duplicate_token: '' });
   return { ok: true, error: '' };
 }
 
 function confirmSchedule(request: { schedule_id: string; token: string }, sidecar: Sidecar): void {
   const schedule = sidecar.records.read(SCHEDULES, requiredText(request, 'schedule_id'));
   if (!schedule) throw notFound();
-  if (schedule.state !== '重复待确认') throw new Refusal('计划状态已变化，请刷新后查看', 'state_conflict');
+  if (schedule.state !== '重复待确认') throw refuse('计划状态已变化，请刷新后查看', 'state_conflict');
   const { state } = start(schedule, sidecar, text(request, 'token'));
-  if (state === '重复待确认')
-    throw new Refusal('商品的发布情况已变化，请刷新后重新确认', 'approval_outdated');
+  if (state === '重复待确认') throw refuse('商品的发布情况已变化，请刷新后重新确认', 'approval_outdated');
 }
 
 function startPlanned(schedule: Schedule, sidecar: Sidecar): void {
@@ -127,19 +126,19 @@ function startPlanned(schedule: Schedule, sidecar: Sidecar): void {
     start(schedule, sidecar);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    keepSchedule(sidecar.records, { ...schedule, state: '失败', error: error.message });
+    saveSchedule(sidecar.records, { ...schedule, state: '失败', error: error.message });
   }
 }
 
-/** Starts the tasks of a schedule that are still to be done, unless a store may have the product already. */
+/** Starts the tasks of a schedule that are still open. When a store may already have the product, it asks first. */
 function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): Schedule {
   const { records } = sidecar;
   const tasks = tasksToStart(schedule, records);
   if (tasks.length === 0) {
     if (schedule.task_keys.every(key => isCancelled(findTask(records, key)))) throw allCancelled();
-    const isPaused = (key: string) => findExecution(records, key)?.paused;
+    const isPaused = (key: string) => readExecution(records, key)?.paused;
     const state = schedule.task_keys.some(isPaused) ? '失败' : '已执行';
-    return keepSchedule(records, { ...schedule, state, error: leftOut(schedule, 0, records) });
+    return saveSchedule(records, { ...schedule, state, error: notStartedText(schedule, 0, records) });
   }
   const reply = runTasks(
     {
@@ -151,7 +150,7 @@ function start(schedule: Schedule, sidecar: Sidecar, duplicate_approval = ''): S
     },
     sidecar,
   );
-  return keepSchedule(records, {
+  return saveSchedule(records, {
     ...schedule,
     state: reply instanceof Promise ? '执行中' : '重复待确认',
   });
@@ -162,25 +161,28 @@ function plannedSchedules(records: Records): Schedule[] {
 }
 
 function readSchedules(records: Records): Schedule[] {
-  return records.readAll(SCHEDULES).map(schedule => asItStands(schedule, records));
+  return records.readAll(SCHEDULES).map(schedule => currentState(schedule, records));
 }
 
-/** What came of a schedule since it was kept. The outcome of its batch is kept with it. */
-function asItStands(schedule: Schedule, records: Records): Schedule {
+/** A schedule with its present state. When its batch has ended, the result is saved with the schedule. */
+function currentState(schedule: Schedule, records: Records): Schedule {
   switch (schedule.state) {
     case '已计划':
-      return { ...schedule, error: leftOut(schedule, tasksToStart(schedule, records).length, records) };
+      return {
+        ...schedule,
+        error: notStartedText(schedule, tasksToStart(schedule, records).length, records),
+      };
     case '重复待确认': {
       const tasks = tasksToStart(schedule, records);
       const { error, duplicate_token } = unapprovedDuplicates(tasks, undefined, records);
-      // The seller may have settled them since, and has to know what there still is to confirm.
+      // The seller may have dealt with the duplicates since, and must see what is left to confirm.
       const remark = error || `已没有重复商品，确认后上架 ${tasks.length} 条任务`;
       return { ...schedule, error: remark, duplicate_token };
     }
     case '执行中': {
       const batch = findBatch(records, schedule.id);
       if (batch.reply)
-        return keepSchedule(records, { ...schedule, ...outcome(schedule, batch.reply, records) });
+        return saveSchedule(records, { ...schedule, ...outcome(schedule, batch.reply, records) });
       const started = executionsOf(batch, records).filter(({ run_id }) => run_id !== '').length;
       return { ...schedule, started };
     }
@@ -196,7 +198,7 @@ function outcome(
 ): Pick<Schedule, 'state' | 'started' | 'error'> {
   const ended = (status: TaskStatus) => results.filter(result => result.status === status).length;
   const reasons = new Set(results.map(({ error }) => error));
-  const remarks = [message, leftOut(schedule, results.length, records), ...reasons].filter(Boolean);
+  const remarks = [message, notStartedText(schedule, results.length, records), ...reasons].filter(Boolean);
   return {
     state: ended('已取消') > 0 ? '已停止' : ended('发布失败') === results.length ? '失败' : '已执行',
     started,
@@ -204,26 +206,26 @@ function outcome(
   };
 }
 
-/** Tells of the tasks that a schedule doesn't start, now or at its time; empty when there are none. */
-function leftOut({ count, task_keys }: Schedule, toStart: number, records: Records): string {
+/** Names the tasks that the schedule doesn't start, with the reasons. Empty when it starts all of them. */
+function notStartedText({ count, task_keys }: Schedule, toStart: number, records: Records): string {
   const live = task_keys.filter(key => isLive(records, key));
-  const paused = live.filter(key => findExecution(records, key)?.paused).length;
-  const underWay = live.length - paused;
+  const paused = live.filter(key => readExecution(records, key)?.paused).length;
+  const running = live.length - paused;
   const settled = count - toStart - live.length;
   const remarks = [
     paused > 0 && `${paused} 个任务已暂停，到点不会自动继续，请在任务详情中继续`,
-    underWay > 0 && `${underWay} 个任务正在执行，不会重复启动`,
+    running > 0 && `${running} 个任务正在执行，不会重复启动`,
     settled > 0 && `${settled} 个任务已在计划时间前处理，不再启动`,
   ];
   return remarks.filter(Boolean).join('；');
 }
 
-/** Without the tasks that the seller has taken in hand since they were planned. One that failed is tried again. */
+/** The schedule's tasks, without those that were published or cancelled since. A failed one is tried again. */
 function tasksToStart({ task_keys, created_at }: Schedule, records: Records): Task[] {
   return task_keys
     .map(key => findTask(records, key))
     .filter(task => {
-      const { finished_at = '' } = findExecution(records, task.key) ?? {};
+      const { finished_at = '' } = readExecution(records, task.key) ?? {};
       const since = finished_at >= created_at || (task.manual_state?.at ?? '') >= created_at;
       const settled = since && (task.in_doubt || task.status === '已发布');
       return !isCancelled(task) && !isLive(records, task.key) && !settled;
@@ -231,10 +233,10 @@ function tasksToStart({ task_keys, created_at }: Schedule, records: Records): Ta
 }
 
 function allCancelled(): Refusal {
-  return new Refusal('这些任务之前已取消，要重新发布请用“启动”', 'all_cancelled');
+  return refuse('这些任务之前已取消，要重新发布请用“启动”', 'all_cancelled');
 }
 
-function keepSchedule(records: Records, schedule: Schedule): Schedule {
+function saveSchedule(records: Records, schedule: Schedule): Schedule {
   records.write(SCHEDULES, schedule.id, schedule);
   return schedule;
 }

@@ -1,11 +1,11 @@
 import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { type Batch, findBatch, noteRead } from './batches.ts';
+import { advanceOnRead, type Batch, findBatch } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
 import { readTasks, type Task } from './rows.ts';
 import { plannedTasks } from './schedules.ts';
 
-/** What the screens show for a state: a word for their rules, and one for the seller. */
+/** For each state, the name that the screens' rules use, and the text that the seller reads. */
 const DISPLAY: Record<Execution['state'], [display_state: string, display_status: string]> = {
   等待: ['waiting', '等待执行'],
   运行中: ['running', '上架中'],
@@ -16,7 +16,7 @@ const DISPLAY: Record<Execution['state'], [display_state: string, display_status
   已取消: ['cancelled', '已取消'],
 };
 
-/** What a planned task shows in place of how its last run ended. */
+/** A planned task shows this in place of its last result. */
 const PLANNED = {
   state: '已计划',
   stage: '已计划',
@@ -27,9 +27,9 @@ const PLANNED = {
   error: '',
 } satisfies Partial<TaskExecutionStatus>;
 
-/** How every task goes that was ever started, each with its latest execution, and which ones are planned. */
+/** The state of every task that was ever started or is planned. */
 export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[] {
-  noteRead(sidecar);
+  advanceOnRead(sidecar);
   const statuses = new Map(executionStatuses(sidecar).map(status => [status.task_key, status]));
   for (const [task, created_at] of plannedTasks(sidecar.records)) {
     const status = statuses.get(task.key) ?? neverStarted(task);
@@ -41,7 +41,7 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
 
 function executionStatuses({ records }: Sidecar): TaskExecutionStatus[] {
   const batches = new Map<string, Batch>();
-  // One by one, thousands of them would hold up every poll.
+  // Read all at once: thousands of single reads would make every poll slow.
   const tasks = new Map(readTasks(records).map(task => [task.key, task]));
   return readExecutions(records).map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;

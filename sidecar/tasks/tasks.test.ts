@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test';
 import type { Draft } from '../../contract/drafts.ts';
 import { MARKED_CANCELLED, MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { attributeFields } from '../drafts/attributes.ts';
-import { keepDraft } from '../drafts/records.ts';
+import { saveDraft } from '../drafts/records.ts';
 import { openRecords } from '../records.ts';
 import { sampleStores } from '../sample-stores.ts';
 import type { Store } from '../stores.ts';
@@ -37,7 +37,7 @@ const DRAFT: Draft = {
   task_record: { 任务编号: 'T-0001', status: '待上架' },
 };
 
-/** A sidecar with one authorised draft for two stores, whose tasks are on the table. */
+/** A sidecar with one authorised draft and its tasks for two stores. */
 async function withTasks(
   t: TestContext,
   step_ms: number,
@@ -47,7 +47,7 @@ async function withTasks(
   const root = testRoot();
   writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
   const records = await openRecords(join(root, 'runtime/app.db'));
-  keepDraft(records, { ...DRAFT, form: { ...DRAFT.form, ...change } });
+  saveDraft(records, { ...DRAFT, form: { ...DRAFT.form, ...change } });
   records.close();
   writeScript(root, { step_ms });
   const sidecar = startSidecar(t, root);
@@ -59,7 +59,7 @@ async function withTasks(
   return { root, ...sidecar };
 }
 
-/** Reads the state until it is as wanted; with one step a read, that is what moves it. */
+/** Reads the state until the condition is true. With `step_ms` 0, each read makes one step. */
 async function readUntil(
   { invoke }: ReturnType<typeof startSidecar>,
   isThere: (statuses: TaskExecutionStatus[]) => boolean,
@@ -68,10 +68,10 @@ async function readUntil(
     const statuses = await invoke('tasks.status');
     if (isThere(statuses)) return statuses;
   }
-  assert.fail('The run never came there.');
+  assert.fail('The run never reached this state.');
 }
 
-test('a product is checked, published in its stores, and not a second time unasked', async t => {
+test('a product is checked, published in its stores, and published again only after an approval', async t => {
   const { invoke, unsolicited } = await withTasks(t, 1);
   const checked = await invoke('tasks.validate', { ...SELECTION, approve_low_prices: true });
   assert.deepEqual([checked.ok, checked.validated], [true, KEYS]);
@@ -114,7 +114,7 @@ test('a product is checked, published in its stores, and not a second time unask
   assert.equal(third.duplicate_pending, true);
 });
 
-test('warnings are approved only for the listing that was looked at, and faults never', async t => {
+test('an approval of warnings counts only for the listing that was checked, and errors can never be approved', async t => {
   const { invoke } = await withTasks(t, 1, {
     skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 1.5, stock: 50, image: 'a1' }],
   });
@@ -134,7 +134,7 @@ test('warnings are approved only for the listing that was looked at, and faults 
   assert.deepEqual(Object.values(await invoke('tasks.prechecks')), approved.results);
 });
 
-test('what the listing lacks ends a run as failed', async t => {
+test('a run of an incomplete listing fails', async t => {
   const { invoke } = await withTasks(t, 1, { title: '' });
   const { results } = await invoke('tasks.run', SELECTION);
   assert.deepEqual(
@@ -177,7 +177,7 @@ test('a store that asked for a login takes the product after a check', async t =
   );
 });
 
-test('a run pauses, goes on and is stopped; a cancelled task starts again only when that is confirmed', async t => {
+test('a run is paused, continued and stopped; a cancelled task starts again only after a confirmation', async t => {
   const sidecar = await withTasks(t, 0);
   const { invoke } = sidecar;
   const second = KEYS[1] as string;
@@ -197,11 +197,11 @@ test('a run pauses, goes on and is stopped; a cancelled task starts again only w
 
   const alone = { ...SELECTION, task_keys: [second] };
   assert.equal((await invoke('tasks.run', alone)).confirmation_kind, 'restart');
-  // Nobody reads how it goes, and it comes to its end all the same.
+  // Without any read of the state, the run still comes to its end.
   const { results } = await invoke('tasks.restart', { ...alone, restart_confirmed: true });
   assert.equal(results[0]?.status, '已发布');
 
-  // The second confirmation comes without the approval that the first one gave.
+  // The second confirmation doesn't repeat the approval of the first one.
   const { duplicate_token } = await invoke('tasks.run', alone);
   const stopped = invoke('tasks.run', { ...alone, duplicate_approval: duplicate_token });
   await invoke('tasks.stop');
@@ -214,7 +214,7 @@ test('a run pauses, goes on and is stopped; a cancelled task starts again only w
   assert.equal(restarted.results[0]?.status, '已发布');
 });
 
-test('a task under way is not started a second time', async t => {
+test('a running task is not started a second time', async t => {
   const { invoke } = await withTasks(t, 60_000);
   void invoke('tasks.run', SELECTION).catch(() => {});
   await assert.rejects(invoke('tasks.run', { ...SELECTION, start_request_id: 'start-2' }), {
@@ -222,7 +222,7 @@ test('a task under way is not started a second time', async t => {
   });
 });
 
-test('of two runs side by side only the end of the last one says that nothing is published any more', async t => {
+test('of two runs at the same time, only the end of the last one reports that nothing is running', async t => {
   const sidecar = await withTasks(t, 0);
   const runs = KEYS.map(key => sidecar.invoke('tasks.run', { ...SELECTION, task_keys: [key] }));
   await readUntil(sidecar, statuses => statuses.some(({ state }) => state === '已完成'));
@@ -231,7 +231,7 @@ test('of two runs side by side only the end of the last one says that nothing is
   assert.deepEqual(live, [...Array(11).fill(true), false]);
 });
 
-test('a product that a store may have is asked about until the store takes one', async t => {
+test('a product that a store may already have needs an approval until the store has taken one', async t => {
   const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
   const { invoke } = await withTasks(t, 1, {}, [{ ...first, on_submission: 'refuse' }, ...others]);
   const alone = { ...SELECTION, task_keys: KEYS.slice(0, 1) };
@@ -242,7 +242,7 @@ test('a product that a store may have is asked about until the store takes one',
   assert.equal((await invoke('tasks.run', alone)).duplicate_pending, true);
 });
 
-test('a paused task holds up none of the others, and goes on when it has the next turn', async t => {
+test('the other tasks run while one is paused, and it continues after the running one', async t => {
   const sidecar = await withTasks(t, 0);
   const { invoke } = sidecar;
   const task_key = KEYS[0] as string;
@@ -259,7 +259,7 @@ test('a paused task holds up none of the others, and goes on when it has the nex
   );
 });
 
-test('what has ended is started again while another task of its batch is paused', async t => {
+test('a task that has ended can start again while another task of its batch is paused', async t => {
   const [first, ...others] = sampleStores(new Date()) as [Store, ...Store[]];
   const sidecar = await withTasks(t, 0, {}, [{ ...first, on_submission: 'refuse' }, ...others]);
   const { invoke } = sidecar;
@@ -280,7 +280,7 @@ test('what has ended is started again while another task of its batch is paused'
   assert.notEqual(results[0]?.run_id, again.results[0]?.run_id);
 });
 
-test('a paused task that is marked as settled comes to its end', async t => {
+test('a paused task that the seller marks as cancelled comes to its end', async t => {
   const sidecar = await withTasks(t, 0);
   const [first] = KEYS as [string];
   const run = sidecar.invoke('tasks.run', SELECTION);
@@ -294,7 +294,7 @@ test('a paused task that is marked as settled comes to its end', async t => {
   );
 });
 
-test('a run that the end of the program cut off is never taken up again by itself', async t => {
+test('a run that was interrupted by the end of the program is never continued by itself', async t => {
   const cases = [
     { stage: '填写资料', state: '失败', status: '发布失败', asks: false },
     { stage: '提交上架', state: '待确认', status: '发布待确认', asks: true },
@@ -325,7 +325,7 @@ test('a run that the end of the program cut off is never taken up again by itsel
   }
 });
 
-test('marks and dismissals change the table and start nothing', async t => {
+test('marking and removing tasks changes the table and starts nothing', async t => {
   const { invoke } = await withTasks(t, 1);
   const [first] = KEYS as [string, string];
   const marked = await invoke('tasks.manual_status', {

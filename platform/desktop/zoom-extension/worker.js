@@ -1,1 +1,1 @@
-// The program evaluates what it needs here: only an extension may set the zoom of a page.
+// Only an extension can set the zoom of a page. The program runs its commands here.

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { AttributeRequest, AttributeSchema } from '../../../contract/category-rules.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
 
 export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
@@ -14,23 +14,20 @@ interface Options {
   occasion?: string;
   /** What the rules are for. Until a new answer has come, the rules of the same scope stay. */
   scope: string;
-  /** So many milliseconds must pass without another change. */
-  pause: number;
+  /** A read waits until nothing has changed for so long. */
+  pauseMs: number;
 }
 
 /** The marketplace's rules for the attributes of a category, read again with every change. */
-export function useAttributeRules({ request, occasion = '', scope, pause }: Options) {
+export function useAttributeRules({ request, occasion = '', scope, pauseMs }: Options) {
   const read = request ? JSON.stringify([request, occasion, scope]) : '';
   const [answer, setAnswer] = useState({ read: '', scope: '', schema: NO_RULES });
 
   useEffect(() => {
     if (!request) return;
-    return readLater(request, pause, schema =>
-      setAnswer(before => ({
-        read,
-        scope,
-        schema: sameContent(before.schema, schema) ? before.schema : schema,
-      })),
+    return readLater(request, pauseMs, schema =>
+      // Rules that say the same stay the same object: nothing is drawn or reported again for them.
+      setAnswer(before => ({ read, scope, schema: keepEqual(before.schema, schema) })),
     );
   }, [read]);
 
@@ -46,21 +43,15 @@ export function useAttributeRules({ request, occasion = '', scope, pause }: Opti
 }
 
 /** Returns the function that calls the read off, or drops its answer. */
-function readLater(request: AttributeRequest, pause: number, take: (schema: AttributeSchema) => void) {
+function readLater(request: AttributeRequest, pauseMs: number, take: (schema: AttributeSchema) => void) {
   let awaited = true;
   const timer = setTimeout(async () => {
     const failed = () => ({ ...NO_RULES, warnings: [READ_FAILED] });
-    const answer = invokeCommand('builder.category_attributes', request);
-    const schema = await within(ANSWER_MS, answer).catch(failed);
+    const schema = await invokeInBackground('builder.category_attributes', request).catch(failed);
     if (awaited) take(schema);
-  }, pause);
+  }, pauseMs);
   return () => {
     awaited = false;
     clearTimeout(timer);
   };
-}
-
-/** Rules that say the same stay the same object: nothing is drawn or reported again for them. */
-function sameContent(one: AttributeSchema, other: AttributeSchema): boolean {
-  return JSON.stringify(one) === JSON.stringify(other);
 }

@@ -2,7 +2,7 @@ import { ReloadOutlined } from '@ant-design/icons';
 import { Alert, Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { useAnswer } from '../use-answer.ts';
 import './category-path.css';
@@ -50,7 +50,7 @@ export function CategoryLevelSelect({ level, form, editable, change }: LevelProp
     reading,
     read,
   } = useAnswer(reachable ? JSON.stringify(parents) : null, () =>
-    invokeCommand('builder.category_options', { parents }),
+    invokeInBackground('builder.category_options', { parents }),
   );
 
   const label = categoryLevelLabels[level];

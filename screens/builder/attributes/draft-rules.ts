@@ -8,17 +8,16 @@ import {
   type CheckIssue,
 } from '../../../contract/readiness/index.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { within } from '../../kit/within.ts';
+import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
 import { categoryPatch } from './category-path.tsx';
 
-const PAUSE = 600;
+const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */
-const PLATFORM_READ_MS = 120_000;
-const PLATFORM_SILENT = '平台属性读取超时，请稍后重新读取。';
+const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '平台属性读取超时，请稍后重新读取。' };
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
 /** The marketplace's rules for a draft's store and category, and what the seller can do about them. */
@@ -34,7 +33,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
     request: form.category1 && form.category2 ? { categories, store_id: form.store_id ?? '' } : null,
     occasion: JSON.stringify([source_goods_id, reloads]),
     scope,
-    pause: PAUSE,
+    pauseMs: PAUSE_MS,
   });
   const source_confirmed = confirmed === sourceKey(scope, item);
   const state = useMemo(
@@ -56,16 +55,14 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
   /** Reads from the marketplace itself. A category that differs there is taken over only with the seller's consent. */
   const refresh = async () => {
     setRefreshing(true);
-    // The panel itself tells how it goes. Sent within the click, the command would get a banner as well.
-    await Promise.resolve();
     try {
-      const answer = invokeCommand('builder.category_attributes', {
+      const request = {
         store_id: form.store_id ?? '',
         categories,
         read_platform: true,
         force_refresh: true,
-      });
-      const read = await within(PLATFORM_READ_MS, answer, PLATFORM_SILENT);
+      };
+      const read = await invokeInBackground('builder.category_attributes', request, PLATFORM_LIMIT);
       if (!latest.current) return;
       if (!unchanged()) throw new Error(SCOPE_CHANGED);
 

@@ -21,7 +21,7 @@ interface Props {
   persistedSignature?: string;
 }
 
-const PAUSE = 200;
+const PAUSE_MS = 200;
 
 /** The attributes of a planned product. What is answered stays in its place until it is saved. */
 export function PlanAttributes({ item, editable, change, persistedSignature }: Props) {
@@ -36,7 +36,7 @@ export function PlanAttributes({ item, editable, change, persistedSignature }: P
       read_platform: false,
     },
     scope: JSON.stringify([id, categories]),
-    pause: PAUSE,
+    pauseMs: PAUSE_MS,
   });
 
   const stored = persistedSignature ?? JSON.stringify([item.revision, item.preparation?.revision]);

@@ -14,8 +14,6 @@ export function createActionRunner({ facts, change }: FactStore, afterwards: () 
     change({ busy: true, error: '' });
     if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });
     try {
-      // A command that is sent within the click itself would belong to the button, whose outcome the kit reports, too.
-      await null;
       const result = await task();
       if (label) change({ message: { id, ...successOutcome(label, result) } });
       return result;

@@ -1,17 +1,20 @@
 import type { Draft, DraftCheck } from '../../../contract/drafts.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
-import type { EditorServices } from './index.ts';
+import type { Ask } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { approveWarnings } from './questions.ts';
 import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
 
 /** A check may have to look up a lot. */
-const CHECK_MS = 120_000;
-const UNCHECKED = '助手服务没有回应，检查没有完成。请再检查一次。';
+const CHECK_LIMIT = {
+  ...STEP_LIMIT,
+  unanswered: '助手服务没有回应，检查没有完成。请再检查一次。',
+};
 
 /** Has the open draft checked, and its warnings approved by the seller. */
 export function createCheck(
   { facts, change, signature }: FactStore,
-  { invoke, ask }: EditorServices,
+  ask: Ask,
   accept: (draft: Draft) => void,
 ) {
   return () => check();
@@ -22,8 +25,8 @@ export function createCheck(
     const approved = approvedWarnings !== undefined;
     const approvals = { approve_duplicates: approved, approve_low_prices: approved };
     let checkedSignature = signature();
-    const result = await within(CHECK_MS, invoke('builder.check', { id, ...approvals }), UNCHECKED);
-    const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+    const result = await invokeInBackground('builder.check', { id, ...approvals }, CHECK_LIMIT);
+    const stored = await invokeInBackground('builder.get', { id });
     if (stored.revision !== revision) {
       accept(stored);
       throw new Error('资料在检查期间有改动，已读取最新内容，请重新检查');

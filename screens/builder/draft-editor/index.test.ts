@@ -8,8 +8,8 @@ import {
   SETUP_REQUIRED_PHRASE,
 } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
-import type { Question } from '../../kit/actions/index.ts';
-import { createDraftEditor, type DraftEditor, type EditorServices } from './index.ts';
+import type { Ask, Question } from '../../kit/actions/index.ts';
+import { createDraftEditor, type DraftEditor } from './index.ts';
 
 type Answer = (payload: never) => unknown;
 
@@ -50,17 +50,17 @@ const usual: Record<string, Answer> = {
   'stores.list': () => [{ record_id: 's1' }],
 };
 
-const services: EditorServices = {
-  invoke: (async (type: string, payload: object = {}) => {
-    const copy = structuredClone(payload);
-    const { form } = copy as { form?: DraftForm };
-    sent.push(form ? `${type} ${form.title}` : type);
-    return structuredClone(await (answers[type] ?? usual[type])?.(copy as never));
-  }) as EditorServices['invoke'],
-  async ask(question) {
-    questions.push(question);
-    return agreed;
-  },
+async function invoke(type: string, payload: object) {
+  const copy = structuredClone(payload);
+  const { form } = copy as { form?: DraftForm };
+  sent.push(form ? `${type} ${form.title}` : type);
+  return structuredClone(await (answers[type] ?? usual[type])?.(copy as never));
+}
+Object.assign(window, { listingApp: { invoke } });
+
+const ask: Ask = async question => {
+  questions.push(question);
+  return agreed;
 };
 
 function add(id: string, form: DraftForm): Draft {
@@ -88,7 +88,7 @@ async function settle(): Promise<void> {
 
 async function open(id = 'a'): Promise<DraftEditor> {
   localStorage.setItem('builder.selected', id);
-  const editor = createDraftEditor(services);
+  const editor = createDraftEditor(ask);
   await editor.start();
   await settle();
   sent = [];

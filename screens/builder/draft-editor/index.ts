@@ -3,13 +3,13 @@ import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
 import type { Ask } from '../../kit/actions/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
-import type { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { withTimeLimit } from '../../kit/time-limit.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import { createActionRunner } from './actions.ts';
 import { createCheck } from './check.ts';
 import { fieldsChangedSince, forgetEdits, forgetOffer, keepEdits, withLostEdits } from './lost-edits.ts';
@@ -46,12 +46,6 @@ export type RunAction = <R>(
   task: (draft: Draft) => R | Promise<R>,
   label?: string,
 ) => Promise<Awaited<R> | undefined>;
-
-export interface EditorServices {
-  invoke: typeof invokeCommand;
-  /** True when the seller agrees. */
-  ask: Ask;
-}
 
 /** Keeps one listing draft while the seller fills it: saves it, runs its actions, and guards it when they leave. */
 export interface DraftEditor extends Followed<EditorState> {
@@ -100,12 +94,12 @@ export interface DraftEditor extends Followed<EditorState> {
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
 
-export function createDraftEditor(services: EditorServices): DraftEditor {
-  const { invoke, ask } = services;
+/** `ask` answers true when the seller agrees. */
+export function createDraftEditor(ask: Ask): DraftEditor {
   const store = createFactStore();
   const { facts, change, signature } = store;
-  const saves = createSaves(store, invoke);
-  const { accept, read, reread, create, readRecords, readStores } = createReads(store, invoke);
+  const saves = createSaves(store);
+  const { accept, read, reread, create, readRecords, readStores } = createReads(store);
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
   /** The form that the seller agreed to leave unsaved. */
@@ -128,7 +122,7 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
   async function saveOrAsk(question = LEAVE_UNSAVED): Promise<'saved' | 'goes without' | 'stays'> {
     if (!hasUnsaved()) return 'saved';
     try {
-      await within(LEAVE_MS, saves.save());
+      await withTimeLimit(saves.save(), { limitMs: LEAVE_MS });
       return 'saved';
     } catch {
       if (!hasUnsaved()) return 'saved';
@@ -159,7 +153,7 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     const { id } = openedDraft(facts());
     if (!(await ask(DELETE_DRAFT))) return;
     await run(async () => {
-      await within(ANSWER_MS, invoke('builder.delete', { id })).catch(failure => {
+      await invokeInBackground('builder.delete', { id }).catch(failure => {
         if (!isGone(failure)) throw failure;
       });
       change({ ...NO_DRAFT, deleted: true });
@@ -222,7 +216,7 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
     },
     deleteDraft,
     async refreshStores() {
-      await run(() => readStores(invoke('stores.sync')));
+      await run(() => readStores(invokeInBackground('stores.sync')));
     },
     refreshRecords: readRecords,
 
@@ -280,7 +274,7 @@ export function createDraftEditor(services: EditorServices): DraftEditor {
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }
       }, label),
-    checkWithApproval: createCheck(store, services, accept),
+    checkWithApproval: createCheck(store, ask, accept),
     setAttributeState: attributeState => change({ attributeState }),
     signature,
   };

@@ -1,21 +1,20 @@
 import type { Draft } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
-import type { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 /** Brings drafts and stores from the sidecar onto the page. */
-export function createReads({ facts, change }: FactStore, invoke: typeof invokeCommand) {
+export function createReads({ facts, change }: FactStore) {
   return { accept, read, reread, create, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
     try {
-      const records = await within(ANSWER_MS, invoke('builder.list'));
+      const records = await invokeInBackground('builder.list');
       change({ records });
       const { draft } = facts();
       if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
@@ -32,9 +31,9 @@ export function createReads({ facts, change }: FactStore, invoke: typeof invokeC
     keepEdits(draft, null);
   }
 
-  async function readStores(stores = invoke('stores.list')): Promise<void> {
+  async function readStores(stores = invokeInBackground('stores.list')): Promise<void> {
     try {
-      change({ stores: await within(ANSWER_MS, stores) });
+      change({ stores: await stores });
     } catch (failure) {
       const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
       change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
@@ -43,7 +42,7 @@ export function createReads({ facts, change }: FactStore, invoke: typeof invokeC
 
   async function read(id: string): Promise<void> {
     try {
-      accept(await within(ANSWER_MS, invoke('builder.get', { id })));
+      accept(await invokeInBackground('builder.get', { id }));
     } catch (failure) {
       // Next time the page opens without it.
       if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);
@@ -54,7 +53,7 @@ export function createReads({ facts, change }: FactStore, invoke: typeof invokeC
   /** Shows what has become of a draft when something went wrong with it. */
   async function reread({ id }: Draft): Promise<void> {
     try {
-      const stored = await within(ANSWER_MS, invoke('builder.get', { id }));
+      const stored = await invokeInBackground('builder.get', { id });
       const { draft } = facts();
       if (draft?.id !== id || hasUnsavedEdits(facts())) return;
       if (stored.revision !== draft.revision || stored.state !== draft.state) accept(stored);
@@ -64,8 +63,8 @@ export function createReads({ facts, change }: FactStore, invoke: typeof invokeC
   }
 
   function create(copy_id: string): Promise<Draft> {
-    const inDoubt = '没有收到结果，新商品可能已经建好，请先在填写记录中查看';
-    return within(ANSWER_MS, invoke('builder.create', { copy_id }), inDoubt);
+    const unanswered = '没有收到结果，新商品可能已经建好，请先在填写记录中查看';
+    return invokeInBackground('builder.create', { copy_id }, { unanswered });
   }
 
   function accept(draft: Draft): void {

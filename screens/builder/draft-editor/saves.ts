@@ -1,9 +1,9 @@
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import type { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { saveAnswer } from '../../kit/within.ts';
 import { forgetEdits, same } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
@@ -29,7 +29,7 @@ interface Queue {
 }
 
 /** Saves the draft, one save after another, each with the revision that is known when its turn comes. */
-export function createSaves(store: FactStore, invoke: typeof invokeCommand): Saves {
+export function createSaves(store: FactStore): Saves {
   let queue: Queue = { id: '', last: Promise.resolve(), unanswered: [] };
   let autosave: ReturnType<typeof setTimeout> | undefined;
   let stopped = false;
@@ -72,7 +72,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
   async function send({ id, revision, form }: Draft): Promise<void> {
     queue.unanswered.push(form);
     try {
-      const answer = await saveAnswer(invoke('builder.save', { id, revision, form }));
+      const answer = await invokeInBackground('builder.save', { id, revision, form }, SAVE_LIMIT);
       const { draft } = store.facts();
       // Meanwhile another draft may have been opened, or this one read anew.
       if (draft?.id !== id || draft.revision !== revision) return;
@@ -91,7 +91,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
 
   /** The product was created, and the answer to that was lost: the draft can't take these edits any more. */
   async function showLocked(id: string): Promise<void> {
-    const stored = await saveAnswer(invoke('builder.get', { id }));
+    const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT);
     if (store.facts().draft?.id !== id) return;
     forgetEdits(id);
     store.change({
@@ -108,7 +108,7 @@ export function createSaves(store: FactStore, invoke: typeof invokeCommand): Sav
    * can follow. Anything else is somebody else's work: answers null, and the seller decides.
    */
   async function catchUp(id: string, revision: number): Promise<Draft | null> {
-    const stored = await saveAnswer(invoke('builder.get', { id }));
+    const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT);
     const { draft, storedForm } = store.facts();
     const ours = [storedForm, ...queue.unanswered].some(form => form && same(form, stored.form));
     if (draft?.id !== id || !ours || stored.revision === revision || stored.state !== 'editing') return null;

@@ -3,7 +3,8 @@ import { Card } from 'antd';
 import { memo, useCallback } from 'react';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
@@ -52,7 +53,7 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
           uiRole="functional"
           icon={<FolderOpenOutlined />}
           disabled={!editable}
-          onClick={() => void change(({ id }) => invokeCommand('builder.pick_folder', { id }))}
+          onClick={() => void change(({ id }) => invokeInBackground('builder.pick_folder', { id }, NO_LIMIT))}
         >
           选择商品文件夹
         </ActionButton>
@@ -71,7 +72,7 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
             disabled={!editable}
             onClick={() =>
               void change(({ id, revision }) =>
-                invokeCommand('builder.pick_images', { id, revision, category, folder: true }),
+                invokeInBackground('builder.pick_images', { id, revision, category, folder: true }, NO_LIMIT),
               )
             }
           >
@@ -83,7 +84,9 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
           disabled={!editable || folders.length === 0}
           disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : undefined}
           onClick={() =>
-            void change(({ id, revision }) => invokeCommand('builder.folder_batch', { id, revision }))
+            void change(({ id, revision }) =>
+              invokeInBackground('builder.folder_batch', { id, revision }, NO_LIMIT),
+            )
           }
         >
           导入其余文件夹

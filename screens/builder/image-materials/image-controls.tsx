@@ -2,8 +2,8 @@ import { Button, Select } from 'antd';
 import { memo } from 'react';
 import type { AssetCategory } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeImages } from './previews.tsx';
 
 interface Props {
@@ -22,12 +22,14 @@ const CATEGORIES = [...builderImageCategories];
 /** All that can be done with one image. */
 export const ImageControls = memo(({ id, name, category, before, after, move, change }: Props) => {
   const classify = (category: AssetCategory) =>
-    void change(draft =>
-      within(ANSWER_MS, invokeCommand('builder.classify', { id: draft.id, asset_id: id, category })),
-    );
+    void change(draft => invokeInBackground('builder.classify', { id: draft.id, asset_id: id, category }));
   const replace = () =>
     void change(draft =>
-      invokeCommand('builder.pick_images', { id: draft.id, revision: draft.revision, replace_id: id }),
+      invokeInBackground(
+        'builder.pick_images',
+        { id: draft.id, revision: draft.revision, replace_id: id },
+        NO_LIMIT,
+      ),
     );
   const button = (label: string, usable: boolean, onClick: () => void) => (
     <Button size="small" autoInsertSpace={false} disabled={!usable} onClick={onClick}>

@@ -1,8 +1,7 @@
 import { Tag } from 'antd';
 import { Fragment, useCallback } from 'react';
 import type { DraftAsset } from '../../../contract/drafts.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { ImageControls } from './image-controls.tsx';
 import type { ChangeImages } from './previews.tsx';
@@ -23,9 +22,7 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
     (moved: string, onto: string) =>
       void change(async ({ id, revision, assets }) => {
         const order = orderAfterMove(assets, moved, onto);
-        return order
-          ? within(ANSWER_MS, invokeCommand('builder.reorder_images', { id, revision, order }))
-          : null;
+        return order ? invokeInBackground('builder.reorder_images', { id, revision, order }) : null;
       }),
     [change],
   );

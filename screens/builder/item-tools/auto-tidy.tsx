@@ -3,8 +3,7 @@ import { Alert } from 'antd';
 import { useState } from 'react';
 import type { Draft, TidyPreview } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import './auto-tidy.css';
 
@@ -27,7 +26,7 @@ export function AutoTidyTool({ item, editable, signature, act, apply }: Props) {
   const ask = async () => {
     const reply = await act(async ({ id, revision }) => {
       const scope = signature();
-      return { ...(await within(ANSWER_MS, invokeCommand('builder.organize', { id, revision }))), scope };
+      return { ...(await invokeInBackground('builder.organize', { id, revision })), scope };
     }, '自动整理预览');
     if (reply) setPreview(reply);
   };

@@ -2,8 +2,7 @@ import { Alert, Select, Table, type TableProps } from 'antd';
 import { useState } from 'react';
 import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 
 interface Props {
@@ -35,7 +34,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   const current = match?.revision === item.revision;
 
   const findImages = async () => {
-    const reply = await act(() => within(ANSWER_MS, invokeCommand('builder.match_images', { id })));
+    const reply = await act(() => invokeInBackground('builder.match_images', { id }));
     if (reply) setMatch({ id: reply.id ?? id, revision: reply.revision, rows: reply.rows.map(proposed) });
   };
   const changeRows = (changed: (row: MatchRow) => MatchRow) =>

@@ -2,8 +2,7 @@ import { BulbOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import type { Draft, TitleSuggestions } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import './title-tool.css';
 
@@ -21,9 +20,7 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
   const untitled = !item.form.title?.trim();
 
   const suggest = async () => {
-    const titles = await act(({ id, revision }) =>
-      within(ANSWER_MS, invokeCommand('builder.titles', { id, revision })),
-    );
+    const titles = await act(({ id, revision }) => invokeInBackground('builder.titles', { id, revision }));
     if (titles) setReply(titles);
   };
 

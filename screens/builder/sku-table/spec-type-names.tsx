@@ -1,7 +1,7 @@
 import { Alert, Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { useAnswer } from '../use-answer.ts';
 
@@ -24,7 +24,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
     failure,
     reading,
     read,
-  } = useAnswer(JSON.stringify(request), () => invokeCommand('builder.spec_options', request));
+  } = useAnswer(JSON.stringify(request), () => invokeInBackground('builder.spec_options', request));
   const names = options?.names ?? [];
   const empty = names.length === 0 ? '请先选择任务店铺和类目' : '没有匹配类型';
   const emptyText = reading ? '正在读取' : empty;

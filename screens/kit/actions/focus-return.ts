@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 
 /**
  * A control that is disabled while its work runs loses the keyboard focus. It gets it back at the end, unless the user
- * has put it elsewhere. The returned reference takes the way to the control that had the focus when the work began.
+ * has put it elsewhere. The caller sets the returned reference to a function that finds this control again.
  */
 export function useFocusReturn(busy: boolean) {
   const focused = useRef<() => HTMLElement | null>(null);

@@ -15,8 +15,8 @@ export interface ActionRecord {
   open: number;
   /** Work was attached; only such an action has an outcome to show. */
   async: boolean;
-  /** Its page shows by itself how it goes. */
-  shownByPage: boolean;
+  /** Work of the assistant, whose own screens show how it goes. */
+  assistant: boolean;
   cancelled: boolean;
   result?: unknown;
   failure?: { error: unknown };
@@ -78,7 +78,7 @@ function startRecord(key: string, label: string): ActionRecord {
     running: true,
     open: 0,
     async: false,
-    shownByPage: false,
+    assistant: false,
     cancelled: false,
     text: '',
     rawError: '',
@@ -106,7 +106,7 @@ export function attachCommand(record: ActionRecord, work: PromiseLike<unknown>):
   };
   work.then(
     result => {
-      // A handler that returns nothing leaves the answers of its commands standing.
+      // When the handler returns nothing, the answer of its last command is the result.
       if (result !== undefined) record.result = result;
       end();
     },
@@ -117,7 +117,7 @@ export function attachCommand(record: ActionRecord, work: PromiseLike<unknown>):
   );
 }
 
-/** Ends an action once nothing of it is open, after whatever else settles in this turn. */
+/** Ends an action when none of its work is open. What settles at the same moment is waited for. */
 export function finishActionRecord(record: ActionRecord): void {
   clearTimeout(record.timer);
   record.timer = setTimeout(() => {
@@ -158,7 +158,7 @@ export function dismissActionRecord(record: ActionRecord): void {
   notifyActionStore();
 }
 
-/** An outcome belongs to its page: leaving the page takes it away for good. */
+/** Once a page is left, the outcomes of its actions are not shown any more. */
 export function setActionPage(next: string): void {
   if (next === page) return;
   page = next;
@@ -167,10 +167,10 @@ export function setActionPage(next: string): void {
 }
 
 export function recentFeedbackRecords(): ActionRecord[] {
-  return [...records].filter(record => record.async && !record.shownByPage).slice(-MOST_RECENT);
+  return [...records].filter(record => record.async && !record.assistant).slice(-MOST_RECENT);
 }
 
-/** The outcome that the current page has to show now. That something has merely ended is no news. */
+/** The outcome that the current page shows now. A neutral one tells the seller nothing new. */
 export function latestFeedbackRecord(now = Date.now()): ActionRecord | undefined {
   return recentFeedbackRecords().findLast(
     record =>

@@ -10,7 +10,8 @@ interface Request {
 }
 
 test('one status read at a time, unless it is lost, and none from before a sync takes its result back', async () => {
-  mock.timers.enable({ apis: ['setInterval'] });
+  mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
+  mock.method(document, 'hasFocus', () => true);
   const requests: Request[] = [];
   const invoke = (type: string) => {
     const reply = Promise.withResolvers<object>();
@@ -44,7 +45,7 @@ test('one status read at a time, unless it is lost, and none from before a sync 
     ['category.status', 'category.sync', 'category.status', 'category.status'],
   );
 
-  for (let waited = 0; waited < 6; waited += 1) await tick();
+  for (let waited = 0; waited < 9; waited += 1) await tick();
   await answer(4, { phase: 'idle', running: false, message: '', data: { version: 'C', count: 3 } });
   assert.match(shown(), /C · 3 条/);
   await act(async () => root.unmount());

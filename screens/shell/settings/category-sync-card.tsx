@@ -1,24 +1,29 @@
 import { SyncOutlined } from '@ant-design/icons';
 import { Alert, Card, Typography } from 'antd';
-import { useCallback, useEffect, useRef, useState } from 'react';
-import type { CategoryStatus } from '../../../contract/settings.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
+import { usePolled } from '../../kit/polling.ts';
 import { statusTone } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 
 const POLL_MS = 4000;
-/** For so many polls an open one is waited for. */
-const PATIENCE = 5;
+const READ_FAILED = '类目状态读取失败';
 
 /** The marketplace's categories as this machine has them, and their renewal. */
 export function CategorySyncCard() {
-  const { status, failure, sync } = useCategoryStatus();
+  const { content: status, failure, show } = usePolled(POLL_MS, () => invokeInBackground('category.status'));
   const { phase, message, running, data } = status ?? {};
-  const tone = failure ? 'error' : statusTone(phase);
-  const notice = redactSecrets(failure || message || '');
+  const failed = failure !== undefined;
+  const tone = failed ? 'error' : statusTone(phase);
+  const notice = redactSecrets((failed ? failure || READ_FAILED : message) ?? '');
   const names = data?.names ?? [];
+
+  const sync = () =>
+    invokeCommand('category.sync').then(
+      content => show({ content }),
+      error => show({ failure: failureText(error) }),
+    );
 
   return (
     <Card title="商品类目" className="settings-card">
@@ -47,52 +52,4 @@ export function CategorySyncCard() {
       </ActionButton>
     </Card>
   );
-}
-
-function useCategoryStatus() {
-  /** The last answer; null before the first one. */
-  const [status, setStatus] = useState<Partial<CategoryStatus> | null>(null);
-  /** Why there is no newer one. */
-  const [failure, setFailure] = useState('');
-  // Grows with every read and with every end of a sync: what was asked for before is out of date.
-  const newest = useRef(0);
-
-  const show = useCallback((answer: CategoryStatus | null) => {
-    setStatus(answer ?? {});
-    setFailure('');
-  }, []);
-
-  useEffect(() => {
-    let patience = 0;
-    async function read() {
-      if (patience > 0) {
-        patience -= 1;
-        return;
-      }
-      patience = PATIENCE;
-      newest.current += 1;
-      const question = newest.current;
-      try {
-        const answer = await invokeCommand('category.status');
-        if (question === newest.current) show(answer);
-      } catch (error) {
-        if (question === newest.current) setFailure(failureText(error) || '类目状态读取失败');
-      }
-      patience = 0;
-    }
-    void read();
-    const timer = setInterval(read, POLL_MS);
-    return () => clearInterval(timer);
-  }, [show]);
-
-  async function sync() {
-    try {
-      show(await invokeCommand('category.sync'));
-    } catch (error) {
-      setFailure(failureText(error));
-    }
-    newest.current += 1;
-  }
-
-  return { status, failure, sync };
 }

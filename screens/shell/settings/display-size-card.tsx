@@ -8,7 +8,7 @@ import {
   SMALLEST_DISPLAY,
 } from '../../../contract/appearance.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeBridge } from '../../kit/bridge.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import './appearance.css';
@@ -35,7 +35,7 @@ export function DisplaySizeCard() {
     const follow = (state: DisplayState) => {
       if (shown && typeof state.percent === 'number') setApplied(state.percent);
     };
-    invokeBridge('window.display', { action: 'get' }).then(follow, failure => {
+    invokeInBackground('window.display', { action: 'get' }).then(follow, failure => {
       if (shown) setError(failureText(failure));
     });
     const unsubscribe = window.listingApp.onDisplay(follow);
@@ -48,7 +48,7 @@ export function DisplaySizeCard() {
   async function choose(wanted: number) {
     const command: DisplayCommand = { action: 'set', percent: wanted };
     try {
-      const state = await invokeBridge('window.display', command);
+      const state = await invokeInBackground('window.display', command);
       setApplied(state.percent);
       setError('');
     } catch (failure) {

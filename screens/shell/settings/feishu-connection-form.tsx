@@ -4,12 +4,12 @@ import { useEffect, useState } from 'react';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
+import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { fireWindowEvent } from '../../kit/window-events.ts';
-import { saveAnswer } from '../../kit/within.ts';
 
 /** What of the connection is kept while it is unsaved. The secret never is. */
 type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
@@ -47,8 +47,9 @@ export function FeishuConnectionForm() {
   };
 
   async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
+    const change = { feishu_app_id, feishu_base_url, feishu_app_secret };
     try {
-      await storeConnection({ feishu_app_id, feishu_base_url, feishu_app_secret });
+      await invokeInBackground('settings.save', change, SAVE_LIMIT);
     } catch (error) {
       tellFailure(error);
       throw error;
@@ -107,12 +108,6 @@ export function FeishuConnectionForm() {
       </ActionForm>
     </Card>
   );
-}
-
-async function storeConnection(change: SettingsChange): Promise<void> {
-  // The action under way would wait for every command that it sends at once.
-  await null;
-  await saveAnswer(invokeCommand('settings.save', change));
 }
 
 function ConnectionTitle() {

@@ -56,11 +56,10 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
           />
         )}
         <div className="settings-actions">
-          {/* Read apart from the click: one that is never answered must not keep the button from the next. */}
           <ActionButton
             icon={<ReloadOutlined spin={busy} />}
             aria-label="重新检查"
-            onClick={() => void setTimeout(read)}
+            onClick={() => void read()}
           >
             重新检查
           </ActionButton>

@@ -1,8 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 
@@ -21,21 +23,21 @@ export function useTemplateStatus() {
   const [failure, setFailure] = useState<TemplateFailure | null>(null);
   /** The newest question is unanswered. Those before it no longer count: their answers may never come. */
   const [busy, setBusy] = useState(false);
-  const newest = useRef(0);
+  const [questions] = useState(onlyNewest);
 
   /** Reads anew. An upgrade that has failed before stays in sight, unless nothing is left to upgrade. */
   const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
-    const question = ++newest.current;
+    const isNewest = questions.begin();
     setBusy(true);
     setStatus(null);
     setFailure(failedUpgrade);
     try {
-      const answer = await invokeCommand('template.check');
-      if (question !== newest.current) return;
+      const answer = await invokeInBackground('template.check', {}, NO_LIMIT);
+      if (!isNewest()) return;
       setStatus(answer);
       if (answer?.current) setFailure(null);
     } catch (error) {
-      if (question !== newest.current) return;
+      if (!isNewest()) return;
       setFailure(failedUpgrade ?? describe(error));
     }
     setBusy(false);
@@ -44,12 +46,12 @@ export function useTemplateStatus() {
   /** Carries out the changes that the user saw under this fingerprint. It is sent once, whatever comes of it. */
   const upgrade = useCallback(
     async (fingerprint: string) => {
-      const question = ++newest.current;
+      const isNewest = questions.begin();
       setBusy(true);
       setFailure(null);
       try {
         const answer = await invokeCommand('template.upgrade', { fingerprint });
-        if (question === newest.current) {
+        if (isNewest()) {
           setStatus(answer);
           setBusy(false);
         } else void read();

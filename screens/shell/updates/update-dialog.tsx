@@ -1,7 +1,8 @@
 import { RocketOutlined } from '@ant-design/icons';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { UpdatePhase } from '../../../contract/updates.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
 import { PHASE_TEXTS } from './phase-texts.ts';
 import { ReleaseNotes, showFailure, UpdateError, UpdateProgress } from './update-facts.tsx';
 import { askUpdater, readMaintenance, useUpdates } from './update-state.ts';
@@ -27,31 +28,30 @@ export function UpdateDialog() {
   useEffect(() => void readMaintenance(), []);
 
   const [step, setStep] = useState<Step | null>(null);
-  /** Grows with every start and with every close: a flow from before it goes no further. */
-  const flow = useRef(0);
+  /** An attempt from before the dialog was closed goes no further. */
+  const [attempts] = useState(onlyNewest);
 
   async function updateNow() {
-    const own = ++flow.current;
-    const wanted = () => own === flow.current;
+    const isWanted = attempts.begin();
     try {
       let ready = update;
       if (phase !== 'downloaded') {
         setStep('downloading');
         ready = await askUpdater('updates.download');
-        if (!wanted()) return;
+        if (!isWanted()) return;
       }
       if (ready.phase !== 'downloaded') throw new Error('更新没有下载完成，请稍后再试');
       setStep('installing');
       await askUpdater('updates.install');
-      if (wanted()) close();
+      if (isWanted()) close();
     } catch (failure) {
       showFailure(failure);
-      if (wanted()) setStep(null);
+      if (isWanted()) setStep(null);
     }
   }
 
   function close() {
-    flow.current += 1;
+    attempts.dropOpen();
     setStep(null);
     setOpen(false);
   }

@@ -1,6 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import type { MaintenanceRecord, UpdateState } from '../../../contract/updates.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 
 /** What the window knows of its program's update. All that shows it follows the updater together. */
@@ -16,7 +18,7 @@ const NO_UPDATE: UpdateState = { phase: 'idle', version: '', notes: '', percent:
 let updates: Updates = { update: NO_UPDATE, maintenance: { maintenance: false } };
 const listeners = new Set<() => void>();
 let unsubscribe = () => {};
-let newestMaintenance = 0;
+const maintenanceReads = onlyNewest();
 
 export function useUpdates(): Updates {
   return useSyncExternalStore(follow, () => updates);
@@ -24,12 +26,10 @@ export function useUpdates(): Updates {
 
 /** Sends the updater a command and takes its answer over. */
 export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
-  // Apart from the click: its tracked action would keep the button until an answer that may never come.
-  await null;
   const tell = (error: string) => learn({ update: { ...updates.update, error } });
   tell('');
   try {
-    const update = await invokeCommand(command);
+    const update = await invokeInBackground(command, {}, NO_LIMIT);
     if (!('phase' in update)) throw new Error(update.message);
     learn({ update });
     return update;
@@ -50,14 +50,14 @@ export async function readUpdate(): Promise<void> {
 }
 
 export async function readMaintenance(): Promise<void> {
-  const question = ++newestMaintenance;
+  const isNewest = maintenanceReads.begin();
   const maintenance = await invokeCommand('system.update_status').catch(() => null);
-  if (maintenance && question === newestMaintenance) learn({ maintenance });
+  if (maintenance && isNewest()) learn({ maintenance });
 }
 
 export async function finishMaintenance(): Promise<void> {
   const maintenance = await invokeCommand('system.finish_update');
-  newestMaintenance += 1;
+  maintenanceReads.dropOpen();
   learn({ maintenance });
 }
 

@@ -74,7 +74,7 @@ export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskD
   return batch_id !== '' && (!publish_date || publish_date === taskDate);
 }
 
-/** The day's tasks that failed for want of a login. */
+/** The day's tasks that failed because the store was not logged in. */
 export function failedForLogin({
   liveStatus,
   taskDate,
@@ -138,7 +138,7 @@ function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): stri
   return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
 }
 
-/** Whoever waited for them would wait for ever. */
+/** Paused tasks don't end by themselves: nobody shall be told to wait for them. */
 function onlyPausedLeft({ liveStatus }: Pick<BoardFacts, 'liveStatus'>): boolean {
   const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
   return open.length > 0 && open.every(({ paused }) => paused);

@@ -25,7 +25,7 @@ export function createFactStore(opening: BoardFacts) {
   };
 }
 
-/** Corrects what is chosen and no longer on offer; null when all of it is. */
+/** Takes what no longer exists out of the seller's choices; null when all of them still exist. */
 function fittingChoices(state: BoardState): Partial<BoardFacts> | null {
   const { taskRows, selectedRecordIds, visibleRows, currentPage } = state;
   if (taskRows && !state.taskListBusy && !state.anyExecutionLive) {

@@ -29,14 +29,13 @@ const usual: Record<string, Answer> = {
   'tasks.sync': () => ({ stores: [{ record_id: 's1' }, { record_id: 's2' }] }),
 };
 
-const services: BoardServices = {
-  invoke: (async (type: string, payload: { publish_date: string }) => {
-    sent.push(type);
-    return structuredClone(await (answers[type] ?? usual[type])?.(payload));
-  }) as BoardServices['invoke'],
-  ask: async () => true,
-  navigate: async () => true,
-};
+async function invoke(type: string, payload: { publish_date: string }) {
+  sent.push(type);
+  return structuredClone(await (answers[type] ?? usual[type])?.(payload));
+}
+Object.assign(window, { listingApp: { invoke } });
+
+const services: BoardServices = { ask: async () => true, navigate: async () => true };
 
 function task(record_id: string, store: string, changes: Partial<ListingTaskRow> = {}) {
   return {

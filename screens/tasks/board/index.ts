@@ -1,5 +1,4 @@
 import type { Ask } from '../../kit/actions/index.ts';
-import type { invokeCommand } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { writePageState } from '../../kit/page-state.ts';
@@ -10,7 +9,7 @@ import { createStarts } from '../start/index.ts';
 import { createFactStore } from './facts.ts';
 import { followLastRun, readLastRun } from './last-run.ts';
 import { CHOSEN_STORES, LAST_TASK_DATE, openingFacts } from './opening.ts';
-import { type Polling, startPolling } from './polling.ts';
+import { pollBoard } from './polling.ts';
 import { createReads } from './reads.ts';
 import type { BoardFacts, BoardState, TaskFilters } from './state.ts';
 
@@ -19,7 +18,6 @@ export { dismissLastRun } from './last-run.ts';
 export type { BoardFacts, BoardState, LastRunRecord, Product, TaskFilters } from './state.ts';
 
 export interface BoardServices {
-  invoke: typeof invokeCommand;
   /** True when the seller agrees. */
   ask: Ask;
   navigate: Navigate;
@@ -27,7 +25,7 @@ export interface BoardServices {
 
 /** Keeps the publish tasks of a day while their page is on show: reads them, follows their runs, starts them. */
 export interface TaskBoard extends BoardServices, Followed<BoardState> {
-  /** Takes over new facts. Parts of them that equal the old ones stay the same objects; nobody hears of no change. */
+  /** Takes over new facts. What equals the old ones stays the same object, and listeners hear only of real changes. */
   change(changes: Partial<BoardFacts>): void;
 
   /** Begins to follow the tasks and takes up a product that was handed over. Returns the function that ends both. */
@@ -59,9 +57,10 @@ export interface TaskBoard extends BoardServices, Followed<BoardState> {
 export function createTaskBoard(services: BoardServices): TaskBoard {
   const store = createFactStore(openingFacts());
   const { state, change, subscribe } = store;
-  let polling: Polling | undefined;
-  const shown = () => polling !== undefined;
-  const reads = createReads(store, services.invoke, shown);
+  /** Only while the page is on show. */
+  let endPolling: (() => void) | undefined;
+  const shown = () => endPolling !== undefined;
+  const reads = createReads(store, shown);
   const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
   const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
 
@@ -72,13 +71,14 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
 
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
-    polling = startPolling({ state, ...reads });
-    // Until its start is sent, a hand-over keeps the polls from reading them.
+    endPolling = pollBoard({ state, ...reads });
+    // The polls read no checks until the start of a hand-over was sent.
     if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
-    const endings = [followLastRun(store), followSelection(), polling.end, starts.end];
+    const endings = [followLastRun(store), followSelection(), starts.end];
     void starts.autoStartHandoff();
     return () => {
-      polling = undefined;
+      endPolling?.();
+      endPolling = undefined;
       for (const end of endings) end();
     };
   }
@@ -109,7 +109,9 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       writeStored(LAST_TASK_DATE, taskDate);
       const lastRun = readLastRun(taskDate);
       change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], chosenStoreIds: [] });
-      polling?.restart();
+      // Begins with a read of the new day.
+      endPolling?.();
+      if (shown()) endPolling = pollBoard({ state, ...reads });
     },
     applyTaskFilter: filter => change({ ...filter, currentPage: 1, selectedRecordIds: [] }),
 

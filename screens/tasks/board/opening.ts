@@ -17,7 +17,7 @@ export const CHOSEN_STORES = 'tasks.stores';
 /** The date that the page was left with. */
 export const LAST_TASK_DATE = 'publish.taskdate';
 
-/** What the page opens with: what the listing builder has left for it, else what it was left with. */
+/** What the page opens with: what the listing builder has chosen for it, else what was chosen on the last visit. */
 export function openingFacts(): BoardFacts {
   const handoff = readTaskHandoff();
   const autoStart = isHandedOver(handoff) ? handoff : null;
@@ -81,7 +81,7 @@ function textList(json: string | null): string[] {
   return Array.isArray(list) ? list.map(String) : [];
 }
 
-/** What was left for one visit only. */
+/** Reads a value that is meant for one visit only, and removes it. */
 function takeFromSession(key: string): string | null {
   const value = sessionStorage.getItem(key);
   sessionStorage.removeItem(key);

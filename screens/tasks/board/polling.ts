@@ -1,11 +1,11 @@
 import { message } from 'antd';
 import { userErrorText } from '../../kit/error-text.ts';
-import { isWatched } from '../../kit/watched.ts';
+import { startPolling } from '../../kit/polling.ts';
 import type { BoardState } from './state.ts';
 
-/** Every so many seconds, counted from when the page became active. */
-const REFRESH_EVERY = 5;
-const LIVE_EVERY = 2;
+const REFRESH_MS = 5000;
+/** For the executions while one of them goes on. */
+const LIVE_MS = 2000;
 
 interface Polled {
   state(): BoardState;
@@ -15,101 +15,45 @@ interface Polled {
   refreshSchedules(): Promise<void>;
 }
 
-export interface Polling {
-  /** Reads at once, whatever is still being read. */
-  restart(): void;
-  end(): void;
+/** Keeps the board up to date while the seller looks at it. Returns the function that ends this. */
+export function pollBoard({ state, ...reads }: Polled): () => void {
+  let readingLogins = false;
+
+  async function readLiveStatus(): Promise<void> {
+    await reads.reloadLiveStatus();
+    // The next read of the executions doesn't wait for them.
+    void readLogins();
+  }
+
+  async function readLogins(): Promise<void> {
+    if (readingLogins) return;
+    readingLogins = true;
+    await reads.readLogins();
+    readingLogins = false;
+  }
+
+  /** Until its start was sent, a hand-over works with the tasks on the board, and nobody else may replace them. */
+  async function unlessHandedOver(read: () => Promise<void>): Promise<void> {
+    const { autoStartPending, startInFlight } = state();
+    if (!autoStartPending || startInFlight) await read();
+  }
+
+  const endings = [
+    startPolling({ everyMs: () => REFRESH_MS, read: reads.refreshSchedules }),
+    startPolling({ everyMs: () => REFRESH_MS, read: () => unlessHandedOver(reads.readTasks), tellFailure }),
+    startPolling({
+      everyMs: () => (isUnderway(state()) ? LIVE_MS : REFRESH_MS),
+      read: () => unlessHandedOver(readLiveStatus),
+      tellFailure,
+    }),
+  ];
+  return () => {
+    for (const end of endings) end();
+  };
 }
 
-/** Reads again and again for as long as the seller looks at the window. */
-export function startPolling({ state, ...reads }: Polled): Polling {
-  let ended = false;
-  let timer: ReturnType<typeof setInterval> | undefined;
-  let seconds = 0;
-  let liveReadAt = Number.NEGATIVE_INFINITY;
-  let pollTasks = poll(reads.readTasks);
-  const pollLiveStatus = poll(reads.reloadLiveStatus);
-  const pollLogins = poll(reads.readLogins);
-  const pollSchedules = poll(reads.refreshSchedules);
-
-  /** A read that is skipped while its last one is open, and that tells the first of several failures in a row. */
-  function poll(read: () => Promise<void>): () => Promise<void> {
-    let open = false;
-    let failing = false;
-    return async () => {
-      if (open) return;
-      open = true;
-      try {
-        await read();
-        failing = false;
-      } catch (failure) {
-        if (!failing && !ended) void message.error({ key: 'tasks-poll', content: userErrorText(failure) });
-        failing = true;
-      } finally {
-        open = false;
-      }
-    };
-  }
-
-  /** Until it has sent its start, a hand-over works on tasks and executions that nobody may replace. */
-  function mayRead(): boolean {
-    return !state().autoStartPending || state().startInFlight;
-  }
-
-  function readLiveStatus(): void {
-    if (seconds - liveReadAt < LIVE_EVERY) return;
-    liveReadAt = seconds;
-    void pollLiveStatus().then(pollLogins);
-  }
-
-  function refresh(): void {
-    void pollSchedules();
-    if (!mayRead()) return;
-    void pollTasks();
-    readLiveStatus();
-  }
-
-  function tick(): void {
-    seconds += 1;
-    if (seconds % REFRESH_EVERY === 0) refresh();
-    else if (seconds % LIVE_EVERY === 0 && mayRead() && isUnderway(state())) readLiveStatus();
-  }
-
-  function followWindow(): void {
-    const active = isWatched();
-    if (active === (timer !== undefined)) return;
-    clearInterval(timer);
-    timer = undefined;
-    if (active) begin();
-  }
-
-  function begin(): void {
-    seconds = 0;
-    liveReadAt = Number.NEGATIVE_INFINITY;
-    timer = setInterval(tick, 1000);
-    refresh();
-  }
-
-  window.addEventListener('focus', followWindow);
-  window.addEventListener('blur', followWindow);
-  document.addEventListener('visibilitychange', followWindow);
-  followWindow();
-
-  return {
-    restart() {
-      pollTasks = poll(reads.readTasks);
-      clearInterval(timer);
-      timer = undefined;
-      followWindow();
-    },
-    end() {
-      ended = true;
-      clearInterval(timer);
-      window.removeEventListener('focus', followWindow);
-      window.removeEventListener('blur', followWindow);
-      document.removeEventListener('visibilitychange', followWindow);
-    },
-  };
+function tellFailure(failure: unknown): void {
+  void message.error({ key: 'tasks-poll', content: userErrorText(failure) });
 }
 
 function isUnderway({ startInFlight, liveStatus }: BoardState): boolean {

@@ -1,32 +1,28 @@
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
-import type { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
+import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
 import { byTask } from '../phases.ts';
 import { failedForLogin } from './derived.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
 /** Brings tasks, executions, checks and schedules from the sidecar onto the board. */
-export function createReads(
-  { state, change }: FactStore,
-  invoke: typeof invokeCommand,
-  shown: () => boolean,
-) {
+export function createReads({ state, change }: FactStore, shown: () => boolean) {
   const tasks = inOrder(async () => {
     const [taskRows, precheckResults] = await Promise.all([
-      invoke('tasks.list', { publish_date: state().taskDate }),
-      invoke('tasks.prechecks'),
+      invokeInBackground('tasks.list', { publish_date: state().taskDate }),
+      invokeInBackground('tasks.prechecks'),
     ]);
     return { taskRows, precheckResults, latestHandoff: readLatestTaskHandoff() };
   });
   const executions = inOrder(async () => {
-    const entries = await invoke('tasks.status');
+    const entries = await invokeInBackground('tasks.status');
     return { liveStatus: byTask(entries) };
   });
-  const schedules = inOrder(async () => ({ taskSchedules: await invoke('tasks.schedule.list') }));
+  const schedules = inOrder(async () => ({ taskSchedules: await invokeInBackground('tasks.schedule.list') }));
 
   /** Changes the board once, when all have answered. */
   async function takeOver(reads: Read[], further?: () => Partial<BoardFacts>): Promise<void> {
@@ -37,19 +33,19 @@ export function createReads(
   return {
     readTasks: () => takeOver([tasks]),
     reloadLiveStatus: () => takeOver([executions]),
-    /** The checks of before this visit. One that was made since counts for more. */
+    /** Reads the checks from before this visit. They replace none that was made since. */
     async readEarlierChecks(): Promise<void> {
-      const earlier = await within(ANSWER_MS, invoke('tasks.prechecks'));
+      const earlier = await invokeInBackground('tasks.prechecks');
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
     },
-    /** Only a task that failed for want of a login makes the stores matter. */
+    /** The stores' logins matter only when a task has failed because of one. */
     async readLogins(): Promise<void> {
       if (failedForLogin(state()).length === 0) return;
-      const stores = await within(ANSWER_MS, invoke('stores.list')).catch(() => state().storeLogins ?? []);
+      const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
       change({ storeLogins: stores });
     },
     reloadTasks: () => takeOver([tasks, executions]),
-    /** Whatever is being read belongs to another day. */
+    /** What is being read now belongs to another day. */
     dropTaskReads: tasks.dropOpen,
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
 
@@ -58,7 +54,11 @@ export function createReads(
       change({ syncing: true });
       try {
         const { taskDate: publish_date } = state();
-        const { stores } = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
+        const { stores } = await invokeInBackground(
+          'tasks.sync',
+          { publish_date, select_stores: true },
+          STEP_LIMIT,
+        );
         const storeIds = new Set(stores.map(({ record_id }) => record_id));
         await takeOver([tasks, executions], () => ({
           chosenStoreIds: state().chosenStoreIds.filter(id => storeIds.has(id)),
@@ -76,12 +76,16 @@ export function createReads(
 }
 
 interface Read {
-  /** Resolves to what gives the new facts: none when a read that began later was faster. */
+  /** Resolves to a function that returns the new facts: none when a later read has been taken over already. */
   begin(): Promise<() => Partial<BoardFacts>>;
-  /** Makes the answers that are still to come count for nothing. */
+  /** The answers to the reads that are open now are not taken over any more. */
   dropOpen(): void;
 }
 
+/**
+ * For reads that may overlap. Unlike with `onlyNewest`, an earlier answer that comes first is taken over as well: whoever
+ * waits for a read finds its answer on the board, or a later one.
+ */
 function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
   let begun = 0;
   let takenOver = 0;
@@ -89,7 +93,7 @@ function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
     async begin() {
       begun += 1;
       const turn = begun;
-      const news = await within(ANSWER_MS, read());
+      const news = await read();
       return () => {
         if (turn <= takenOver) return {};
         takenOver = turn;

@@ -30,7 +30,7 @@ export interface BoardFacts extends TaskFilters {
   /** Null until the day's tasks were read. */
   taskRows: readonly ListingTaskRow[] | null;
   liveStatus: LiveStatus;
-  /** The stores with their latest login checks; null until a task failed for want of a login and they were read. */
+  /** The stores with their latest login checks; null until a task has failed because of a login. */
   storeLogins: readonly StoreRecord[] | null;
   /** The latest check of each task, by task key. */
   precheckResults: Readonly<Record<string, PrecheckResult>>;
@@ -40,7 +40,7 @@ export interface BoardFacts extends TaskFilters {
   setupRequired: boolean;
 
   selectedRecordIds: readonly string[];
-  /** Stores that the seller wants to publish in, also those that have the present selection already. */
+  /** The stores that the seller has chosen, including those that already have all selected products. */
   chosenStoreIds: readonly string[];
   currentPage: number;
   pageSize: number;
@@ -53,7 +53,7 @@ export interface BoardFacts extends TaskFilters {
   startError: string;
   /** A start was sent, and its answer is still to come. */
   startInFlight: boolean;
-  /** The same, and nothing has shown yet that the tasks really run. */
+  /** A start was sent, and nothing has shown yet that its tasks run. */
   startUnclear: boolean;
   /** A product was handed over, and is not started yet. */
   autoStartPending: boolean;
@@ -99,7 +99,7 @@ export interface BoardState extends BoardFacts {
   startTaskKeys: readonly string[];
   /** The selected products that may be taken off the list. */
   dismissibleIds: readonly string[];
-  /** The tasks that failed for want of a login, but for those whose store was found logged in since. */
+  /** The tasks that failed because the store was not logged in, and whose store was not found logged in since. */
   tasksWithoutLogin: readonly string[];
   /** A sync, or a start that nobody has seen running yet. */
   taskListBusy: boolean;

@@ -21,17 +21,15 @@ beforeEach(async () => {
   [sent, pages, toasts] = [[], [], []];
   for (const kind of ['info', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(text));
-  const services = {
-    invoke: async (type: string) => {
-      if (type === 'tasks.status') return [{ task_key: KEY, ...execution }];
-      sent.push(type);
-      if (!execution.execution_live) throw new Error('该任务没有在执行');
-      execution.paused = type === 'tasks.pause';
-      return { note: '' };
-    },
-    navigate: async (page: string) => pages.push(page) > 0,
+  const invoke = async (type: string) => {
+    if (type === 'tasks.status') return [{ task_key: KEY, ...execution }];
+    sent.push(type);
+    if (!execution.execution_live) throw new Error('该任务没有在执行');
+    execution.paused = type === 'tasks.pause';
+    return { note: '' };
   };
-  board = createTaskBoard(services as unknown as TaskBoard);
+  Object.assign(window, { listingApp: { invoke } });
+  board = createTaskBoard({ ask: async () => true, navigate: async page => pages.push(page) > 0 });
   const task = { record_id: 'a', store_record_id: 's1', task_key: KEY, status: '待上架', store_name: '暖屿' };
   board.change({ taskRows: [task as ListingTaskRow], detailsRecordId: 'a' });
   await act(async () =>

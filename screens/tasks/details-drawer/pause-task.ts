@@ -1,6 +1,6 @@
 import { message } from 'antd';
+import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { TaskBoard } from '../board/index.ts';
 
 /** Pauses the execution of a task, or lets a paused one go on, and says how that went. */
@@ -8,7 +8,7 @@ export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promis
   const paused = board.state().liveStatus[taskKey]?.paused;
   const command = paused ? 'tasks.resume' : 'tasks.pause';
   try {
-    const { note } = await within(ANSWER_MS, board.invoke(command, { task_key: taskKey }));
+    const { note } = await invokeInBackground(command, { task_key: taskKey });
     void message.info(note || (paused ? '已继续执行' : '当前步骤完成后暂停'));
     await board.reloadLiveStatus();
   } catch (failure) {

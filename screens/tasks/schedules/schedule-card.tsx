@@ -19,7 +19,7 @@ export function ScheduleCard() {
     setSelectedIds(shown.filter(scheduleCancellable).map(({ id }) => id));
   };
   const cancel = async (ids: readonly string[]) => {
-    if (!(await cancelSchedules(board, ids))) return;
+    if (!(await cancelSchedules(ids))) return;
     setSelectedIds([]);
     await refreshPlans(board);
   };

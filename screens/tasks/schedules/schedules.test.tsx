@@ -37,12 +37,13 @@ beforeEach(async () => {
   replies = { 'tasks.schedule.list': [] };
   for (const kind of ['success', 'info', 'warning', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(text));
+  const invoke = async (type: string, payload: unknown) => {
+    sent.push([type, payload]);
+    if (replies[type] instanceof Error) throw replies[type];
+    return replies[type];
+  };
+  Object.assign(window, { listingApp: { invoke } });
   board = createTaskBoard({
-    invoke: (async (type: string, payload: unknown) => {
-      sent.push([type, payload]);
-      if (replies[type] instanceof Error) throw replies[type];
-      return replies[type];
-    }) as TaskBoard['invoke'],
     ask: async question => {
       toasts.push(question.content);
       return agreed;
@@ -239,8 +240,8 @@ test('a product that is in the store already is published again only when the se
   await click(button('确认重复上架'));
   assert.deepEqual(sent, [
     ['tasks.schedule.confirm', { schedule_id: 'a', token: 'token-1' }],
-    ['tasks.status', undefined],
-    ['tasks.schedule.list', undefined],
+    ['tasks.status', {}],
+    ['tasks.schedule.list', {}],
   ]);
   assert.equal(toasts.at(-1), '商品的发布情况已变化');
 });

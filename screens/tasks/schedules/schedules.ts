@@ -1,9 +1,9 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
 import { taskItemStatus } from '../phases.ts';
@@ -29,7 +29,7 @@ export function openScheduleDialog(board: TaskBoard): void {
   }
 }
 
-/** The time that a seller most likely wants: the next morning's start of work, or soon. */
+/** The time that is proposed first: nine o'clock on a later day, or soon when the day is today. */
 export function presetRunAt(taskDate: string, now: Date): string {
   if (taskDate !== localDay(now)) return `${taskDate}T09:00`;
   const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE) / HALF_HOUR) * HALF_HOUR);
@@ -46,7 +46,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   }
   const plan = { task_keys: [...startTaskKeys], store_ids: [...targetStoreIds], run_at: runAt };
   try {
-    await within(ANSWER_MS, board.invoke('tasks.schedule.create', plan));
+    await invokeInBackground('tasks.schedule.create', plan);
   } catch (failure) {
     tellFailure(failure);
     return;
@@ -54,7 +54,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   const cancelled = taskRows?.filter(
     task => startTaskKeys.includes(task.task_key) && taskItemStatus(task, liveStatus) === 'cancelled',
   );
-  // They are published again only after a question, which nobody could answer then.
+  // To publish them again needs the seller's consent, and nobody can be asked at that time.
   if (cancelled?.length) void message.info(`定时上架计划已创建，不含 ${cancelled.length} 条已取消的任务`);
   else void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
@@ -62,10 +62,11 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
 }
 
 /** False when it is unknown whether anything was cancelled. */
-export async function cancelSchedules(board: TaskBoard, ids: readonly string[]): Promise<boolean> {
+export async function cancelSchedules(ids: readonly string[]): Promise<boolean> {
   try {
-    const cancellation = board.invoke('tasks.schedule.cancel', { schedule_ids: [...ids] });
-    const { results, schedules } = await within(ANSWER_MS, cancellation);
+    const { results, schedules } = await invokeInBackground('tasks.schedule.cancel', {
+      schedule_ids: [...ids],
+    });
     const failed = results.filter(({ ok }) => !ok);
     if (failed.length > 0) void message.error(failed.map(({ error }) => userErrorText(error)).join('；'));
     else if (schedules.some(({ state }) => state === '已停止'))
@@ -85,7 +86,7 @@ export async function confirmScheduleDuplicate(
   if (!(await board.ask(approveDuplicates(error)))) return;
   try {
     const approval = { schedule_id: id, token: duplicate_token };
-    await within(ANSWER_MS, board.invoke('tasks.schedule.confirm', approval));
+    await invokeInBackground('tasks.schedule.confirm', approval);
   } catch (failure) {
     tellFailure(failure);
   }

@@ -19,7 +19,7 @@ export interface HandoffLine {
   tone: Tone;
 }
 
-/** What a step says that was not reached when the hand-off came to a halt. */
+/** What is shown at a step that was not reached, because the hand-off has stopped before it. */
 const HALTED: Partial<Record<HandoffState, string>> = {
   blocked: '已停止',
   needs_confirmation: '等待人工确认',

@@ -15,7 +15,7 @@ const ACTIVE_PHASES: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
 const CHANGED = '商品资料、店铺或发布日期在交接后有变化，已停止自动启动';
 const INCOMPLETE = '本次方案的商品或店铺任务未加载完整，已停止自动启动';
 
-/** What is left to start of a product that was handed over. Refuses one that no longer is what was handed over. */
+/** The tasks that are still to be started for a hand-off. Refuses when the product has changed since. */
 export function resolveHandoffTasks(
   handoff: TaskHandoff,
   draft: Draft,
@@ -59,7 +59,7 @@ export function handoffTasksActive(
   );
 }
 
-/** Whether a check lets its tasks start without a word of the seller's. */
+/** Whether the checked tasks may start without asking the seller. */
 export function validationAllowsStart(reply: ValidationReply, taskKeys: readonly string[]): boolean {
   const { ok, blocked, duplicate_pending, warnings, results } = reply;
   if (ok !== true || blocked || duplicate_pending || warnings?.length > 0 || !Array.isArray(results))

@@ -44,15 +44,17 @@ const answers: Record<string, (payload: { start_request_id: string }) => unknown
     return run(start_request_id);
   },
 };
-const services = {
-  async invoke(type: string, payload: { start_request_id: string }) {
-    sent.push(type);
-    await watch(type);
-    return answers[type]?.(payload);
-  },
+async function invoke(type: string, payload: { start_request_id: string }) {
+  sent.push(type);
+  await watch(type);
+  return answers[type]?.(payload);
+}
+Object.assign(window, { listingApp: { invoke } });
+
+const services: BoardServices = {
   ask: async () => false,
-  navigate: async (page: string) => opened.push(page) > 0,
-} as unknown as BoardServices;
+  navigate: async page => opened.push(page) > 0,
+};
 
 const runs = () => sent.filter(type => type === 'tasks.run').length;
 const stateOf = (): HandoffState | undefined => readLatestTaskHandoff()?.state;

@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -11,7 +12,7 @@ import {
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
-import { ANSWER_MS, STEP_MS, within } from '../../kit/within.ts';
+import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -37,7 +38,7 @@ import { stoppedStart } from './questions.ts';
 
 type StartBoard = Pick<
   TaskBoard,
-  'state' | 'change' | 'subscribe' | 'shown' | 'invoke' | 'ask' | 'openDraft' | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -49,15 +50,15 @@ export interface Starts {
   end(): void;
 }
 
-/** After so long the executions tell whether a start has arrived. */
+/** By then a start that has arrived shows in the executions. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
 export function createStarts(board: StartBoard): Starts {
-  const { state, change, shown, invoke, ask } = board;
+  const { state, change, shown, ask } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
-  /** Told when the executions have shown how a start has ended, whether or not its answer comes. */
+  /** Resolved when the executions show that the start has ended. Its answer may never come. */
   let over = Promise.withResolvers<void>();
 
   const end = board.subscribe(() => {
@@ -117,29 +118,29 @@ export function createStarts(board: StartBoard): Starts {
       case 'recheck':
         return readDay(step.handoff);
       case 'precheck':
-        return showChecks(await within(STEP_MS, invoke('tasks.precheck', step.payload)));
+        return showChecks(await invokeInBackground('tasks.precheck', step.payload, STEP_LIMIT));
       case 'approve':
-        return showChecks(await within(STEP_MS, invoke('tasks.validate', step.payload)));
+        return showChecks(await invokeInBackground('tasks.validate', step.payload, STEP_LIMIT));
       case 'claim':
         return claim(step.handoff);
       case 'run': {
         // The answer comes when all tasks have ended.
-        const reply = invoke('tasks.run', step.payload);
+        const reply = invokeInBackground('tasks.run', step.payload, NO_LIMIT);
         if (handoff) archiveTaskHandoff(handoff);
         return onceArrived(reply);
       }
       case 'restart':
-        return onceArrived(invoke('tasks.restart', step.payload));
+        return onceArrived(invokeInBackground('tasks.restart', step.payload, NO_LIMIT));
       case 'ask':
         return ask(step.question);
     }
   }
 
-  /** The answer to a start, for which nobody waits in vain: one that was lost on its way shows in no execution. */
+  /** Waits for the answer to a start. Fails when the start was lost on its way: then no execution shows it. */
   async function onceArrived(reply: Promise<RunReply>): Promise<RunReply> {
     const lost = Promise.withResolvers<never>();
     const timer = setInterval(async () => {
-      // The page that is on show by then has its own eye on the tasks.
+      // The page was left. Whoever comes back finds out anew how the tasks stand.
       if (!shown()) return clearInterval(timer);
       await board.reloadLiveStatus().catch(() => {});
       const live = Object.values(state().liveStatus);
@@ -148,10 +149,10 @@ export function createStarts(board: StartBoard): Starts {
     return Promise.race([reply, lost.promise]).finally(() => clearInterval(timer));
   }
 
-  /** Has the task table of a hand-off's day read anew first, and turns to the page with its product. */
+  /** Reads the task table of the hand-off's day anew, and opens the page of the list that its product is on. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
-    const table = await within(STEP_MS, invoke('tasks.sync', { publish_date, select_stores: true }));
+    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
     const storeIds = table.store_options.map(({ record_id }) => record_id);
     const day = await readDay(handoff);
     const { visibleRows, pageSize } = state();
@@ -162,14 +163,11 @@ export function createStarts(board: StartBoard): Starts {
 
   /** The board has opened with the hand-off's day, product and stores, and keeps them until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
-    const [rows, draft, live] = await within(
-      ANSWER_MS,
-      Promise.all([
-        invoke('tasks.list', { publish_date }),
-        invoke('builder.get', { id: item_id }),
-        invoke('tasks.status'),
-      ]),
-    );
+    const [rows, draft, live] = await Promise.all([
+      invokeInBackground('tasks.list', { publish_date }),
+      invokeInBackground('builder.get', { id: item_id }),
+      invokeInBackground('tasks.status'),
+    ]);
     change({ taskRows: rows, liveStatus: byTask(live) });
     return { today: localDay(new Date()), rows, draft, live };
   }
@@ -188,7 +186,7 @@ export function createStarts(board: StartBoard): Starts {
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
-      // The page with its notice gives way to the listing.
+      // The listing takes the place of this page and its notice.
       if (declined) void message.info(reason);
       if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
         await board.openDraft(handoff.item_id);
@@ -201,7 +199,7 @@ export function createStarts(board: StartBoard): Starts {
       if (handoff) return carryOut(startOfHandoff(handoff));
       const latest = readLatestTaskHandoff();
       if (!isTaken(latest)) return;
-      // What an earlier visit left behind goes no further. Its tasks may still be seen running.
+      // A start that an earlier visit has left unfinished is not continued. Its tasks may still be seen running.
       if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
         show(leftStart(startOfHandoff(latest)));
       else if (AWAITED.includes(latest.state)) {

@@ -37,7 +37,7 @@ export interface PendingStart {
  * them is reached once, or once more with the seller's consent.
  */
 export interface Start {
-  /** Goes with everything that is sent for it. An answer with another id is not believed. */
+  /** Sent along with every command of this start. An answer with another id belongs to another start. */
   id: string;
   handoff: TakenHandoff | null;
   request: PendingStart;
@@ -148,7 +148,7 @@ export function forgottenStart(start: Start): Start {
   return start.state === 'starting' ? end(start, 'uncertain', FORGOTTEN) : start;
 }
 
-/** Believes a start as soon as one of its tasks is seen running, whatever was or wasn't answered. */
+/** A start has arrived as soon as one of its tasks is seen running, even without an answer. */
 export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
   const own = executionsOf(start, live);
   const ended = own.length > 0 && own.every(({ execution_live }) => !execution_live);
@@ -158,7 +158,7 @@ export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): S
     ? start
     : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
   if (!ended || !isSending(start.step)) return seen;
-  // A task that is planned again by now has its own result no longer in sight.
+  // When a task is already planned again, the result of this start stands in `last_run`.
   const results = own.map(({ status, last_run }) => ({ status: last_run?.result ?? status }));
   return { ...seen, step: null, ended: endingOf(results) };
 }
@@ -170,7 +170,7 @@ export function executionsOf(start: Start, live: readonly TaskExecutionStatus[])
   );
 }
 
-/** Everything is settled but the answer to the start itself, and what it may ask. */
+/** Whether the tasks are being sent, or only wait for the seller's answer to a last question. */
 export function isStarting({ step }: Start): boolean {
   return isSending(step?.do === 'ask' ? step.agreed : step);
 }
@@ -191,7 +191,7 @@ function afterLoad(start: Start, day: LoadedDay, { handoff }: StepOf<'load'>): S
   if (!handoff.store_ids.every(store => day.storeIds?.includes(store))) return blocked(start, STORE_GONE);
   const request = resolveHandoffTasks(handoff, day.draft, day.rows, day.live);
   const loaded: Start = { ...start, request, progress: { ...start.progress, synced: true } };
-  // One that was handed over on another day is no longer what the seller has in mind.
+  // After a day the seller may have changed their mind.
   const fresh = localDay(new Date(handoff.created_at)) === day.today;
   if (handoff.publish_date !== day.today || !fresh) return end(loaded, 'selection_only');
   if (request.taskKeys.length === 0) return end(loaded, 'already_published');

@@ -1,6 +1,6 @@
 import { message } from 'antd';
+import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { ANSWER_MS, within } from '../../kit/within.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 
 /** Makes a new draft of a product's listing and opens it, once the seller has agreed. */
@@ -16,7 +16,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
 
   board.change({ copyingRecordId: record_id });
   try {
-    const { id } = await within(ANSWER_MS, board.invoke('builder.copy_task', { record_id }));
+    const { id } = await invokeInBackground('builder.copy_task', { record_id });
     void message.success('已复制为新任务');
     // Whoever works on another page by now stays there.
     if (board.shown()) await board.openDraft(id);

@@ -1,5 +1,6 @@
 import { createContext, memo, type ReactNode, useContext, useMemo } from 'react';
 import type { ThumbnailReply } from '../../../contract/tasks.ts';
+import { invokeCommand } from '../../kit/command.ts';
 import { TaskThumbnail, useTaskThumbnails } from '../../kit/thumbnails.tsx';
 import type { ProductTaskRow } from '../phases.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
@@ -10,14 +11,14 @@ const FirstImageContext = createContext<FirstImageOf>(() => undefined);
 
 /** Fetches the first images of the products on the current page. One that arrives draws nothing but itself. */
 export function FirstImages({ children }: { children: ReactNode }) {
-  const { state, invoke } = useTaskBoard();
+  const { state } = useTaskBoard();
   const taskDate = useBoard(({ taskDate }) => taskDate);
   const pageRows = useBoard(({ pageRows }) => pageRows);
   const rows = useMemo(() => {
     const { products } = state();
     return pageRows.flatMap(id => products[id]?.row ?? []);
   }, [pageRows, state]);
-  const firstImageOf = useTaskThumbnails(rows, invoke, `${taskDate}:single`);
+  const firstImageOf = useTaskThumbnails(rows, invokeCommand, `${taskDate}:single`);
   return <FirstImageContext value={firstImageOf}>{children}</FirstImageContext>;
 }
 

@@ -23,15 +23,16 @@ beforeEach(async () => {
   [copy, question, pages, shown] = [Promise.withResolvers(), '', [], true];
   mock.method(message, 'success', () => {});
   mock.method(message, 'error', () => {});
-  const services = {
-    invoke: async (type: string) => (type === 'builder.copy_task' ? copy.promise : { state: 'failed' }),
-    ask: async ({ content }: { content: string }) => {
+  const invoke = async (type: string) => (type === 'builder.copy_task' ? copy.promise : { state: 'failed' });
+  Object.assign(window, { listingApp: { invoke } });
+  const created = createTaskBoard({
+    ask: async ({ content }) => {
       question = content;
       return true;
     },
-    navigate: async (page: string) => pages.push(page) > 0,
-  };
-  board = { ...createTaskBoard(services as unknown as TaskBoard), shown: () => shown };
+    navigate: async page => pages.push(page) > 0,
+  });
+  board = { ...created, shown: () => shown };
   await act(async () =>
     root.render(
       <BoardContext value={board}>

@@ -1,7 +1,7 @@
 import type { Host, ListingJobService } from './collaborators.ts';
 
 /** Waits until the listing jobs are open. */
-export async function openListingJobs(
+export async function readyJobs(
   { listingJobs }: Pick<Host, 'listingJobs'>,
   missing = '工作台尚未就绪，请重新启动助手',
 ): Promise<ListingJobService> {

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
-import { evaluateBeside, type FirstWindow } from './first-window.ts';
+import { evaluateIsolated, type FirstWindow } from './first-window.ts';
 import type { OpenPage } from './pages.ts';
 
-/** The host alone fills such a window. What it shows comes from outside and is text, whatever it looks like. */
+/** Only the host writes into this window. The texts may come from outside, so they must never run as code. */
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'";
 
 interface Size {
@@ -10,29 +10,32 @@ interface Size {
   height: number;
 }
 
-/** A small window that stays in front of the main one. */
+/** A small window that stays in front of the main window. */
 export interface Dialog {
-  /** Shows what a page function builds. Answers with what that answers, or with undefined when the seller closed the window. */
+  /**
+   * Runs a page function that fills the window, and returns its result. Undefined when the seller has closed the
+   * window.
+   */
   show<Answer>(script: string, argument: unknown): Promise<Answer | undefined>;
   close(): Promise<void>;
 }
 
-/** Opens an empty window over the main one. It has no opener and no name: no page can reach it. */
-export function openOver(first: FirstWindow, { width, height }: Size): Promise<OpenPage> {
+/** Opens an empty window in front of the main one. It has no opener and no name, so that no page can reach it. */
+export function openPopup(first: FirstWindow, { width, height }: Size): Promise<OpenPage> {
   const open = (url: string) => `{
     const left = Math.round(screenX + (outerWidth - ${width}) / 2);
     const top = Math.round(screenY + (outerHeight - ${height}) / 2);
     const place = 'left=' + left + ',top=' + top + ',width=${width},height=${height}';
     void open('${url}', '_blank', 'popup,noopener,' + place);
   }`;
-  return first.pages.open(url => evaluateBeside(first, open(url)));
+  return first.pages.open(url => evaluateIsolated(first, open(url)));
 }
 
 export async function openDialog(first: FirstWindow, size: Size): Promise<Dialog> {
   const [page, style, theme] = await Promise.all([
-    openOver(first, size),
-    readFile(new URL('./own-window.css', import.meta.url), 'utf8'),
-    evaluateBeside(first, `document.querySelector('meta[name=theme-color]')?.content ?? 'white'`),
+    openPopup(first, size),
+    readFile(new URL('./popup-window.css', import.meta.url), 'utf8'),
+    evaluateIsolated(first, `document.querySelector('meta[name=theme-color]')?.content ?? 'white'`),
   ]);
   const { session } = page;
   await session.send('Runtime.evaluate', {
@@ -70,10 +73,13 @@ export async function openDialog(first: FirstWindow, size: Size): Promise<Dialog
   };
 }
 
-/** Ends with the first of the two windows. */
+/** It ends with an error when one of the two windows is closed. */
 async function stayInFront(first: FirstWindow, dialog: OpenPage): Promise<never> {
   for (;;) {
-    await evaluateBeside(first, `new Promise(resolve => addEventListener('focus', resolve, { once: true }))`);
+    await evaluateIsolated(
+      first,
+      `new Promise(resolve => addEventListener('focus', resolve, { once: true }))`,
+    );
     await dialog.session.send('Page.bringToFront');
   }
 }

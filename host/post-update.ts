@@ -15,13 +15,13 @@ interface Program {
   log: Log;
 }
 
-/** What a new version does once it runs: settle what waited for it, and have the old one's backup removed. */
-export function careForUpdate({ paths, version, sidecar, invoke, log }: Program) {
+/** The work after an update: commander tasks that waited for it continue, and the old version's backup is removed. */
+export function createPostUpdate({ paths, version, sidecar, invoke, log }: Program) {
   const { root, resources, program, packaged } = paths;
   const diagnose = createCleanupDiagnostics(join(root, 'runtime', 'logs'));
   const settings = readUpdateSettings(paths).catch(error => {
     log(`update-settings-unreadable ${messageOf(error)}`);
-    // Without a key no script is run.
+    // Without a key, no cleanup script runs.
     return { publicKey: '' };
   });
   const cleanup = settings.then(({ publicKey }) =>
@@ -42,12 +42,12 @@ export function careForUpdate({ paths, version, sidecar, invoke, log }: Program)
     }),
   );
 
-  let running = false;
+  let reconciled = false;
   return {
-    /** After every load of the page. */
+    /** To be called after every load of the page. */
     async ready(): Promise<void> {
-      if (!running) {
-        running = true;
+      if (!reconciled) {
+        reconciled = true;
         reconcileInstall({ root, version, invoke }).catch(error =>
           log(`install-reconcile-failed ${messageOf(error)}`),
         );

@@ -1,21 +1,21 @@
-import type { FrameSettings } from './page-messages.ts';
+import type { GuardSettings } from './page-messages.ts';
 
-/** Keeps the main window what it is: one page, under its title. Runs beside the page's own scripts. */
-export default function keepFrame(
-  { address, title, titleStays }: FrameSettings,
+/** Keeps the window at its page and its title. It runs in the isolated world. */
+export default function guardWindow(
+  { address, title, titleStays }: GuardSettings,
   reportResized: () => void,
 ): void {
   if (window !== window.top) return;
 
-  const place = (url: string) => {
+  const withoutQuery = (url: string) => {
     const { origin, pathname } = new URL(url);
     return origin + pathname;
   };
   navigation.addEventListener('navigate', event => {
-    if (place(event.destination.url) !== place(address)) event.preventDefault();
+    if (withoutQuery(event.destination.url) !== withoutQuery(address)) event.preventDefault();
   });
 
-  // A file that is dropped beside its place on the page would otherwise be opened instead of the page.
+  // When the seller drops a file in the wrong place, the browser would open it instead of the page.
   for (const type of ['dragover', 'drop'] as const) {
     window.addEventListener(type, event => {
       if (event.defaultPrevented || event.target instanceof HTMLInputElement) return;

@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { askWindows } from './windows-script.ts';
+import { askPowerShell } from './powershell.ts';
 
-/** Stands in for Windows PowerShell: answers with the title that it is sent, and fails when it stands in a command. */
+/** A stand-in for Windows PowerShell. It returns the sent title, and fails when the command line contains the title. */
 const STAND_IN = `#!${process.execPath}
 const { text } = require('node:stream/consumers');
 text(process.stdin).then(sent => {
@@ -21,9 +21,12 @@ const tools = join(folder, 'System32', 'WindowsPowerShell', 'v1.0');
 mkdirSync(tools, { recursive: true });
 writeFileSync(join(tools, 'powershell.exe'), STAND_IN, { mode: 0o755 });
 
-test('data reaches a script beside its text, and its failure is no answer', async () => {
+test('data is sent separately from the script, and a failed script gives no answer', async () => {
   const system = { platform: 'win32' as const, env: { SystemRoot: folder } };
   const title = `导出 '$(calc)' "`;
-  assert.equal(await askWindows('AnswerText $data.title', { title }, { system }), title);
-  assert.equal(await askWindows('', { title: '' }, { system }).catch(error => error.message), '系统操作失败');
+  assert.equal(await askPowerShell('AnswerText $data.title', { title }, { system }), title);
+  assert.equal(
+    await askPowerShell('', { title: '' }, { system }).catch(error => error.message),
+    '系统操作失败',
+  );
 });

@@ -4,13 +4,13 @@ import { type System, windowsTool } from './system.ts';
 
 export interface ScriptOptions {
   system?: System;
-  /** What the user reads when there is no answer. */
+  /** The error message for the user when the script fails. */
   failure?: string;
 }
 
 /**
- * What a script finds: the bytes that were sent in `$sent`, and `Answer` for the bytes that come back. PowerShell may
- * have read standard input for itself before the script runs; it then hands it on in `$input`.
+ * The start of every script. `$sent` has the sent bytes, and `Answer` returns bytes. PowerShell may have read the
+ * standard input before the script runs. Then its content is in `$input`.
  */
 const BYTES = `
 $ErrorActionPreference = 'Stop'
@@ -18,15 +18,15 @@ $sent = [Convert]::FromBase64String((@($input) -join '') + [Console]::In.ReadToE
 function Answer([byte[]]$bytes) { [Console]::Out.Write([Convert]::ToBase64String($bytes)) }
 `;
 
-/** The same for a script that gets a record in `$data` and answers with a text. */
+/** The same for a script that gets an object in `$data` and returns a text with `AnswerText`. */
 const RECORD = `
 $data = [Text.Encoding]::UTF8.GetString($sent) | ConvertFrom-Json
 function AnswerText([string]$text) { Answer ([Text.Encoding]::UTF8.GetBytes($text)) }
 `;
 
 /**
- * What a script with a dialog begins with. A program without a window of its own has to lend the dialog one to stand in
- * front of. The system hides the very first window of a hidden process: this one, which nobody needs to see.
+ * The start of a script with a dialog. The dialog needs an owner window, and the script has none. So it creates an
+ * invisible one. It must be the first window, because Windows hides the first window of a hidden process.
  */
 export const DIALOG_OWNER = `
 Add-Type -AssemblyName System.Windows.Forms
@@ -37,8 +37,8 @@ $owner.Show()
 $owner.Activate()
 `;
 
-/** Runs a script in the PowerShell that comes with Windows. What is sent is never read as a command. */
-export async function runWindowsScript(
+/** Runs a script in the PowerShell that comes with Windows. The sent bytes are data, and never run as a command. */
+export async function runPowerShell(
   script: string,
   sent: Uint8Array,
   { system = process, failure = '系统操作失败' }: ScriptOptions = {},
@@ -53,7 +53,7 @@ export async function runWindowsScript(
     child.on('error', reject);
     child.on('close', resolve);
   });
-  // A script that ends early doesn't read all of it; its exit code tells the failure.
+  // Writing fails when the script ends before it has read everything. Then its exit code shows the failure.
   child.stdin.on('error', () => {});
   child.stdin.end(Buffer.from(sent).toString('base64'));
   const [answer, code] = await Promise.all([text(child.stdout), ended]);
@@ -61,8 +61,8 @@ export async function runWindowsScript(
   return Buffer.from(answer.trim(), 'base64');
 }
 
-/** The same for a script that reads a record from `$data` and answers with `AnswerText`. */
-export async function askWindows(script: string, data: object, options?: ScriptOptions): Promise<string> {
-  const answer = await runWindowsScript(RECORD + script, Buffer.from(JSON.stringify(data)), options);
+/** The same for a script that gets an object in `$data` and returns a text with `AnswerText`. */
+export async function askPowerShell(script: string, data: object, options?: ScriptOptions): Promise<string> {
+  const answer = await runPowerShell(RECORD + script, Buffer.from(JSON.stringify(data)), options);
   return answer.toString();
 }

@@ -6,18 +6,18 @@ import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
 import { isDiskFull } from '../platform/failure.ts';
 import { replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
-import { Refusal } from './refusal.ts';
+import { refuse } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
-/** By it a spreadsheet knows that the texts are not in the system's own encoding. */
+/** It tells a spreadsheet that the file is UTF-8. */
 const BYTE_ORDER_MARK = '\uFEFF';
-/** A spreadsheet would calculate it, and a formula may start programs. */
+/** A spreadsheet would run such a text as a formula, and a formula can start programs. */
 const FORMULA = /^\s*[=+\-@＝＋－＠]/;
-/** A spreadsheet would round it, or drop its zeros. */
+/** A spreadsheet would round such a number, or remove its leading zeros. */
 const LONG_NUMBER = /^(?:0\d+|\d{12,})$/;
 
-/** Writes runs for a spreadsheet and answers the file's path. */
-export async function writeRunTable(runs: RunRecord[], sidecar: Sidecar): Promise<string> {
+/** Writes the runs as a CSV file and returns its path. */
+export async function writeRunsFile(runs: RunRecord[], sidecar: Sidecar): Promise<string> {
   const titles = RUN_RECORD_DETAIL_FIELDS.map(([, title]) => title);
   const rows = runs.map(run => {
     const shown = { ...run, created_at: localTime(run.created_at), updated_at: localTime(run.updated_at) };
@@ -28,7 +28,7 @@ export async function writeRunTable(runs: RunRecord[], sidecar: Sidecar): Promis
   const stem = join(sidecar.root, 'runtime/exports', `运行记录-${localDay(now(sidecar))}`);
   return writeNewFile(stem, BYTE_ORDER_MARK + table).catch(error => {
     if (isDiskFull(error)) throw error;
-    throw new Refusal('磁盘不能写入，记录没有导出', 'unwritable');
+    throw refuse('磁盘不能写入，记录没有导出', 'unwritable');
   });
 }
 
@@ -60,7 +60,7 @@ async function writeNewFile(stem: string, content: string): Promise<string> {
   }
 }
 
-/** Takes the first free name. An earlier file of the day stays as it is: the seller may have it open. */
+/** Creates a file under the first free name. Earlier files of the day stay: the seller may have one open. */
 async function reserveFile(stem: string): Promise<string> {
   for (let number = 1; ; number += 1) {
     const path = number === 1 ? `${stem}.csv` : `${stem}-${number}.csv`;

@@ -5,13 +5,13 @@ import { Refusal } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { Task } from './rows.ts';
 
-interface Judgement extends Findings {
-  /** Of everything that was judged. */
+interface TaskFindings extends Findings {
+  /** The digest of everything that was checked. */
   fingerprint: string;
 }
 
-/** What stands in the way of a task. Its day may be over: a seller may publish later than planned. */
-export function judgeTask({ draft_id, store_record_id }: Task, sidecar: Sidecar): Judgement {
+/** Errors and warnings of a task. Its publish date may be in the past: a seller may publish later than planned. */
+export function taskFindings({ draft_id, store_record_id }: Task, sidecar: Sidecar): TaskFindings {
   try {
     const draft = findDraft(sidecar.records, draft_id);
     const faults = faultsOf(draft, sidecar, { store: store_record_id, ignorePastDate: true });

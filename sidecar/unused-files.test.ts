@@ -8,7 +8,7 @@ import type { Draft } from '../contract/drafts.ts';
 import { png, withDraft, writeFiles } from './drafts/test-draft.ts';
 import { startSidecar, writeIn } from './test-process.ts';
 
-test('a start removes what no draft needs, once no other sidecar is at work', async t => {
+test('a start removes unused files, but only when no other sidecar runs', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
   const files = () => readdirSync(join(root, 'runtime'), { recursive: true }).map(String);
   const present = (names: string[]) => names.filter(name => files().includes(name));
@@ -25,18 +25,18 @@ test('a start removes what no draft needs, once no other sidecar is at work', as
   ];
   const notOurs = [`task-builder/${id}/备份.png`, 'exports/订单.csv.tmp'];
   for (const name of [...unfinished, ...notOurs]) writeIn(root, `runtime/${name}`, 'content');
-  const needless = [...imagesOf(draft), ...unfinished];
-  const needed = [...imagesOf(changed), ...imagesOf(deleted), ...notOurs];
+  const unused = [...imagesOf(draft), ...unfinished];
+  const used = [...imagesOf(changed), ...imagesOf(deleted), ...notOurs];
 
   const second = startSidecar(t, root);
   await second.invoke('builder.list');
   await second.end();
-  assert.deepEqual(present(needless), needless);
+  assert.deepEqual(present(unused), unused);
 
   await sidecar.end();
   const third = startSidecar(t, root);
   await third.invoke('builder.list');
-  for (let looks = 0; looks < 100 && present(needless).length > 0; looks += 1) await pause(20);
-  assert.deepEqual(present(needless), []);
-  assert.deepEqual(present(needed), needed);
+  for (let looks = 0; looks < 100 && present(unused).length > 0; looks += 1) await pause(20);
+  assert.deepEqual(present(unused), []);
+  assert.deepEqual(present(used), used);
 });

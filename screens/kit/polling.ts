@@ -1,0 +1,99 @@
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { followedState } from './followed-state.ts';
+import { keepEqual } from './keep-equal.ts';
+import { onlyNewest } from './only-newest.ts';
+import { failureText } from './ui-report.ts';
+
+interface Poll {
+  /** How long after the last read the next one begins. It may change at any time. */
+  everyMs(): number;
+  read(): Promise<unknown>;
+  /** Hears of the first of several failures in a row. */
+  tellFailure?(failure: unknown): void;
+}
+
+/** The polling looks so often whether it is time for the next read. */
+const TICK_MS = 500;
+
+const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
+
+/**
+ * Reads again and again while the seller looks at the window, and at once when they come back to it. While a read is
+ * open, no other one begins. Returns the function that ends the polling.
+ */
+export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let waitedMs = 0;
+  let reading = false;
+  let failing = false;
+  let ended = false;
+
+  async function poll(): Promise<void> {
+    waitedMs = 0;
+    if (reading) return;
+    reading = true;
+    try {
+      await read();
+      failing = false;
+    } catch (failure) {
+      if (!failing && !ended) tellFailure?.(failure);
+      failing = true;
+    }
+    reading = false;
+  }
+
+  function tick(): void {
+    waitedMs += TICK_MS;
+    if (waitedMs >= everyMs()) void poll();
+  }
+
+  function followSeller(): void {
+    const watched = !document.hidden && document.hasFocus();
+    if (watched === (timer !== undefined)) return;
+    clearInterval(timer);
+    timer = watched ? setInterval(tick, TICK_MS) : undefined;
+    if (watched) void poll();
+  }
+
+  for (const event of SELLER_COMES_OR_GOES) window.addEventListener(event, followSeller);
+  followSeller();
+  return () => {
+    ended = true;
+    clearInterval(timer);
+    for (const event of SELLER_COMES_OR_GOES) window.removeEventListener(event, followSeller);
+  };
+}
+
+interface Polled<T> {
+  /** The last answer. It stays when a later read fails. */
+  content?: T;
+  /** Why there is no newer one, in the failure's own words. */
+  failure?: string;
+}
+
+/**
+ * What a command answers, read again and again for as long as the page is on show. The page is drawn anew only when the
+ * answer differs from the last one. With `show` the page takes over what it has learned in another way.
+ */
+export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
+  const [polled] = useState(() => followedState<Polled<T>>({}));
+  const [reads] = useState(onlyNewest);
+
+  function show(news: Polled<T>): void {
+    reads.dropOpen();
+    const before = polled.state();
+    polled.change(keepEqual(before, { ...before, failure: undefined, ...news }));
+  }
+
+  const read = useEffectEvent(async () => {
+    const isNewest = reads.begin();
+    const news = await ask().then(
+      content => ({ content }),
+      failure => ({ failure: failureText(failure) }),
+    );
+    if (isNewest()) show(news);
+  });
+  useEffect(() => startPolling({ everyMs: () => everyMs, read }), [everyMs]);
+
+  return { ...useSyncExternalStore(polled.subscribe, polled.state), show };
+}
