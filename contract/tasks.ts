@@ -53,7 +53,7 @@ export const TASK_WAITING = '待上架';
 export const TASK_SUBMITTED = '已提交上架';
 export const TASK_UNCONFIRMED = '发布待确认';
 
-/** What a person may say about a task, whatever its execution says. */
+/** How a person can mark a task, whatever its execution shows. */
 export const MARKED_CANCELLED = '已取消';
 export const MARKED_DONE = '已完成（人工标记）';
 
