@@ -15,7 +15,7 @@ export interface UiErrorRecord {
   componentStack: string;
 }
 
-/** The longest texts that the host takes in such a report; it refuses a longer one as a whole. */
+/** The longest texts in such a report. The host refuses a report with a longer one. */
 export const UI_ERROR_LIMITS: Readonly<Record<keyof UiErrorRecord, number>> = {
   region: 160,
   message: 20_000,

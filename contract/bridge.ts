@@ -1,7 +1,7 @@
 import type { CommandType, PageCommand, PayloadArguments, ResultOf } from './commands/index.ts';
 import type { ChannelMessages } from './events.ts';
 
-/** The page's only way out of its window. It stands at `window.listingApp`. */
+/** The page's only connection to the host: `window.listingApp`. */
 export interface ListingApp {
   /** Throws at once, before anything is sent, when the page may not send this type. */
   invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
@@ -10,7 +10,7 @@ export interface ListingApp {
   onDisplay(callback: (message: ChannelMessages['window:display']) => void): () => void;
 }
 
-/** What the page puts on the wire. */
+/** What the bridge sends to the host. */
 export interface BridgeCommand {
   type: CommandType;
   payload: object;

@@ -7,7 +7,7 @@ export interface AttributeDefinition {
   required: boolean;
   important: boolean;
   options: string[];
-  /** The options are all that the marketplace takes. */
+  /** The marketplace takes no value that isn't among the options. */
   options_complete: boolean;
   /** The marketplace searches its values instead of listing them. */
   search: boolean;
@@ -26,7 +26,7 @@ export interface AttributeSchema {
   platform?: boolean;
   /** They are the marketplace's rules for this store and category. */
   platform_rules?: boolean;
-  /** The category is not to be compared with that of the source product. */
+  /** Don't compare the category with that of the source product. */
   skip_source_check?: boolean;
   /** After a read from the marketplace: the names of the category's levels there. */
   category_path?: string[];
@@ -37,7 +37,7 @@ export interface PlatformRules extends AttributeSchema {
   /** `searchable` is the same as `search`. */
   fields: (AttributeDefinition & { searchable: boolean })[];
   store_id: string;
-  /** The three levels as they were asked for; `category_path` has the marketplace's own. */
+  /** The three levels of the request. `category_path` has the marketplace's names for them. */
   category: string[];
   category_path: string[];
   category_id: string;
@@ -61,8 +61,9 @@ export interface AttributeRequest {
   /** The three levels, empty texts included. */
   categories: string[];
   store_id?: string;
-  /** Both for a fresh read from the marketplace. */
+  /** Read the rules from the marketplace. */
   read_platform?: boolean;
+  /** Read them again, even when the last ones are still valid. */
   force_refresh?: boolean;
   /** For a product that has no draft yet. */
   product_plan?: boolean;

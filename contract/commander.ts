@@ -95,5 +95,14 @@ export interface DesktopActionMessage {
   task_id: string;
 }
 
+/** With this the desktop asks the screens for a step that only they can carry out. */
+export interface CommanderUiRequest {
+  type: 'commander.ui_request';
+  token: string;
+  action: string;
+  args: Record<string, unknown>;
+  task_id?: string;
+}
+
 /** What became of a step on the desktop. */
 export type DesktopResult = { token: string } & ({ result: unknown } | { error: string });

@@ -1,7 +1,7 @@
 import type { DraftForm } from './drafts.ts';
 import { isRecord, isTooDeep } from './payload.ts';
 
-/** Answers what the program can work with of a value: all of it, a part, or undefined. */
+/** Returns the part of a value that the program can use; undefined when it can use nothing of it. */
 type Reading = (value: unknown) => unknown;
 
 const text: Reading = value => (typeof value === 'string' ? value : undefined);
@@ -16,7 +16,7 @@ function listOf(read: Reading): Reading {
   };
 }
 
-/** A record whose fields are read by their names; without a reading of its own, a field may hold anything. */
+/** Reads each field of a record in the way that is given for its name. All other fields may hold anything. */
 function recordOf(fields: Record<string, Reading>, others = anything): Reading {
   return value => {
     if (!isRecord(value)) return undefined;
@@ -57,13 +57,13 @@ const FORM: Record<string, Reading> = {
 };
 const readForm = recordOf(FORM);
 
-/** The first field of a form that the program can't work with as it is. */
+/** The first field of a form whose value the program can't use. */
 export function unusableField(form: DraftForm): string | undefined {
   const usable = readForm(form) as DraftForm;
   return Object.keys(form).find(key => usable[key] !== form[key]);
 }
 
-/** A form without what the program can't work with, and without fields that are not filled in. */
+/** A form without values that the program can't use, and without fields that are not filled in. */
 export function usableForm(form: DraftForm): DraftForm {
   const fields = Object.entries(readForm(form) as DraftForm);
   return Object.fromEntries(fields.filter(([key, field]) => field !== null || !Object.hasOwn(FORM, key)));

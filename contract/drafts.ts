@@ -1,9 +1,9 @@
 import { trimmed } from './readiness/draft-parts.ts';
 
-/** A listing draft: the form that a product is filled into, and its images. Chinese keys are the record tables' own. */
+/** A listing draft: the form with a product's data, and its images. Chinese keys are columns of the Feishu tables. */
 export interface Draft {
   id: string;
-  /** Names the draft to the seller, and its materials folder. */
+  /** The seller knows the draft by it. Its materials folder has the same name. */
   code: string;
   /** Counts the accepted changes, from 1. */
   revision: number;
@@ -32,7 +32,7 @@ export interface DraftSummary {
   state: DraftState;
 }
 
-/** Images for a draft. With `replace_id` the one image takes the place of another, with `sku_id` it becomes a SKU's. */
+/** Images that a draft gets. With `replace_id` the image replaces another one, with `sku_id` that SKU shows it. */
 export interface AddedImages {
   id: string;
   revision: number;
@@ -45,14 +45,14 @@ export interface AddedImages {
 
 /** The same before the seller has chosen the files. */
 export interface PickedImages extends Omit<AddedImages, 'paths'> {
-  /** A whole folder is to be chosen. */
+  /** The seller chooses a whole folder. */
   folder?: boolean;
 }
 
 /** Only an editing draft may be changed. A commit that stopped half-way leaves it syncing. */
 export type DraftState = 'editing' | 'syncing' | 'created' | 'ready';
 
-/** Keys that nobody here knows are kept as they were sent. */
+/** Unknown keys are kept as they were sent. */
 export interface DraftForm {
   title?: string;
   description?: string;
@@ -71,7 +71,7 @@ export interface DraftForm {
   attributes?: DraftAttribute[];
   qualifications?: { name: string; image: string }[];
   skus?: DraftSku[];
-  /** Values of a store that differ from the SKU's own: store, then SKU. */
+  /** Prices and stocks of single stores that differ from the SKU's own: by store, then by SKU. */
   store_overrides?: Record<string, Record<string, { price?: number; stock?: number }>>;
   [key: string]: unknown;
 }
@@ -115,7 +115,7 @@ export interface SourceCategory {
 
 /** What the formal check of a draft found. */
 export interface DraftCheck {
-  /** No errors, and no warnings that still want an approval. */
+  /** No errors, and no warnings that the seller still has to approve. */
   ok: boolean;
   requires_confirmation: boolean;
   errors: string[];
@@ -129,7 +129,7 @@ export interface DraftCheck {
 
 export interface DraftCheckRequest {
   id: string;
-  /** Release the warnings about codes that are used twice, and about low prices. */
+  /** Approve the warnings about codes that are used twice, and about low prices. */
   approve_duplicates?: boolean;
   approve_low_prices?: boolean;
 }
@@ -186,7 +186,7 @@ export interface SkuImageMatch {
   }[];
 }
 
-/** A commit names what it was approved for: a draft that has changed since is not published. */
+/** The draft as the seller approved it. The commit is refused when the draft has changed since then. */
 export interface ApprovedDraft {
   id: string;
   revision: number;
@@ -194,7 +194,7 @@ export interface ApprovedDraft {
   approved_assets: DraftAsset[];
 }
 
-/** Below it a materials folder has one folder for each kind of image. */
+/** A materials folder has one folder for each kind of image. */
 export const MATERIAL_FOLDERS = {
   主图: 'main',
   详情图: 'detail',
@@ -203,8 +203,11 @@ export const MATERIAL_FOLDERS = {
 } as const satisfies Record<string, AssetCategory>;
 export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
+/** Below the project root: each draft has a folder there for its images, named after its id. */
+export const DRAFT_IMAGES = 'runtime/task-builder';
+
 export const MOST_SKUS = 100;
-/** That a draft takes at once. */
+/** How many images a draft takes at once. */
 export const MOST_IMAGES = 250;
 /** In bytes: 20 MB. */
 export const LARGEST_IMAGE = 20 * 1024 * 1024;
@@ -212,11 +215,16 @@ export const LARGEST_IMAGE = 20 * 1024 * 1024;
 /** What the SKU table shows in a row without a stock. */
 export const USUAL_STOCK = 5000;
 
-/** In yuan. Anything below it may well be a slip. */
+/** In yuan. A lower price may be a typing error, so the seller has to approve it. */
 export const LOW_PRICE = 3;
 
 export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
+}
+
+/** The three levels of a product's category. A level that isn't chosen is an empty text. */
+export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
+  return [category1, category2, category3].map(name => name ?? '');
 }
 
 /** What a SKU is called, such as "白色 / 大号". */
@@ -224,7 +232,7 @@ export function skuLabel({ value1, value2 }: Partial<DraftSku>): string {
   return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 
-/** Until it is committed, a draft's code is that of its product with this before it. */
+/** Until its commit, a draft's code is the code of its product with this in front. */
 export const DRAFT_MARK = '草稿-';
 
 /** The code that the product of a draft has, or will have. */

@@ -9,13 +9,13 @@ export interface ChannelMessages {
 }
 export type EventChannel = keyof ChannelMessages;
 
-/** A message that nobody asked for. Its fields stand beside `type`. */
+/** A message that is no answer to a request. Its fields stand beside `type`. */
 export interface SidecarEvent {
   type?: string;
   [field: string]: unknown;
 }
 
-/** How far the work that is under way has come. */
+/** The progress of the work that is running. */
 export interface ProgressEvent extends SidecarEvent {
   stage?: string;
   state?: string;
@@ -37,21 +37,12 @@ export interface SharedDataConflict {
   owners: string[][];
 }
 
-/** A request of the task commander that only the screens can carry out. */
-export interface CommanderUiRequest {
-  type: 'commander.ui_request';
-  token: string;
-  action: string;
-  args: Record<string, unknown>;
-  task_id?: string;
-}
-
-/** The host says so when a run of the sidecar is over: whatever was under way in it is no more. */
+/** The host sends this event when the sidecar has ended. All work that was running in it has ended, too. */
 export const SIDECAR_OVER = 'sidecar.over';
 
 const NOT_PROGRESS = ['agent.delta', 'shared_data.conflict', 'commander.ui_request'];
 
-/** Whether a message tells how the work goes; everything else leaves the status as it is. */
+/** Whether a message reports progress. All other messages leave the status on screen as it is. */
 export function isProgress(event: SidecarEvent): event is ProgressEvent {
   const type = String(event.type ?? '');
   if (NOT_PROGRESS.includes(type) || type.startsWith('sourcing1688.')) return false;

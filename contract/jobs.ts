@@ -3,8 +3,8 @@ import type { PreparationRecord } from './preparation.ts';
 import type { RunReply, TaskExecutionStatus } from './tasks.ts';
 
 /**
- * One request from outside, its draft, and its publication. Whatever may reach the outside is recorded here before
- * it is sent, and never sent a second time by itself.
+ * A request from another program or a manifest, with its draft and its publication. A step that may reach a store is
+ * recorded here before it is sent. The program never repeats such a step by itself.
  */
 export interface ListingJob {
   /** The digest of `external_request_id`. */
@@ -21,7 +21,7 @@ export interface ListingJob {
   materials_directory?: string;
   /** The materials as they were imported. */
   source_digest?: string;
-  /** A manifest was imported; false when nobody answered in the midst of its import. */
+  /** True when a manifest was imported, false when its import got no answer. */
   prepared?: boolean;
   check?: DraftCheck;
   /** The draft as it was checked. */
@@ -76,7 +76,7 @@ export interface JobView extends ListingJob {
 export type ImageStart =
   { plan_id: string; profile_id: string; state: string } | { state: 'blocked'; error: string };
 
-/** An execution goes on after this answer. */
+/** The execution is still running when this answer comes. */
 export type ExecutionAnswer = Pick<ListingJob, 'id' | 'state' | 'stage'>;
 
 export type CheckAnswer = DraftCheck & { id: string; revision: number };

@@ -5,7 +5,7 @@ export const LONGEST_TITLE = 200;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
-/** A value of a SKU as the seller typed or pasted it. Blanks around it would make another value that looks the same. */
+/** A value of a SKU as the seller typed or pasted it. Removes spaces around it, which nobody sees. */
 export function typedSpecValue(text: string): string {
   return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
 }
@@ -14,7 +14,7 @@ export function typedTitle(text: string): string {
   return listingText(text, '标题', LONGEST_TITLE);
 }
 
-/** Refuses a text that no store would take. Characters count as a person counts them. */
+/** Refuses a text that no store would take. Counts characters, not UTF-16 units. */
 function listingText(text: string, name: string, longest: number): string {
   const length = [...text].length;
   if (length > longest) throw new Error(`${name}最多${longest}个字，现在有${length}个`);

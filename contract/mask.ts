@@ -17,8 +17,8 @@ const JSON_VALUE = new RegExp(
   `((?<!\\\\)(\\\\*)"[^"\\\\]*(?:${NAME}|cookie)\\2"\\s*:\\s*\\2")[\\s\\S]*?(?:(?<!\\\\)\\2"|$)`,
   'gi',
 );
-// Quoted (perhaps as the argument of a function), quoted inside a JSON text, in brackets, or bare. What is hidden
-// already stays as it is: many a text comes here twice. Chinese words behind a name explain what is wrong with it.
+// Quoted (perhaps as the argument of a function), quoted inside a JSON text, in brackets, or bare. A hidden value stays
+// as it is, because many texts come here twice. Chinese words after a name are an explanation, not a value.
 const VALUE = [
   `[\\w.]*\\(?(["'])(?:\\\\.|(?!\\2)[^\\\\])*(?:\\2|$)`,
   `(\\\\+["'])[\\s\\S]*?(?:\\3|$)`,
@@ -34,7 +34,7 @@ const NAMED = [
   `(?:${NAME}|key|credentials?)\\s+provided\\s*[:：]\\s*`,
 ].join('|');
 const NAMED_VALUE = new RegExp(`(${NAMED})(?:${VALUE})`, 'gi');
-// In a sentence only what looks like a key is one.
+// Without a colon between name and value, only a text that looks like a key is hidden.
 const TOLD_VALUE = new RegExp(
   `((?:${NAME})[\\s"'“‘（(是为]{0,3})(?<!\\w)(?=[\\w~+/=-]*\\d)(?=[\\w~+/=-]*[a-z])\\w[\\w~+/=-]{15,}`,
   'gi',
@@ -46,7 +46,7 @@ const BARE_KEY =
   /(?<![\w-])(?:sk-(?=[\w-]{0,200}?(?!\d{16})[A-Za-z0-9]{16})[\w-]+|eyJ[\w-]+\.[\w-]+(?:\.[\w-]+)?)/g;
 const ADDRESS = /(:\/\/[^\s/:@]*:)[^\s/@]+(?:@[^\s/@"',;]+)*(?=@)/g;
 
-/** Hides every secret that a text carries. Whatever reaches a log, or a screen as a raw failure, goes through here. */
+/** Hides every secret in a text. All lines of the logs and all raw errors on screen go through here. */
 export function maskSecrets(text: string): string {
   return text
     .replace(JSON_VALUE, `$1${HIDDEN}$2"`)

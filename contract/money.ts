@@ -1,9 +1,9 @@
-/** Money is reckoned in whole cents. Yuan stand only in records and on screen. */
+/** The program calculates in whole cents. Only records and screens have amounts in yuan. */
 
 const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
 export const MOST_CENTS = 999_999_999;
 
-/** The cents of an amount in yuan, exactly. Whatever else than plain digits stands there is refused. */
+/** The exact cents of an amount in yuan. Refuses everything but plain digits. */
 export function money(value: unknown): number {
   return hundredths(String(value ?? ''), '金额');
 }
@@ -20,7 +20,7 @@ export function typedPrice(text: string): number {
   return yuan(cents);
 }
 
-/** An amount that the seller types to be added, in cents. With a minus it is taken away. */
+/** An amount, in cents, that the seller wants to add to prices. With a minus it is subtracted. */
 export function typedDifference(text: string): number {
   return signedHundredths(text.trim(), '金额');
 }
@@ -30,14 +30,14 @@ export function typedPercentage(text: string): number {
   return signedHundredths(text.trim(), '百分比');
 }
 
-/** So many hundredths of a percent of an amount in cents, half up. */
+/** A part of an amount in cents, rounded half up. The percentage is in hundredths of a percent. */
 export function percentageOf(cents: number, percentage: number): number {
   return Math.round((cents * percentage) / 10_000);
 }
 
-/** The cents of an amount in a record, half up: nothing keeps a record from holding parts of a cent. */
+/** The cents of an amount in a record, rounded half up: records may hold parts of a cent. */
 export function nearestCents(yuan: number): number {
-  // 1.005 times 100 is a little less than 100.5, unless the digits that only come from reckoning are dropped.
+  // 1.005 * 100 is a little less than 100.5 for the computer. Only the first 15 digits are exact.
   return Math.round(Number((yuan * 100).toPrecision(15)));
 }
 

@@ -1,22 +1,22 @@
 import type { Payload } from './commands/index.ts';
 
-/** What was sent doesn't have the form that its command needs. */
+/** A payload doesn't have the form that its command needs. */
 export class PayloadError extends Error {}
 
 export function isRecord(value: unknown): value is Payload {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Our own records have a dozen levels. Whoever walks a value by recursion fails at some thousands. */
+/** The program's own records have about a dozen levels. Recursive functions fail at some thousands. */
 const MOST_LEVELS = 100;
 
-/** Whether a value is nested so deep that nobody can be expected to walk it. */
+/** Whether a value is nested too deep for recursive functions. */
 export function isTooDeep(value: unknown, levels = MOST_LEVELS): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some(part => isTooDeep(part, levels - 1));
 }
 
-/** A text that the command can't do without, such as an id. */
+/** A text that must not be empty, such as an id. */
 export function requiredText(payload: object, key: string): string {
   return text(payload, key) || refuse(key);
 }

@@ -3,8 +3,11 @@ export const RUN_PUBLISHED = '已发布';
 export const RUN_FAILED = '发布失败';
 export const RUN_UNCONFIRMED = '待确认';
 export const RUN_CANCELLED = '已取消';
-/** What a run has in the place of a result until it ends. */
+/** The status of a run that hasn't ended yet. */
 export const RUN_UNDERWAY = '运行中';
+
+/** The stage of a run whose product was published. */
+export const RUN_COMPLETE = '完成';
 
 export interface RunRecord {
   id: string;

@@ -46,7 +46,14 @@ export interface ManualState {
   at: string;
 }
 
-/** What a person may say about a task, whatever its execution says. */
+/** The status of a task that nobody has started yet. */
+export const TASK_WAITING = '待上架';
+
+/** The stage and the status of a task whose product was sent to the store, without a clear answer. */
+export const TASK_SUBMITTED = '已提交上架';
+export const TASK_UNCONFIRMED = '发布待确认';
+
+/** How a person can mark a task, whatever its execution shows. */
 export const MARKED_CANCELLED = '已取消';
 export const MARKED_DONE = '已完成（人工标记）';
 

@@ -25,7 +25,7 @@ export interface UpdatesDisabled {
   message: string;
 }
 
-/** While maintenance is on after an update, schedules and automatic recovery stand still. */
+/** After an update, schedules and automatic recovery wait until the maintenance is over. */
 export interface MaintenanceRecord {
   maintenance: boolean;
   message?: string;

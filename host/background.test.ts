@@ -78,7 +78,7 @@ test('an update that may bring a working sidecar is installed although the prese
   for (const step of ['check', 'download']) await updates.invoke(`updates.${step}`);
   rmSync(join(root, 'runtime/downloads/updates/Vendara-9.0.0.exe'));
   await assert.rejects(updates.invoke('updates.install'));
-  assert.deepEqual(asked, ['system.ping'], 'the sidecar, where plans wait, is back');
+  assert.deepEqual(asked, ['system.ping'], 'the sidecar, where scheduled tasks wait, is back');
 
   for (const step of ['check', 'download', 'install']) await updates.invoke(`updates.${step}`);
   await quit.promise;

@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { DRAFT_IMAGES } from '../contract/drafts.ts';
 
 export interface Paths {
   /** The project root. All files that the program writes are below it. */
@@ -16,7 +17,7 @@ const LOCAL_FOLDERS = [
   'runtime/app-data/session',
   'runtime/logs',
   'runtime/downloads',
-  'runtime/task-builder',
+  DRAFT_IMAGES,
   'runtime/sop-api',
   '店铺Chromium快捷方式浏览器',
 ];

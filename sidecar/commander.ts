@@ -31,6 +31,7 @@ export const commanderCommands = {
   'commander.install_reconcile': checkInstallations,
 } satisfies Answers;
 
+/** The stored name is older than the name in the code. Sellers' databases have it, so it stays. */
 const TASKS: Kind<CommanderTask> = { name: 'operation_plans' };
 
 /** Steps that were sent to the desktop and have no answer yet. At most one for each task, stored by the task's id. */

@@ -1,3 +1,5 @@
+import { REVISION_CONFLICT } from '../contract/phrases.ts';
+
 /** The answer to a command that is refused. The user reads the message, the code is for logs. */
 export class Refusal extends Error {
   readonly code: string;
@@ -22,7 +24,7 @@ export function notFound(): Refusal {
 
 /** The record has changed since the sender read it. */
 export function revisionConflict(): Refusal {
-  return refuse('资料版本冲突，请重新打开当前任务', 'revision_conflict');
+  return refuse(REVISION_CONFLICT, 'revision_conflict');
 }
 
 /** A request comes a second time under the same id, but asks for something else. */

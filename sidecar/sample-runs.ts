@@ -1,4 +1,10 @@
-import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../contract/runs.ts';
+import {
+  RUN_COMPLETE,
+  RUN_FAILED,
+  RUN_PUBLISHED,
+  RUN_UNCONFIRMED,
+  type RunRecord,
+} from '../contract/runs.ts';
 
 const HOUR_MS = 3600 * 1000;
 const FIRST_DRAFT = 58_230_011_726;
@@ -7,7 +13,13 @@ const FIRST_PRODUCT = 748_200_316_508;
 type Ending = Pick<RunRecord, 'stage' | 'status' | 'save_clicked' | 'submit_clicked' | 'error'>;
 
 const ENDINGS = {
-  published: { stage: '完成', status: RUN_PUBLISHED, save_clicked: true, submit_clicked: true, error: '' },
+  published: {
+    stage: RUN_COMPLETE,
+    status: RUN_PUBLISHED,
+    save_clicked: true,
+    submit_clicked: true,
+    error: '',
+  },
   unconfirmed: {
     stage: '提交上架',
     status: RUN_UNCONFIRMED,

@@ -1,5 +1,5 @@
 import type { AttributeDefinition } from '../category-rules.ts';
-import type { Draft, DraftForm } from '../drafts.ts';
+import { categoryNames, type Draft, type DraftForm } from '../drafts.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
@@ -46,7 +46,7 @@ function categoryIssues(
   { form, source_category }: Pick<Draft, 'form' | 'source_category'>,
   { skip_source_check, source_confirmed }: Schema,
 ): CheckIssue[] {
-  const levels = [form.category1, form.category2, form.category3].map(trimmed);
+  const levels = categoryNames(form).map(trimmed);
   const differs = (names: string[]) => names.some((name, level) => name !== levels[level]);
   if (source_confirmed) return [];
   const source = textsOf(source_category?.names);

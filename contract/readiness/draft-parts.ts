@@ -1,4 +1,4 @@
-/** A form is kept as it was sent, so any part of it may be missing or of another kind. Such a part reads as empty. */
+/** Any part of a stored form may be missing or have another type. These functions read such a part as empty. */
 
 export function trimmed(value: unknown): string {
   return String(value ?? '').trim();

@@ -9,7 +9,7 @@ export interface LastCheck {
   checkCurrent?: boolean;
 }
 
-/** The check answers in words, so its words tell where they lead. The first match counts. */
+/** The check answers with sentences. Their words tell which section they are about. The first match counts. */
 const TARGET_WORDS: [words: RegExp, target: IssueTarget][] = [
   [/店铺|日期|运费|发货/, 'target'],
   [/SKU|规格|价格|库存|编码/i, 'sku'],
@@ -24,27 +24,27 @@ const KIND_WORDS: [words: RegExp, kind: IssueKind][] = [
   [/重复|冲突|不一致|不匹配|映射变化/, '冲突'],
 ];
 
-/** The last check, if it can be relied on. */
+/** The last check, if it is still valid. */
 export function currentCheck({ check, checkCurrent }: LastCheck): DraftCheck | null {
   return checkCurrent && typeof check?.ok === 'boolean' ? check : null;
 }
 
-/** The draft passed, and whatever the check warned of was let through. */
+/** The draft has passed, and all warnings were approved. */
 export function hasPassed(check: DraftCheck | null): boolean {
   return check?.ok === true && check.requires_confirmation !== true;
 }
 
 export function judgeFormal(last: LastCheck): Judgement {
   if (last.check && last.checkCurrent === false)
-    return { ...only('建议', '检查结果已过期，请重新检查'), status: 'expired' };
+    return { ...oneIssue('建议', '检查结果已过期，请重新检查'), status: 'expired' };
   const check = currentCheck(last);
-  if (!check) return { ...only('建议', '尚无检查结果，请先检查'), status: 'needs_check' };
+  if (!check) return { ...oneIssue('建议', '尚无检查结果，请先检查'), status: 'needs_check' };
   if (hasPassed(check)) return { status: 'passed', issues: [], hints: [] };
   const errors = textsOf(check.errors);
-  // A draft with errors isn't helped by an approval of its warnings.
+  // With errors, an approval of the warnings wouldn't help.
   if (errors.length > 0) return judgedErrors(errors);
-  if (check.requires_confirmation) return only('预警', '有预警需要您确认');
-  return only('缺失', '检查没有通过，请重新检查');
+  if (check.requires_confirmation) return oneIssue('预警', '有预警需要您确认');
+  return oneIssue('缺失', '检查没有通过，请重新检查');
 }
 
 export function warningHints(check: DraftCheck): CheckIssue[] {
@@ -64,6 +64,6 @@ function targetOf(text: string): IssueTarget {
   return TARGET_WORDS.find(([words]) => words.test(text))?.[1] ?? 'formal';
 }
 
-function only(kind: IssueKind, message: string): Judgement {
+function oneIssue(kind: IssueKind, message: string): Judgement {
   return judgedBy([{ kind, target: 'formal', message }]);
 }

@@ -4,7 +4,7 @@ import { currentCheck, hasPassed, type LastCheck, warningHints } from './formal-
 import type { CheckIssue, ListingReadiness } from './index.ts';
 import { builderSkuIssues } from './skus.ts';
 
-/** Everything that is still open, each with the place where the seller settles it. */
+/** Everything that is still open, each with the section where the seller can fix it. */
 export function builderCheckHints(
   item: Draft,
   readiness: ListingReadiness,
@@ -15,8 +15,8 @@ export function builderCheckHints(
   const add = (hint: CheckIssue) => {
     if (!hints.has(hint.message)) hints.set(hint.message, hint);
   };
-  /** An issue knows its very field, so it takes the place of an equal text. */
-  const put = (issue: CheckIssue) => {
+  /** Replaces a hint with the same text: an issue also names its field. */
+  const replace = (issue: CheckIssue) => {
     hints.delete(issue.message);
     hints.set(issue.message, issue);
   };
@@ -24,16 +24,16 @@ export function builderCheckHints(
   const current = currentCheck({ check, checkCurrent });
   for (const section of readiness.sections) section.hints.forEach(add);
   if (current) warningHints(current).forEach(add);
-  readiness.attributeIssues.forEach(put);
+  readiness.attributeIssues.forEach(replace);
   const passed = hasPassed(current);
   for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues)) {
-    // The check speaks of shared codes itself, once for each code, until they are approved.
+    // The check itself reports codes that are used twice, once for each code.
     if (current && issue.kind === '需确认') continue;
     if (passed && issue.kind === '预警') {
-      // The check lists what it let through, too.
+      // The check lists approved warnings, too.
       hints.delete(issue.message);
-      put(letThrough(issue));
-    } else put(issue);
+      replace(approved(issue));
+    } else replace(issue);
   }
 
   if (rowsOf(item.form.skus).some(({ code }) => !trimmed(code)))
@@ -48,6 +48,6 @@ export function builderCheckHints(
   return [...hints.values()];
 }
 
-function letThrough(warning: CheckIssue): CheckIssue {
+function approved(warning: CheckIssue): CheckIssue {
   return { ...warning, kind: '建议', message: `${warning.message}（当前检查已放行）` };
 }

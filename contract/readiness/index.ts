@@ -9,8 +9,8 @@ export { builderSkuIssues } from './skus.ts';
 export { isValidPublishDate } from './target.ts';
 
 /**
- * Judges a draft before and beside the formal check: what is missing, for which store, and where. Pure rules, reckoned
- * anew whenever a screen shows them.
+ * Judges a draft on screen, without the formal check: what is missing, for which store, and where. The rules are pure
+ * functions, called again whenever a screen shows their result.
  */
 
 /** The areas of the builder page that are judged, and its anchors. */
@@ -21,7 +21,7 @@ export type IssueTarget = SectionKey | 'qualification';
 
 export type ReadinessStatus = 'ready' | 'warning' | 'blocked' | 'needs_check' | 'passed' | 'expired';
 
-/** As the seller reads them. */
+/** The words that the seller reads. */
 export type IssueKind = '缺失' | '冲突' | '预警' | '提醒' | '需确认' | '建议' | '可自动处理';
 
 export interface CheckIssue {
@@ -38,7 +38,7 @@ export interface CheckSection {
   label: string;
   status: ReadinessStatus;
   issues: string[];
-  /** The same for the list of hints, without what the issue of a single SKU says there. */
+  /** The same issues for the list of hints, except those that the list already has for each SKU. */
   hints: CheckIssue[];
 }
 

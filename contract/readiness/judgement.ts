@@ -1,9 +1,9 @@
 import type { CheckIssue, CheckSection } from './index.ts';
 
-/** How a section stands. */
+/** The state of a section, and why. */
 export type Judgement = Pick<CheckSection, 'status' | 'issues' | 'hints'>;
 
-/** Of a section that is blocked by whatever is missing in it. */
+/** Blocks a section when something is missing in it. */
 export function judgedBy(hints: CheckIssue[]): Judgement {
   const issues = hints.map(({ message }) => message);
   if (hints.some(({ kind }) => kind === '缺失')) return { status: 'blocked', issues, hints };

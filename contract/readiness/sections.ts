@@ -11,8 +11,8 @@ import { judgeSkus } from './skus.ts';
 import { checkStores, chosenStores, judgeTarget } from './target.ts';
 
 /**
- * How far a draft is, area by area. Where the formal check finds the same, the words are those of the check: the list
- * of hints shows equal ones once.
+ * How far a draft is, section by section. The texts are the same as those of the formal check, so that the list of
+ * hints shows each of them only once.
  */
 export function ListingCheckSections(
   item: Draft,
@@ -36,7 +36,7 @@ export function ListingCheckSections(
   const main: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少主图' };
   const detail: CheckIssue = { kind: '缺失', target: 'materials', message: '缺少详情图' };
   const formal = judgeFormal(last);
-  // What the check refuses is not ready, though nothing is missing as far as can be seen here.
+  // A section that the check has refused isn't ready, even when nothing is missing here.
   const refused = new Set(formal.status === 'blocked' ? formal.hints.map(({ target }) => target) : []);
   const sections: CheckSection[] = [
     { key: 'target', label: '店铺与日期', ...judgeTarget(form, chosen) },

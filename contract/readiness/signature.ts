@@ -1,14 +1,13 @@
-import type { Draft } from '../drafts.ts';
+import { categoryNames, type Draft } from '../drafts.ts';
 import type { StoreRecord } from '../stores.ts';
 import type { AttributeState } from './index.ts';
 
-/** What the marketplace's rules for a draft depend on. Rules that were read for another scope don't count. */
+/** What the marketplace's rules for a draft depend on. Rules for another scope are ignored. */
 export function attributeScope({ id, form }: Pick<Draft, 'id' | 'form'>): string {
-  const { store_id, category1, category2, category3 } = form;
-  return JSON.stringify([id, store_id, category1 || '', category2 || '', category3 || '']);
+  return JSON.stringify([id, form.store_id, ...categoryNames(form)]);
 }
 
-/** Everything that a formal check judges. While it stays the same, so does the result. */
+/** Everything that the formal check reads. While it stays the same, the last result is valid. */
 export function builderCheckSignature(
   { id, revision, form, assets }: Draft,
   stores: StoreRecord[],

@@ -20,7 +20,7 @@ export interface SkuIssues {
   issues: CheckIssue[];
 }
 
-/** The formal check says the same in the same words, and so it is shown once. */
+/** The formal check uses the same texts, so that each of them is shown only once. */
 export const SKU_FAULTS = {
   specs: '规格名称或规格值未填',
   image: '缺少对应图片',
@@ -57,7 +57,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
   });
 }
 
-/** With `warningsPassed`, low prices were let through by a check that still holds. */
+/** With `warningsPassed`, low prices were approved in a check that is still valid. */
 export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   const skus = rowsOf(item.form.skus);
   const images = usableImages(item);
@@ -86,11 +86,11 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   return { status: warned ? 'warning' : 'ready', issues, hints };
 }
 
-/** Each value of a SKU needs the name of what it stands for, and the other way round. */
+/** A SKU needs a value for each spec name, and a spec name for each value. */
 export function fitsSpecNames(sku: SkuRow, { spec1, spec2 }: DraftForm, count: number): boolean {
   const [first, second] = [trimmed(spec1) !== '', trimmed(spec2) !== ''];
   if (first !== (trimmed(sku.value1) !== '') || second !== (trimmed(sku.value2) !== '')) return false;
-  // Only a product with a single SKU does without.
+  // Only a product with a single SKU needs no specs.
   return first || (count === 1 && !second);
 }
 
@@ -102,7 +102,7 @@ function stockOf({ stock }: SkuRow): number {
   return trimmed(stock) ? Number(stock) : USUAL_STOCK;
 }
 
-/** The same for SKUs that a buyer could not tell apart. */
+/** SKUs with the same key look the same to a buyer. */
 export function valuesKey({ value1, value2 }: SkuRow): string {
   return JSON.stringify([trimmed(value1), trimmed(value2)]);
 }

@@ -11,7 +11,7 @@ export function isValidPublishDate(value: unknown): boolean {
   const day = trimmed(value);
   if (!/^\d{4}-\d\d-\d\d$/.test(day) || day.startsWith('0000')) return false;
   const midnight = new Date(`${day}T00:00:00Z`);
-  // The 30th of February would be read as a day in March.
+  // `Date` takes the 30th of February for a day in March.
   return !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(day);
 }
 

@@ -1,3 +1,4 @@
+import type { CommanderUiRequest } from '../../contract/commander.ts';
 import {
   COMMANDS,
   type CommandsTo,
@@ -7,7 +8,6 @@ import {
   type PayloadArguments,
   type ResultOf,
 } from '../../contract/commands/index.ts';
-import type { CommanderUiRequest } from '../../contract/events.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Host } from '../collaborators.ts';
 import { readyJobs } from '../ready-jobs.ts';

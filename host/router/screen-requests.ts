@@ -1,5 +1,6 @@
+import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { CommanderUiRequest, SidecarEvent } from '../../contract/events.ts';
+import type { SidecarEvent } from '../../contract/events.ts';
 
 const PATIENCE = 30 * 60_000;
 

@@ -3,7 +3,7 @@ import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import { refuse } from '../refusal.ts';
 import { requireMaterials } from './check.ts';
-import { draftDigest, readDraft, requireUncommitted, verifyAssets } from './draft.ts';
+import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
 import { hasReachedOut } from './jobs.ts';
 import type { KnownDigests } from './materials.ts';
 import type { Service } from './service.ts';
@@ -25,7 +25,7 @@ export async function approveListing(
 
   const known: KnownDigests = new Map();
   const shown = await readChecked(service, job, known);
-  if (shown.revision !== revision) throw refuse('记录版本或阶段已变化');
+  requireEditing(shown, revision);
   const { form, assets } = shown;
   const store = await targetStore(service, shown);
   const agreed = await service.confirm({

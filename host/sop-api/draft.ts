@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
@@ -50,7 +50,7 @@ function withoutImages(form: DraftForm): unknown {
 
 /** The images of a draft must be those that the sidecar recorded. */
 export async function verifyAssets(root: string, draft: Draft, known?: KnownDigests): Promise<void> {
-  const folder = join(root, 'runtime/task-builder', draft.id);
+  const folder = join(root, DRAFT_IMAGES, draft.id);
   const paths = draft.assets.map(({ file }) => assetPath(folder, file));
   const digests = await digestImages(paths, known);
   const changed = draft.assets.find(({ sha256 }, index) => sha256 !== digests[index]);

@@ -1,5 +1,5 @@
 import type { ListingJob } from '../../contract/jobs.ts';
-import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { RUN_COMPLETE, RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { TaskResult } from '../../contract/tasks.ts';
 import type { Service } from './service.ts';
 
@@ -60,7 +60,7 @@ async function isPublished({ invoke }: Service, result: TaskResult): Promise<boo
     run.product_code === result.product_code &&
     run.product_id === result.product_id &&
     run.status === RUN_PUBLISHED &&
-    run.stage === '完成' &&
+    run.stage === RUN_COMPLETE &&
     !run.error
   );
 }

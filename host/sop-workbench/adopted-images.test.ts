@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-
 import type { ProductPlanRecord } from '../../contract/preparation.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';

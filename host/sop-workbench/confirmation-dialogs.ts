@@ -1,4 +1,4 @@
-import { type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
+import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {
   Confirm,
@@ -57,14 +57,13 @@ function repeatQuestion({ code }: RepeatConfirmation): Question {
 function listingQuestion(request: ListingConfirmation): Question {
   const { mode, title, store_name, store_ids, form, assets, warnings } = request;
   const { purpose, agree } = LISTING_TEXTS[mode];
-  const categories = [form.category1, form.category2, form.category3].filter(Boolean);
   return {
     title: '核对商品资料',
     message: `${plain(store_name)} · ${plain(title)}\n${purpose}`,
     detail: [
       `店铺编号：${store_ids.join(', ')}`,
       `发布日期：${plain(form.publish_date) || '未填写'}`,
-      `类目：${plain(categories.join(' → ')) || '未选择'}`,
+      `类目：${plain(categoryNames(form).filter(Boolean).join(' → ')) || '未选择'}`,
       ...skuLines(form, store_ids[0] ?? ''),
       '',
       `素材${assets.length}张；请先在现有商品资料预览中核对图片。`,

@@ -1,4 +1,4 @@
-import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { CheckStatusTag } from './check-status.tsx';
@@ -16,12 +16,11 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
   const { form } = item;
   const { summary, sections } = ListingCheckSections(item, stores, { check, checkCurrent });
   const formal = sections.find(({ key }) => key === 'formal');
-  const categories = [form.category1, form.category2, form.category3].filter(Boolean);
   const rows = [
     ['商品标题', form.title || '待填写'],
     ['目标店铺', storesText(targetStores(form), stores)],
     ['发布日期', form.publish_date || '未填写'],
-    ['类目', categories.join(' > ') || '待填写'],
+    ['类目', categoryNames(form).filter(Boolean).join(' > ') || '待填写'],
     ['图片', `主图 ${summary.main} · 详情图 ${summary.detail} 张 · SKU ${form.skus?.length ?? 0} 条`],
     ['价格', priceRange(item)],
   ];

@@ -2,7 +2,7 @@ import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useEffect, useRef, useState } from 'react';
 import type { Palette } from '../../contract/appearance.ts';
-import type { CommanderUiRequest } from '../../contract/events.ts';
+import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PageKey } from '../../contract/pages.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { type Appearance, useAppearance } from '../kit/appearance/theme-provider.tsx';

@@ -5,6 +5,9 @@ import {
   MARKED_CANCELLED,
   MARKED_DONE,
   type ManualState,
+  TASK_SUBMITTED,
+  TASK_UNCONFIRMED,
+  TASK_WAITING,
   type TaskExecutionStatus,
 } from '../../contract/tasks.ts';
 
@@ -70,7 +73,7 @@ export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
 export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', '已暂停'];
 
 /** The store was sent the product, and nobody knows whether it took it. */
-export const SUBMITTED_UNCLEAR: readonly string[] = ['已提交上架', '发布待确认'];
+export const SUBMITTED_UNCLEAR: readonly string[] = [TASK_SUBMITTED, TASK_UNCONFIRMED];
 
 /** A product is in the first of these phases that one of its tasks is in. */
 const DECISIVE_PHASES: readonly TaskPhase[] = [
@@ -85,7 +88,7 @@ const DECISIVE_PHASES: readonly TaskPhase[] = [
 /** The colour of the tag around a status word. */
 export function statusWordColor(word: string): string {
   if (word === RUN_PUBLISHED) return 'green';
-  if (word === '发布待确认') return 'orange';
+  if (word === TASK_UNCONFIRMED) return 'orange';
   return word.includes('失败') ? 'red' : 'default';
 }
 
@@ -110,7 +113,7 @@ export function taskRowItems(product: ProductTaskRow, liveStatus: LiveStatus): L
   const { items, completion_store_ids: chosen = [] } = product;
   if (chosen.length > 0) return items.filter(item => chosen.includes(item.store_record_id));
   // Tasks that only wait, and never ran, say nothing about the product.
-  return items.filter(item => item.multi_link || liveStatus[item.task_key] || item.status !== '待上架');
+  return items.filter(item => item.multi_link || liveStatus[item.task_key] || item.status !== TASK_WAITING);
 }
 
 export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): TaskPhase {

@@ -1,5 +1,6 @@
 import { type ApprovedDraft, type Draft, type DraftState, productCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { TASK_WAITING } from '../../contract/tasks.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
@@ -58,7 +59,7 @@ function authorizeDraft(request: { id: string }, sidecar: Sidecar): Draft {
   if (draft.state === 'ready') return draft;
   if (draft.state !== 'created') throw refuse('商品记录尚未创建完成，请先创建，再授权上架', 'not_created');
   addTasks(draft, sidecar);
-  return saveDraft(sidecar.records, { ...draft, ...inState('ready'), ...taskStatus(draft, '待上架') });
+  return saveDraft(sidecar.records, { ...draft, ...inState('ready'), ...taskStatus(draft, TASK_WAITING) });
 }
 
 function inState(state: DraftState): Pick<Draft, 'state' | 'phase'> {

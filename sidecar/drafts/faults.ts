@@ -1,5 +1,6 @@
 import { localDay } from '../../contract/days.ts';
 import {
+  categoryNames,
   type Draft,
   type DraftAsset,
   type DraftForm,
@@ -99,11 +100,10 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
   else if (!isValidPublishDate(publish_date)) faults.push(error('发布日期', '没有这一天', '选择发布日期'));
   else if (publish_date < earliest)
     faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
-  const { category1 = '', category2 = '', category3 = '' } = form;
-  if ([category1, category2, category3].some(isBlank))
-    faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
-  else if (!isCategory([category1, category2, category3], categories))
-    faults.push(error('商品类目', `没有“${category1} → ${category2} → ${category3}”`, '重新选择类目'));
+  const category = categoryNames(form);
+  if (category.some(isBlank)) faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
+  else if (!isCategory(category, categories))
+    faults.push(error('商品类目', `没有“${category.join(' → ')}”`, '重新选择类目'));
   if (!assets.some(({ category }) => category === 'main'))
     faults.push(error('主图', '没有图片', '上传至少一张主图'));
   faults.push(...qualificationFaults(form, assets));

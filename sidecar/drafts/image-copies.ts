@@ -7,11 +7,9 @@ import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
-
 import { refuse } from '../refusal.ts';
 import { readStoredImage } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
-
 import { previewFile, writePreview } from './previews.ts';
 
 /** An image in a draft's folder. No other image ever gets the same file name. */

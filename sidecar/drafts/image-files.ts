@@ -1,6 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-
+import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
 import { refuse } from '../refusal.ts';
 
@@ -8,7 +8,7 @@ import { refuse } from '../refusal.ts';
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
 
 export function imageFolder(root: string, draftId: string): string {
-  return join(root, 'runtime/task-builder', draftId);
+  return join(root, DRAFT_IMAGES, draftId);
 }
 
 /** The images directly in a folder, or undefined when there is no such folder. */

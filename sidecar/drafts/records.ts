@@ -1,6 +1,6 @@
 import { usableForm } from '../../contract/draft-form.ts';
 import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
-import { DRAFT_LOCKED } from '../../contract/phrases.ts';
+import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import type { Kind, Records } from '../records.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 
@@ -18,7 +18,7 @@ export function readDraft(records: Records, id: string): Draft | undefined {
 
 export function findDraft(records: Records, id: string): Draft {
   const draft = readDraft(records, id);
-  if (!draft) throw refuse('填写记录不存在', 'not_found');
+  if (!draft) throw refuse(DRAFT_GONE, 'not_found');
   return draft;
 }
 

@@ -1,12 +1,13 @@
 import {
   RUN_CANCELLED,
+  RUN_COMPLETE,
   RUN_FAILED,
   RUN_PUBLISHED,
   RUN_UNCONFIRMED,
   RUN_UNDERWAY,
   type RunRecord,
 } from '../../contract/runs.ts';
-import type { TaskResult, TaskState } from '../../contract/tasks.ts';
+import { TASK_SUBMITTED, TASK_UNCONFIRMED, type TaskResult, type TaskState } from '../../contract/tasks.ts';
 import { now, timestamp, unixSeconds } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
 import { openRun, updateRun } from '../runs.ts';
@@ -55,10 +56,10 @@ const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规
 const NO_RECEIPT = '已提交上架，但没有收到店铺回执，请在店铺后台核对';
 
 export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
-  已完成: { stage: '已发布', status: '已发布', run: RUN_PUBLISHED },
-  失败: { stage: '发布失败', status: '发布失败', run: RUN_FAILED },
-  待确认: { stage: '已提交上架', status: '发布待确认', run: RUN_UNCONFIRMED },
-  已取消: { stage: '已取消', status: '已取消', run: RUN_CANCELLED },
+  已完成: { stage: RUN_PUBLISHED, status: RUN_PUBLISHED, run: RUN_PUBLISHED },
+  失败: { stage: RUN_FAILED, status: RUN_FAILED, run: RUN_FAILED },
+  待确认: { stage: TASK_SUBMITTED, status: TASK_UNCONFIRMED, run: RUN_UNCONFIRMED },
+  已取消: { stage: RUN_CANCELLED, status: RUN_CANCELLED, run: RUN_CANCELLED },
 };
 
 export function readExecution(records: Records, taskKey: string): Execution | undefined {
@@ -168,7 +169,7 @@ function end(execution: Execution, state: Ending, error: string, sidecar: Sideca
   if (execution.run_id)
     updateRun(
       execution.run_id,
-      { ...published, ...(published && { stage: '完成' }), status: run, error },
+      { ...published, ...(published && { stage: RUN_COMPLETE }), status: run, error },
       sidecar,
     );
   return saveExecution(records, {

@@ -1,5 +1,5 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
-import { type ListingTaskRow, type ManualState, taskKey } from '../../contract/tasks.ts';
+import { type ListingTaskRow, type ManualState, TASK_WAITING, taskKey } from '../../contract/tasks.ts';
 import type { Kind, Records } from '../records.ts';
 import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -54,7 +54,7 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
         name,
         platform_name: String(fields.店铺后台名称 || name),
       },
-      status: '待上架',
+      status: TASK_WAITING,
       product_id: '',
       in_doubt: false,
       manual_state: null,

@@ -1,4 +1,4 @@
-import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, findBatch } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
@@ -12,7 +12,7 @@ const DISPLAY: Record<Execution['state'], [display_state: string, display_status
   已暂停: ['paused', '已暂停'],
   已完成: ['success', '已发布'],
   失败: ['failed', '失败'],
-  待确认: ['uncertain', '发布待确认'],
+  待确认: ['uncertain', TASK_UNCONFIRMED],
   已取消: ['cancelled', '已取消'],
 };
 

@@ -1,6 +1,6 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Alert, Select } from 'antd';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
@@ -20,11 +20,6 @@ interface PathProps {
 
 interface LevelProps extends PathProps {
   level: 0 | 1 | 2;
-}
-
-/** The names of the three levels, empty texts included. */
-export function categoryNames(form: DraftForm): string[] {
-  return categoryLevelKeys.map(key => form[key] ?? '');
 }
 
 /** The patch that sets all levels; names beyond the third have no place in the form. */

@@ -1,13 +1,12 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftForm } from '../../../contract/drafts.ts';
 import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
-import { categoryNames } from './category-path.tsx';
 import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
 import { Recommendations, SourceReference } from './source-category.tsx';
 import { proposedValues } from './suggestions.ts';

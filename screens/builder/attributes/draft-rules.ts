@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   attributeScope,
@@ -13,7 +13,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
-import { categoryNames, categoryPatch } from './category-path.tsx';
+import { categoryPatch } from './category-path.tsx';
 
 const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */

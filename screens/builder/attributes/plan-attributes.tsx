@@ -1,12 +1,11 @@
 import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
-import type { Draft } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { useAttributeRules } from './attribute-rules.ts';
-import { categoryNames } from './category-path.tsx';
 import { proposedValues } from './suggestions.ts';
 
 /** A product that is being planned and has no draft yet. */

@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { categoryNames, categoryPatch } from './category-path.tsx';
+import { categoryPatch } from './category-path.tsx';
 
 type Category = Draft['source_category'];
 

@@ -1,5 +1,5 @@
 import { Alert, Select } from 'antd';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
@@ -18,8 +18,7 @@ const SPEC_NAMES = [
 
 /** What the two values of every SKU stand for, chosen from the names that the marketplace has for the category. */
 export function SpecTypeNamesEditor({ form, editable, change }: Props) {
-  const { store_id = '', category1 = '', category2 = '', category3 = '' } = form;
-  const request = { store_id, categories: [category1, category2, category3] };
+  const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
   const {
     content: options,
     failure,
