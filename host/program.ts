@@ -4,7 +4,7 @@ import { APP_TITLE } from '../contract/app.ts';
 import { isLoopback, openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
 import { messageOf } from '../platform/failure.ts';
-import { type Instance, takeInstance } from '../platform/instance.ts';
+import { lockProject, type ProjectLock } from '../platform/project-lock.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
 import type { RunningHost } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
@@ -24,23 +24,23 @@ export async function runProgram(paths: Paths): Promise<void> {
   }
 
   let host: RunningHost | undefined;
-  let instance: Instance | null = null;
+  let lock: ProjectLock | null = null;
   try {
-    instance = await takeInstance(paths.root, () => void host?.window.focus());
-    if (!instance) {
+    lock = await lockProject(paths.root, () => void host?.window.focus());
+    if (!lock) {
       console.log(`${APP_TITLE} 已经打开，它的窗口已切换到前台`);
       process.exit(0);
     }
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
-    host.window.on('closed', instance.stopAnswering);
+    host.window.on('closed', lock.stopAnswering);
     await host.ended;
     process.exit(0);
   } catch (error) {
     // The seller may close the window before it is ready.
     if (error instanceof WindowClosedError) process.exit(0);
     log(`start failed ${inspect(error)}`);
-    await instance?.release();
+    await lock?.release();
     await showError(`${APP_TITLE} 无法启动`, messageOf(error));
     process.exit(1);
   }

@@ -9,7 +9,7 @@ import { textDigest } from './digest.ts';
 import { privateFolder } from './private-folder.ts';
 
 /** The lock that makes this process the only program in a project folder. It ends with the process. */
-export interface Instance {
+export interface ProjectLock {
   /** To be called when the window is closed. From now on, a second start waits for `release`. */
   stopAnswering(): Promise<void>;
   release(): Promise<void>;
@@ -26,11 +26,11 @@ const SQLITE_BUSY = 5;
  * Locks a project folder for this process. When another process has the lock, it gets a call of its `onSecond`, and the
  * result is null. Fails when that process doesn't answer.
  */
-export async function takeInstance(root: string, onSecond: () => void): Promise<Instance | null> {
+export async function lockProject(root: string, onSecond: () => void): Promise<ProjectLock | null> {
   const address = await callAddress(root);
   const deadline = Date.now() + START_LIMIT_MS;
   do {
-    const lock = lockProject(root);
+    const lock = tryLock(root);
     if (lock) return answerCalls(address, lock, onSecond);
     if (await callFirst(address)) return null;
     // The other process is starting or ending. With random pauses, two starts don't block each other again.
@@ -40,7 +40,7 @@ export async function takeInstance(root: string, onSecond: () => void): Promise<
 }
 
 /** Node has no file locks, but SQLite has. The system removes them when the process ends, even when it is killed. */
-function lockProject(root: string): DatabaseSync | null {
+function tryLock(root: string): DatabaseSync | null {
   mkdirSync(join(root, 'runtime'), { recursive: true });
   const lock = new DatabaseSync(join(root, 'runtime', 'instance.lock'));
   try {
@@ -53,7 +53,7 @@ function lockProject(root: string): DatabaseSync | null {
   }
 }
 
-async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => void): Promise<Instance> {
+async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => void): Promise<ProjectLock> {
   const server = createServer(caller => {
     caller.on('error', () => {});
     caller.write(ANSWER);

@@ -5,7 +5,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { takeInstance } from './instance.ts';
+import { lockProject } from './project-lock.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'instance-'));
 process.env.XDG_CONFIG_HOME = folder;
@@ -13,10 +13,10 @@ after(() => rmSync(folder, { recursive: true }));
 
 /** A program that reports whether it got the lock, then reports every call, and runs until it is killed. */
 const PROGRAM = `
-import { takeInstance } from '${new URL('./instance.ts', import.meta.url)}';
-const instance = await takeInstance(process.argv[1], () => console.log('called'));
-console.log(instance ? 'first' : 'second');
-if (instance) setInterval(() => {}, 1000);
+import { lockProject } from '${new URL('./project-lock.ts', import.meta.url)}';
+const lock = await lockProject(process.argv[1], () => console.log('called'));
+console.log(lock ? 'first' : 'second');
+if (lock) setInterval(() => {}, 1000);
 `;
 
 function project(name: string): string {
@@ -45,20 +45,20 @@ test('a second program calls the first one; after the first one is killed, the l
 
   const called = said(first);
   symlinkSync(root, join(folder, 'other-name'));
-  assert.equal(await takeInstance(join(folder, 'other-name'), assert.fail), null);
+  assert.equal(await lockProject(join(folder, 'other-name'), assert.fail), null);
   assert.equal(await called, 'called');
 
   first.kill('SIGKILL');
   await once(first, 'exit');
   let calls = 0;
-  const instance = await takeInstance(root, () => {
+  const lock = await lockProject(root, () => {
     calls += 1;
   });
-  assert.ok(instance);
+  assert.ok(lock);
   assert.equal(await said(start(root)), 'second');
   assert.equal(calls, 1);
 
-  await instance.release();
+  await lock.release();
   assert.equal(await said(start(root)), 'first');
 });
 
@@ -71,7 +71,7 @@ test('when many programs start at the same time, only one gets the lock', async 
 test('a private folder that others can write to is refused', async () => {
   const own = join(folder, 'vendara');
   chmodSync(own, 0o777);
-  await assert.rejects(takeInstance(project('open'), assert.fail), /可被其他用户访问/);
+  await assert.rejects(lockProject(project('open'), assert.fail), /可被其他用户访问/);
   chmodSync(own, 0o700);
   assert.ok(readdirSync(own).length > 0);
 });
