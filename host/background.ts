@@ -56,19 +56,19 @@ export function openBackground(options: BackgroundOptions): Background {
   });
   // Whoever needs the workbench is told why there is none.
   workbench.catch(() => {});
-  const aftercare = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
+  const postUpdate = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
 
   return {
     updates,
     workbench,
-    pageLoaded: aftercare.ready,
+    pageLoaded: postUpdate.ready,
     close() {
       updates.close();
       opened?.close();
     },
     async exit() {
       // The installer that has just begun writes where the cleanup works.
-      if (!updates.installing()) await aftercare.exit();
+      if (!updates.installing()) await postUpdate.exit();
     },
   };
 }

@@ -2,6 +2,7 @@ import { type DesktopAction, type DesktopActionMessage, isDesktopAction } from '
 import type { CommandType } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import { messageOf } from '../platform/failure.ts';
+import { refuse } from './refusal.ts';
 import type { Router } from './router/index.ts';
 
 export interface DesktopOptions {
@@ -51,8 +52,8 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
   /** The sidecar must know both versions before the program ends to install, or it could never judge the outcome. */
   async function installUpdate({ token, task_id }: DesktopActionMessage): Promise<void> {
     const update = await invoke('updates.status');
-    if (!('phase' in update)) throw new Error(update.message);
-    if (update.phase !== 'downloaded' || !update.version) throw new Error('更新尚未下载完成');
+    if (!('phase' in update)) throw refuse(update.message);
+    if (update.phase !== 'downloaded' || !update.version) throw refuse('更新尚未下载完成');
     await report(token, {
       install_requested: true,
       version: update.version,
@@ -66,7 +67,7 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
     for (let look = 1; ; look += 1) {
       const { state } = await invoke('commander.get', { id });
       if (state === 'updating') return;
-      if (look === HAND_OVER_LOOKS) throw new Error('任务没有进入更新状态，更新未安装，请重试');
+      if (look === HAND_OVER_LOOKS) throw refuse('任务没有进入更新状态，更新未安装，请重试');
       await new Promise(resolve => setTimeout(resolve, HAND_OVER_PAUSE));
     }
   }

@@ -1,4 +1,5 @@
 import type { Host, ListingJobService } from './collaborators.ts';
+import { refuse } from './refusal.ts';
 
 /** Waits until the listing jobs are open. */
 export async function readyJobs(
@@ -6,6 +7,6 @@ export async function readyJobs(
   missing = '工作台尚未就绪，请重新启动助手',
 ): Promise<ListingJobService> {
   const jobs = await listingJobs();
-  if (!jobs) throw new Error(missing);
+  if (!jobs) throw refuse(missing);
   return jobs;
 }

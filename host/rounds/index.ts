@@ -2,6 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
 import { readyJobs } from '../ready-jobs.ts';
+import { refuse } from '../refusal.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 import { shareSku } from './shared-sku.ts';
 
@@ -46,7 +47,7 @@ function withoutTrustedKeys(payload: Payload): Payload {
 }
 
 async function refuseResult(): Promise<never> {
-  throw new Error('私有图片回传只允许桌面主进程调用');
+  throw refuse('私有图片回传只允许桌面主进程调用', 400);
 }
 
 async function createRound(payload: Payload, host: Host): Promise<unknown> {
@@ -111,11 +112,11 @@ async function sourceJob(host: Host, payload: Payload): Promise<string | null> {
   const binding = await send({ action: 'v2_binding_identity', plan_id }, host);
   if (isRecord(binding) && binding.content_only) return null;
   if (isRecord(binding) && typeof binding.source_job_id === 'string') return binding.source_job_id;
-  throw new Error('方案没有关联商品来源，请刷新后重试');
+  throw refuse('方案没有关联商品来源，请刷新后重试', 400);
 }
 
 function validationJob({ job_id, sop_job_id }: Payload): string {
   const job = job_id || sop_job_id;
-  if (typeof job !== 'string' || job === '') throw new Error('缺少canonical SOP job_id');
+  if (typeof job !== 'string' || job === '') throw refuse('缺少canonical SOP job_id', 400);
   return job;
 }

@@ -8,6 +8,7 @@ import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
 import type { Host } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
 
 const FOLDER_NAME = /^[A-Za-z0-9_-]{1,80}$/;
 const ACCEPTED: ImageFormat[] = [IMAGE_FORMATS.jpeg, IMAGE_FORMATS.png, IMAGE_FORMATS.webp];
@@ -28,7 +29,7 @@ export async function replaceMainImage(
   if (!chosen?.[0]) return null;
 
   const { size } = await stat(chosen[0]);
-  if (size === 0 || size > LARGEST_IMAGE) throw new Error('图片为空或超过20MB');
+  if (size === 0 || size > LARGEST_IMAGE) throw refuse('图片为空或超过20MB', 400);
   const image = await readLimited(chosen[0], LARGEST_IMAGE);
   const { mime, extensions } = acceptedFormat(image);
 
@@ -52,12 +53,12 @@ export async function replaceMainImage(
 }
 
 function folderName(id: unknown): string {
-  if (typeof id !== 'string' || !FOLDER_NAME.test(id)) throw new Error('主图位置有误，请刷新后重试');
+  if (typeof id !== 'string' || !FOLDER_NAME.test(id)) throw refuse('主图位置有误，请刷新后重试', 400);
   return id;
 }
 
 function acceptedFormat(image: Buffer): ImageFormat {
   const format = imageFormat(image);
-  if (!format || !ACCEPTED.includes(format)) throw new Error('仅支持真实JPEG、PNG、WebP图片');
+  if (!format || !ACCEPTED.includes(format)) throw refuse('仅支持真实JPEG、PNG、WebP图片', 400);
   return format;
 }

@@ -2,6 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { Host, SharedSkuRound } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
+import { refuse } from '../refusal.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
 const PUBLIC_OPERATIONS: readonly unknown[] = [
@@ -21,7 +22,7 @@ export async function shareSku(received: Payload, host: Host): Promise<unknown> 
   const { action } = payload;
   const operation = payload.operation ?? 'get';
   if (SIDECAR_OPERATIONS.includes(operation)) return send(payload);
-  if (!PUBLIC_OPERATIONS.includes(operation)) throw new Error('不支持的共享SKU公开操作');
+  if (!PUBLIC_OPERATIONS.includes(operation)) throw refuse('不支持的共享SKU公开操作', 400);
 
   const plan_id = requiredText(payload, 'plan_id');
   const link_id = requiredText(payload, 'link_id');

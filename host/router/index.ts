@@ -11,6 +11,7 @@ import {
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { Host } from '../collaborators.ts';
 import { readyJobs } from '../ready-jobs.ts';
+import { refuse } from '../refusal.ts';
 import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
 
@@ -44,19 +45,18 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
   }
 
   async function fromPage(message: unknown): Promise<unknown> {
-    if (!isRecord(message) || typeof message.type !== 'string') throw new Error('请求格式有误，请刷新后重试');
+    if (!isRecord(message) || typeof message.type !== 'string') throw refuse('请求格式有误，请刷新后重试');
     const { type, payload } = message;
-    if (isNotForPages(type, payload)) throw new Error('IPC command denied');
+    if (isNotForPages(type, payload)) throw refuse('IPC command denied');
     // What the host has begun may finish; nothing new comes in.
-    if (host.updates.installing() && !WHILE_INSTALLING.test(type))
-      throw new Error('正在准备安装更新，请稍候');
+    if (host.updates.installing() && !WHILE_INSTALLING.test(type)) throw refuse('正在准备安装更新，请稍候');
     if (PUBLISHING.includes(type) && isRecord(payload)) await checkPublish(payload);
     return serve(type, payload);
   }
 
   async function serve(type: string, payload: unknown): Promise<unknown> {
-    if (!isRecord(payload)) throw new Error('请求格式有误，请刷新后重试');
-    if (!isCommand(type)) throw new Error(`不支持的命令：${type}`);
+    if (!isRecord(payload)) throw refuse('请求格式有误，请刷新后重试');
+    if (!isCommand(type)) throw refuse(`不支持的命令：${type}`);
     if (COMMANDS[type].server === 'sidecar') return host.invokeSidecar(type, payload);
     const answer = (await findAnswer(type as CommandsTo<'host'>)) as Answer;
     return answer(payload, host);

@@ -1,6 +1,7 @@
 import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { SidecarEvent } from '../../contract/events.ts';
+import { refuse } from '../refusal.ts';
 
 const PATIENCE = 30 * 60_000;
 
@@ -22,11 +23,11 @@ export function createScreenRequests(postEvent: (message: SidecarEvent) => boole
   return { ask, settle };
 
   async function ask(request: CommanderUiRequest): Promise<unknown> {
-    if (!postEvent({ ...request })) throw new Error('软件窗口不可用');
+    if (!postEvent({ ...request })) throw refuse('软件窗口不可用');
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     const timer = setTimeout(() => {
       open.delete(request.token);
-      reject(new Error('等待人工输入超时'));
+      reject(refuse('等待人工输入超时'));
     }, PATIENCE);
     timer.unref();
     open.set(request.token, { resolve, reject, timer });
@@ -35,7 +36,7 @@ export function createScreenRequests(postEvent: (message: SidecarEvent) => boole
 
   function settle({ token, result, error }: PayloadOf<'commander.ui_result'>): { received: true } {
     const request = open.get(token);
-    if (!request) throw new Error('界面回执已失效');
+    if (!request) throw refuse('界面回执已失效');
     clearTimeout(request.timer);
     open.delete(token);
     if (error) request.reject(new Error(String(error)));

@@ -2,6 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Host } from '../collaborators.ts';
+import { refuse } from '../refusal.ts';
 
 /** What the start reads of the answers of the image commands. */
 interface PlannedImages {
@@ -47,7 +48,7 @@ async function startImages(job: JobView, invoke: Host['invoke']): Promise<ImageS
   })) as PlannedImages;
   const { id, protocol, model } = planned.profile;
   if (id !== profile_id || protocol !== profile.protocol || model !== profile.model)
-    throw new Error('图片通道在方案采用后已变更，请核对通道后手动开始生成图片');
+    throw refuse('图片通道在方案采用后已变更，请核对通道后手动开始生成图片');
 
   const { id: plan_id, approval_digest } = planned;
   const run = (await invoke('sop.image_run', { plan_id, approval_digest })) as ImageRun;
