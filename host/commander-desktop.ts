@@ -2,7 +2,7 @@ import { type DesktopAction, type DesktopActionMessage, isDesktopAction } from '
 import type { CommandType } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import { messageOf } from '../platform/failure.ts';
-import { refuse } from './refusal.ts';
+import { refuse } from '../platform/refusal.ts';
 import type { Router } from './router/index.ts';
 
 export interface DesktopOptions {

@@ -7,8 +7,8 @@ import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
 import { sourcingCommands } from '../contract/commands/sourcing.ts';
+import { refuse } from '../platform/refusal.ts';
 import type { Host, Preparation, SkuSources } from './collaborators.ts';
-import { refuse } from './refusal.ts';
 
 /** The commands of the subsystems that the program doesn't have yet. Each of them says so. */
 export const notOpenYet = {

@@ -1,5 +1,5 @@
+import { refuse } from '../platform/refusal.ts';
 import type { Host, ListingJobService } from './collaborators.ts';
-import { refuse } from './refusal.ts';
 
 /** Waits until the listing jobs are open. */
 export async function readyJobs(

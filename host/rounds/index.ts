@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
 import { readyJobs } from '../ready-jobs.ts';
-import { refuse } from '../refusal.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 import { shareSku } from './shared-sku.ts';
 

@@ -7,8 +7,8 @@ import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/ima
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
 const FOLDER_NAME = /^[A-Za-z0-9_-]{1,80}$/;
 const ACCEPTED: ImageFormat[] = [IMAGE_FORMATS.jpeg, IMAGE_FORMATS.png, IMAGE_FORMATS.webp];

@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host, SharedSkuRound } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
-import { refuse } from '../refusal.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
 const PUBLIC_OPERATIONS: readonly unknown[] = [

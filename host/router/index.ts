@@ -9,9 +9,9 @@ import {
   type ResultOf,
 } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 import { readyJobs } from '../ready-jobs.ts';
-import { refuse } from '../refusal.ts';
 import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
 

@@ -1,7 +1,7 @@
 import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { SidecarEvent } from '../../contract/events.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 const PATIENCE = 30 * 60_000;
 

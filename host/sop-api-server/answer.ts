@@ -5,8 +5,8 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { ListingJobService } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 import { imagePlanCommand } from './image-plans.ts';
 

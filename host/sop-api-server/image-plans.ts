@@ -1,6 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 interface ImageCommand {
   type: CommandType;

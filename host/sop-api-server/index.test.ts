@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { refuse } from '../../platform/refusal.ts';
 import { decrypt } from '../../platform/secrets.ts';
-import { refuse } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 import { startLocalApi } from './index.ts';
 

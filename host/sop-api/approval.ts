@@ -1,7 +1,7 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
 import { hasReachedOut } from './jobs.ts';

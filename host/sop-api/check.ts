@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
 import { type KnownDigests, materialsDigest, readMaterials } from './materials.ts';

@@ -1,7 +1,7 @@
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { taskKey } from '../../contract/tasks.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Approved } from './approval.ts';
 import type { Service } from './service.ts';
 

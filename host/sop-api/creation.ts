@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { failWith } from './jobs.ts';
 import { claimMaterialsFolder } from './materials-folder.ts';
 import type { Service } from './service.ts';

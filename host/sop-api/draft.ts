@@ -4,7 +4,7 @@ import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { digestImages, type KnownDigests } from './materials.ts';
 import type { Service } from './service.ts';
 

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ExecutionAnswer, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { type Approved, approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { changeJob } from './jobs.ts';

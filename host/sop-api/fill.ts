@@ -2,8 +2,8 @@ import { EDITABLE_JOB_STATES, type JobView, type ListingJob } from '../../contra
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Filling } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';

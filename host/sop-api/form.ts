@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { unusableField } from '../../contract/draft-form.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 /** A client's form, if the program can work with it. A client may add fields of its own. */
 export function readForm(form: Payload): DraftForm {

@@ -11,7 +11,7 @@ import {
 } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';

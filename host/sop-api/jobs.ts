@@ -1,8 +1,8 @@
 import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/jobs.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import { refuse } from '../refusal.ts';
 import type { JobStore } from './job-store.ts';
 import { Unanswered } from './time-limit.ts';
 

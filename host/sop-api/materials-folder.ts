@@ -2,7 +2,7 @@ import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import { insideFolder, renameForGood, whenFree } from '../../platform/files.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 export function materialsRoot(root: string): string {
   return join(root, '商品素材');

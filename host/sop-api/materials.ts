@@ -4,7 +4,7 @@ import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/dra
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
 
 /** An image of a job's materials folder: its place below the folder, with "/", and its content. */

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { failWith } from './jobs.ts';

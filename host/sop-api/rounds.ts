@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
 import type { PendingActionConfirmation } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import type { Service } from './service.ts';
 
 /** What a local client may do with multi-link rounds. */

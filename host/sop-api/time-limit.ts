@@ -1,6 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
+import { Refusal } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import { Refusal } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 
 /** Nobody waits for the answer any more. What was asked for may have been done, or may still be done. */

@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
 /** What the start reads of the answers of the image commands. */
 interface PlannedImages {

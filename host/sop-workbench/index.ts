@@ -1,5 +1,5 @@
+import { refuse } from '../../platform/refusal.ts';
 import type { WorkbenchAnswers } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import { importChosenManifest, importSampleManifest } from './manifest-import.ts';
 import { downloadTemplate } from './template-download.ts';
 

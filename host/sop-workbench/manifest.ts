@@ -14,7 +14,7 @@ import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 /** A product that was prepared elsewhere: its title, its SKUs and where its images lie. */
 export interface Manifest {

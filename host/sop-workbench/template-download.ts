@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
 const TEMPLATE = '商品资料模板.xlsx';
 
