@@ -7,6 +7,7 @@ import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contr
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
+import type { Jobs } from './sop-api/jobs.ts';
 import type { HostUpdates } from './updates/index.ts';
 
 /** What the functions work with that answer the host's commands. */
@@ -30,8 +31,8 @@ export interface Host {
   desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder' | 'chooseSaveTarget'>;
   updates: Pick<HostUpdates, 'invoke' | 'installing'>;
   screens: Pick<ScreenRequests, 'settle'>;
-  /** Settles once the listing jobs are open, with nothing when they could not be opened. */
-  listingJobs(): Promise<ListingJobService | undefined>;
+  /** Settles once the workbench is open, with nothing when it could not be opened. */
+  workbench(): Promise<Workbench | undefined>;
   productReader: ProductReader;
   createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
 }
@@ -39,15 +40,16 @@ export interface Host {
 /** Each subsystem of the host declares its own part of it with `satisfies Partial<HostAnswers>`. */
 export type HostAnswers = AnswersOf<'host', Host>;
 
-/** What the commands work with that wait for the listing jobs. */
-export interface Workbench extends Host {
+/** What is opened after the first page stands, and keeps its state from one command to the next. */
+export interface Workbench {
   jobs: ListingJobService;
 }
 
-export type WorkbenchAnswers = AnswersOf<'host', Workbench>;
+/** The same for commands that work with the workbench. */
+export type WorkbenchAnswers = AnswersOf<'host', Host & Workbench>;
 
 /** The one owner of the listing jobs. Everybody else reads and changes them through it. */
-export interface ListingJobService {
+export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWork'> {
   /** For what belongs to a job: its requests have a time limit. */
   invoke: Router['invoke'];
   list(): Promise<readonly JobView[]>;
@@ -65,8 +67,6 @@ export interface ListingJobService {
   previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
   validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
-  /** Operations that must come to their end before the program may. */
-  openWork(): number;
 }
 
 export interface Filling {

@@ -1,8 +1,8 @@
 import { traceOf } from '../platform/failure.ts';
-import type { Host, HostAnswers, Workbench, WorkbenchAnswers } from './collaborators.ts';
+import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
 import { notOpenYet } from './not-open-yet.ts';
-import { readyJobs } from './ready-jobs.ts';
+import { readyWorkbench } from './ready-workbench.ts';
 import { roundsCommands } from './rounds/index.ts';
 import { shellCommands } from './shell.ts';
 import { startImagesAfter } from './sop-workbench/adopted-images.ts';
@@ -41,8 +41,8 @@ function inWorkbench<T extends Partial<WorkbenchAnswers>>(
     type,
     async (payload: never, host: Host) => {
       try {
-        const workbench: Workbench = { ...host, jobs: await readyJobs(host) };
-        return await (answer as (payload: never, workbench: Workbench) => unknown)(payload, workbench);
+        const workbench = await readyWorkbench(host);
+        return await answer(payload, { ...host, ...workbench });
       } catch (error) {
         host.startupLog(`workbench command failed: ${type} ${traceOf(error)}`);
         throw error;

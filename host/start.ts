@@ -85,7 +85,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       invoke: async type => (await backgroundOpened.promise).updates.invoke(type),
       installing: () => background?.updates.installing() ?? false,
     },
-    listingJobs: async () => (await (await backgroundOpened.promise).workbench)?.jobs,
+    workbench: async () => (await backgroundOpened.promise).workbench,
   });
   const { invoke, requestUI } = router;
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });

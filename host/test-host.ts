@@ -12,20 +12,16 @@ export function standInHost(changes: Partial<Host> = {}) {
       calls.push([name, ...received]);
       return `${name} answered` as never;
     };
-  const jobs: ListingJobService = {
-    invoke: noted('jobs invoke'),
+  const jobs: Partial<ListingJobService> = {
     list: noted('list'),
     open: noted('open'),
     check: noted('check'),
     execute: noted('execute'),
     checkPublish: noted('publish check'),
-    route: noted('route'),
-    prepare: noted('prepare'),
     freezeSource: async job => `frozen ${job}`,
     previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
     prepareValidationSource: noted('prepare source'),
     validationSourceStatus: noted('source status'),
-    openWork: () => 0,
   };
   const host: Omit<Host, 'invoke' | 'screens'> = {
     ...neighboursNotOpenYet,
@@ -63,7 +59,7 @@ export function standInHost(changes: Partial<Host> = {}) {
       },
     },
     updates: { invoke: noted('updates'), installing: () => false },
-    listingJobs: async () => jobs,
+    workbench: async () => ({ jobs: jobs as ListingJobService }),
     productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
     createSharedSku: round => async payload => round.commit(payload, round.trusted),
     ...changes,

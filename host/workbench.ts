@@ -1,7 +1,7 @@
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { DamagedFileError } from '../platform/files.ts';
-import type { ListingJobService } from './collaborators.ts';
+import type { Workbench } from './collaborators.ts';
 import { neighboursNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
@@ -11,8 +11,7 @@ import { confirmationDialogs } from './sop-workbench/confirmation-dialogs.ts';
 import type { Log } from './startup-log.ts';
 import type { HostUpdates } from './updates/index.ts';
 
-export interface OpenWorkbench {
-  jobs: ListingJobService;
+export interface OpenWorkbench extends Workbench {
   close(): void;
 }
 

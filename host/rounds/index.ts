@@ -2,7 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
-import { readyJobs } from '../ready-jobs.ts';
+import { readyWorkbench } from '../ready-workbench.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 import { shareSku } from './shared-sku.ts';
 
@@ -57,12 +57,12 @@ async function createRound(payload: Payload, host: Host): Promise<unknown> {
 }
 
 async function prepareValidationSource(payload: Payload, host: Host): Promise<unknown> {
-  const jobs = await readyJobs(host, 'SOP工作台尚未就绪，不能准备V2验证来源');
+  const { jobs } = await readyWorkbench(host, 'SOP工作台尚未就绪，不能准备V2验证来源');
   return jobs.prepareValidationSource(validationJob(payload), payload);
 }
 
 async function validationSourceStatus(payload: Payload, host: Host): Promise<unknown> {
-  const jobs = await readyJobs(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
+  const { jobs } = await readyWorkbench(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
   return jobs.validationSourceStatus(validationJob(payload), payload);
 }
 
@@ -74,7 +74,7 @@ async function changeText(payload: Payload, host: Host): Promise<unknown> {
   if (job === null) return send(payload, host);
   const capture = await freezeSource(host, job);
   if (action !== 'v2_sku' || operation !== 'preview') return send({ ...payload, ...capture }, host);
-  const jobs = await readyJobs(host);
+  const { jobs } = await readyWorkbench(host);
   const preview = await jobs.previewSkuCopy(job, payload.rules);
   return send({ ...payload, ...capture, _trusted_electron_sku_preview: preview }, host);
 }
@@ -102,7 +102,7 @@ function send(payload: Payload, { invokeSidecar }: Host): Promise<unknown> {
 }
 
 async function freezeSource(host: Host, job: string): Promise<{ _trusted_electron_capture: unknown }> {
-  const jobs = await readyJobs(host);
+  const { jobs } = await readyWorkbench(host);
   return { _trusted_electron_capture: await jobs.freezeSource(job) };
 }
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Host } from '../collaborators.ts';
+import type { Host, ListingJobService } from '../collaborators.ts';
 import { type Call, standInHost } from '../test-host.ts';
 import { createRouter, type Router } from './index.ts';
 
@@ -145,7 +145,7 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
 });
 
 test('what may not pass is refused in words, and the sidecar never hears of it', async () => {
-  const noWorkbench = { listingJobs: async () => undefined };
+  const noWorkbench = { workbench: async () => undefined };
   const unready = '工作台尚未就绪，请重新启动助手';
   const cases: [
     sender: Sender,
@@ -212,8 +212,7 @@ test('a failure of the workbench reaches the caller as it is, and the log', asyn
   const failure = new Error('资料未齐');
   const fail = () => Promise.reject(failure);
   const { host, calls } = standInHost({
-    listingJobs: async () =>
-      ({ open: fail, checkPublish: fail }) as unknown as Awaited<ReturnType<Host['listingJobs']>>,
+    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } as unknown as ListingJobService }),
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);

@@ -11,7 +11,7 @@ import {
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { readyJobs } from '../ready-jobs.ts';
+import { readyWorkbench } from '../ready-workbench.ts';
 import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
 
@@ -65,7 +65,7 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
   /** A draft that belongs to a product plan must be ready there. */
   async function checkPublish(payload: Payload): Promise<void> {
     const builder_id = requiredText(payload, 'id');
-    const jobs = await readyJobs(host);
+    const { jobs } = await readyWorkbench(host);
     await jobs.checkPublish({ builder_id });
   }
 }

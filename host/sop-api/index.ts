@@ -77,12 +77,15 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     throw refuse('方法不支持', 405);
   }
 
+  const { get, inTurn, openWork } = jobs;
   return {
     ...operations,
+    get,
+    inTurn,
+    openWork,
     invoke,
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
-    openWork: jobs.openWork,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {
       const job = jobs.get(id);

@@ -5,13 +5,13 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
-import type { Workbench } from '../collaborators.ts';
+import type { Host, Workbench } from '../collaborators.ts';
 import { importFolder } from '../sop-api/draft.ts';
 import { type Manifest, type ManifestImage, readImage, readManifest } from './manifest.ts';
 
-type Host = Pick<Workbench, 'jobs' | 'desktop' | 'resources'>;
+type Surroundings = Workbench & Pick<Host, 'desktop' | 'resources'>;
 
-export async function importChosenManifest(host: Host): Promise<JobView | null> {
+export async function importChosenManifest(host: Surroundings): Promise<JobView | null> {
   const chosen = await host.desktop.chooseFiles({
     title: '选择商品准备清单',
     filters: [{ name: '商品准备清单', extensions: ['json'] }],
@@ -20,12 +20,12 @@ export async function importChosenManifest(host: Host): Promise<JobView | null> 
 }
 
 /** The sample that ships with the program, or one that the seller chooses where none does. */
-export async function importSampleManifest(host: Host): Promise<JobView | null> {
+export async function importSampleManifest(host: Surroundings): Promise<JobView | null> {
   const sample = join(host.resources, 'templates/sample-manifest.json');
   return existsSync(sample) ? importManifest(host, sample) : importChosenManifest(host);
 }
 
-async function importManifest({ jobs }: Host, path: string): Promise<JobView> {
+async function importManifest({ jobs }: Workbench, path: string): Promise<JobView> {
   const { data, assets, requestId } = await readManifest(path);
   return jobs.prepare(requestId, {
     collect: materials => copyImages(assets, materials),
@@ -42,7 +42,7 @@ async function copyImages(images: ManifestImage[], materials: string): Promise<v
 }
 
 async function fillDraft(
-  invoke: Workbench['invoke'],
+  invoke: Host['invoke'],
   manifest: Manifest,
   { materials_directory: folder = '' }: ListingJob,
   draft: Draft,

@@ -7,7 +7,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import type { Filling, Workbench } from '../collaborators.ts';
+import type { Filling, Host, Workbench } from '../collaborators.ts';
 import { readManifest } from './manifest.ts';
 import { importChosenManifest } from './manifest-import.ts';
 
@@ -132,7 +132,7 @@ async function workbench(
     jobs,
     desktop: { chooseFiles: async () => [manifest] },
     resources: folder,
-  } as unknown as Workbench;
+  } as unknown as Host & Workbench;
   return { importIt: () => importChosenManifest(host), materials, requests, sent, job };
 }
 
