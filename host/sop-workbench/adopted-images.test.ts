@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
+import type { JobView } from '../../contract/jobs.ts';
 import type { ProductPlanRecord } from '../../contract/preparation.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
@@ -22,7 +23,7 @@ function adoption(job: unknown, answered: Record<string, unknown> = answers) {
       return answered[type];
     },
   } as unknown as Host;
-  const adopt = startImagesAfter(async () => job);
+  const adopt = startImagesAfter(async () => job as JobView);
   return { adopt: (payload: Payload = {}) => adopt(payload, host), sent };
 }
 
@@ -71,7 +72,7 @@ test('an adoption stands when its images are declined or fail to start', async (
   ];
   for (const [changed, state, error] of cases) {
     const { adopt, sent } = adoption(adoptedJob(), { ...answers, ...changed });
-    const answer = (await adopt()) as Payload;
+    const answer = await adopt();
     const start = answer.image_auto_start as { state: string; error?: string };
     assert.equal(answer.id, 'job-1');
     assert.equal(start.state, state);

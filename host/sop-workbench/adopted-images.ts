@@ -1,4 +1,3 @@
-import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -17,17 +16,16 @@ interface ImageRun {
   cancelled?: boolean;
 }
 
-type Adopt = (payload: Payload, host: Host) => unknown;
+type Adopt<P> = (payload: P, host: Host) => JobView | Promise<JobView>;
 
 /** Adopts a plan, then starts the images that it asks for. The adoption stands whatever becomes of its images. */
-export function startImagesAfter(adopt: Adopt): Adopt {
+export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   return async (payload, host) => {
-    const job = (await adopt(payload, host)) as JobView;
-    if (payload.defer_production === true) return job;
-    const image_auto_start = await startImages(job, host.invoke).catch(error => ({
-      state: 'blocked',
-      error: messageOf(error),
-    }));
+    const job = await adopt(payload, host);
+    if ('defer_production' in payload && payload.defer_production === true) return job;
+    const image_auto_start = await startImages(job, host.invoke).catch(
+      (error): ImageStart => ({ state: 'blocked', error: messageOf(error) }),
+    );
     return image_auto_start ? { ...job, image_auto_start } : job;
   };
 }
