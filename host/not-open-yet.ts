@@ -1,12 +1,12 @@
-import { imageChannelsCommands } from '../contract/commands/image-channels.ts';
+import { imageConnectorCommands } from '../contract/commands/image-connector.ts';
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
-import { imageProductionCommands } from '../contract/commands/image-production.ts';
+import { imageProvidersCommands } from '../contract/commands/image-providers.ts';
 import type { Command } from '../contract/commands/index.ts';
 import { oneClickImagesCommands } from '../contract/commands/one-click-images.ts';
 import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
-import { sourcingCommands } from '../contract/commands/sourcing.ts';
+import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { refuse } from '../platform/refusal.ts';
 import type { Host, Preparation, SkuSources } from './collaborators.ts';
 
@@ -16,10 +16,10 @@ export const notOpenYet = {
   ...refuseAll(planCommands, '商品方案'),
   ...refuseAll(sourcesCommands, '规格文案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
-  ...refuseAll(imageChannelsCommands, 'AI生图'),
-  ...refuseAll(imageProductionCommands, 'AI图片'),
+  ...refuseAll(imageProvidersCommands, 'AI生图'),
+  ...refuseAll(imageConnectorCommands, 'AI图片'),
   ...refuseAll(oneClickImagesCommands, '一键主图'),
-  ...refuseAll(sourcingCommands, '1688采购'),
+  ...refuseAll(sourcing1688Commands, '1688采购'),
 };
 
 /** The same for what the host's modules ask of these subsystems. */
