@@ -1,9 +1,9 @@
 import type { Host, ListingJobService } from './collaborators.ts';
-import { neighboursNotOpenYet } from './not-open-yet.ts';
+import { modulesNotOpenYet } from './not-open-yet.ts';
 
 export type Call = unknown[];
 
-/** A host in which every collaborator notes what it is asked, and answers with the name of the call. */
+/** A host for tests. It lists all calls, and answers most of them with their names. */
 export function standInHost(changes: Partial<Host> = {}) {
   const calls: Call[] = [];
   const noted =
@@ -24,7 +24,7 @@ export function standInHost(changes: Partial<Host> = {}) {
     validationSourceStatus: noted('source status'),
   };
   const host: Omit<Host, 'invoke' | 'screens'> = {
-    ...neighboursNotOpenYet,
+    ...modulesNotOpenYet,
     root: '/nowhere',
     resources: '/nowhere/resources',
     appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },

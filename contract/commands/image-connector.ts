@@ -1,6 +1,6 @@
 import { page } from './declare.ts';
 
-/** The image services that a seller has set up, and the planned images that are made, checked and accepted with them. */
+/** The seller's image services, and the planned images that they make: each is checked, and the seller accepts them. */
 export const imageConnectorCommands = {
   'sop.image_profiles': page.toHost(),
   'sop.image_profile_save': page.toHost(),

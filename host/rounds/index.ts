@@ -6,14 +6,14 @@ import { readyWorkbench } from '../ready-workbench.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 import { shareSku } from './shared-sku.ts';
 
-/** Several listings made from one source. The sidecar keeps these rounds; the host adds what only it knows. */
+/** A multi-link round makes several listings from one source. The sidecar stores it, and the host adds the source. */
 export const roundsCommands = {
   'tasks.multi_link': serveRound,
 } satisfies Partial<HostAnswers>;
 
 type Answer = (payload: Payload, host: Host) => Promise<unknown>;
 
-/** The actions that the host has a part in. All others go on to the sidecar as they came. */
+/** The actions in which the host takes part. All others are sent to the sidecar unchanged. */
 const ACTIONS = new Map<string, Answer>([
   ['v2_provider_result', refuseResult],
   ['v2_image_result', refuseResult],
@@ -28,7 +28,7 @@ const ACTIONS = new Map<string, Answer>([
   ['v2_clone', cloneRound],
 ]);
 
-/** Operations on texts that change none against the source. */
+/** Operations on texts that don't need the source. */
 const WITHOUT_SOURCE: Readonly<Record<string, readonly unknown[]>> = {
   v2_title: ['switch', 'query_origin'],
   v2_sku: ['generate', 'get', 'query'],
@@ -41,7 +41,7 @@ async function serveRound(received: Payload, host: Host): Promise<unknown> {
   return answer(payload, host);
 }
 
-/** What the sidecar trusts comes from the host, never from whoever sends the command. */
+/** The sidecar trusts the values of these keys. So only the host may set them, never the sender of a command. */
 function withoutTrustedKeys(payload: Payload): Payload {
   return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
 }
@@ -66,7 +66,7 @@ async function validationSourceStatus(payload: Payload, host: Host): Promise<unk
   return jobs.validationSourceStatus(validationJob(payload), payload);
 }
 
-/** Lets the sidecar change a link's texts against the product that the round was made from. */
+/** The sidecar changes a link's texts. For this, it gets the product that the round was made from. */
 async function changeText(payload: Payload, host: Host): Promise<unknown> {
   const { action, operation } = payload;
   if (WITHOUT_SOURCE[String(action)]?.includes(operation)) return send(payload, host);
@@ -106,7 +106,7 @@ async function freezeSource(host: Host, job: string): Promise<{ _trusted_electro
   return { _trusted_electron_capture: await jobs.freezeSource(job) };
 }
 
-/** The job that a round was made from; null when the round holds nothing but its content. */
+/** The job that a round was made from. Null when the round has only its content and no job. */
 async function sourceJob(host: Host, payload: Payload): Promise<string | null> {
   const plan_id = requiredText(payload, 'plan_id');
   const binding = await send({ action: 'v2_binding_identity', plan_id }, host);

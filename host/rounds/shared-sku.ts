@@ -15,7 +15,7 @@ const PUBLIC_OPERATIONS: readonly unknown[] = [
   'sku_claims_import',
 ];
 
-/** Reads and changes the SKU texts that the stores of a multi-link round share. */
+/** Reads and changes the SKU texts that all stores of a multi-link round use. */
 export async function shareSku(received: Payload, host: Host): Promise<unknown> {
   const send = (message: Payload) => host.invokeSidecar('tasks.multi_link', message);
   const payload = publicKeys(received);
@@ -42,7 +42,7 @@ export async function shareSku(received: Payload, host: Host): Promise<unknown> 
   return answer(payload);
 }
 
-/** What a caller may say: the host's own keys are never the caller's to set. */
+/** Removes the keys that only the host may set. */
 function publicKeys(payload: Payload): Payload {
   const keys = Object.entries(payload).filter(([key]) => !key.startsWith('_') && key !== 'trusted');
   return Object.fromEntries(keys);

@@ -18,9 +18,9 @@ import { createScreenRequests } from './screen-requests.ts';
 export interface Router {
   /** For the host's own modules. */
   invoke<T extends CommandType>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
-  /** For what the page sends, whatever it is. */
+  /** For everything that the page sends, also when it is malformed. */
   fromPage(message: unknown): Promise<unknown>;
-  /** Has the screens carry out a step of the task commander; settles with their answer. */
+  /** Lets the page carry out a step of the task commander, and waits for its answer. */
   requestUI(request: CommanderUiRequest): Promise<unknown>;
 }
 
@@ -41,7 +41,7 @@ const WHILE_INSTALLING: readonly CommandType[] = [
 /** With these, the seller publishes a draft from its page. */
 const PUBLISHING: readonly CommandType[] = ['builder.commit', 'builder.authorize'];
 
-/** Every command passes here. */
+/** All commands go through the router. */
 export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Router {
   const screens = createScreenRequests(surroundings.postEvent);
   const host: Host = { ...surroundings, invoke, screens };
@@ -57,13 +57,13 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
     return serve(message.type, message.payload, 'page');
   }
 
-  /** First come all reasons to refuse a command, then the sidecar or a function of the host answers it. */
+  /** Checks first whether the command is allowed. Then the sidecar or a function of the host answers it. */
   async function serve(type: string, payload: unknown, sender: 'page' | 'host'): Promise<unknown> {
     const byPage = sender === 'page';
     if (byPage && isNotForPages(type, payload)) throw refuse('IPC command denied');
     if (!isRecord(payload)) throw refuse(MALFORMED);
     if (!isCommand(type)) throw refuse(`不支持的命令：${type}`);
-    // The host's own modules may finish what they have begun. The page begins nothing new.
+    // The host's own modules may finish their work, but the page can't start anything new.
     if (byPage && host.updates.installing() && !WHILE_INSTALLING.includes(type))
       throw refuse('正在准备安装更新，请稍候');
     if (byPage && PUBLISHING.includes(type)) await checkPublish(payload);
@@ -86,7 +86,7 @@ function isNotForPages(type: string, payload: unknown): boolean {
   return isCommand(type) && COMMANDS[type].sender === 'host';
 }
 
-/** Only the shell's functions are loaded with the program. All others wait until a command needs one of them. */
+/** The shell's functions are loaded with the program. All others are loaded with the first command that needs one. */
 async function findAnswer(type: CommandsTo<'host'>): Promise<Answer> {
   const loaded: Partial<HostAnswers> = shellCommands;
   const answer = loaded[type] ?? (await import('../commands.ts')).hostCommands[type];

@@ -6,8 +6,8 @@ import type { Approved } from './approval.ts';
 import type { Service } from './service.ts';
 
 /**
- * Makes the one product record of a listing, and answers with what the job has to note. With the record the product
- * gets its final code, by which its tasks are found.
+ * Creates the only product record of a listing, and returns the changes that the job has to store. With this record,
+ * the product gets its final code. Its tasks are found by this code.
  */
 export async function commitListing(
   { invoke }: Service,

@@ -9,7 +9,7 @@ import { Unanswered } from './time-limit.ts';
 
 export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage' | 'bind_ready'>;
 
-/** Makes the product record alone, so that multi-link rounds can be bound to it. Nothing is published. */
+/** Creates only the product record, so that multi-link rounds can be bound to it. Nothing is published. */
 export async function prepareBind(service: Service, id: string, body: Payload): Promise<BindAnswer> {
   const { jobs } = service;
   return jobs.inTurn(id, async save => {

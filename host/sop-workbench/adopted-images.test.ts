@@ -13,7 +13,7 @@ const answers: Record<string, unknown> = {
   'sop.image_run': { state: 'working' },
 };
 
-/** An adoption that always answers the same, with all that is asked of the image commands after it. */
+/** An adoption with a fixed answer, and a list of the image commands that follow it. */
 function adoption(job: unknown, answered: Record<string, unknown> = answers) {
   const sent: [string, Payload][] = [];
   const host = {
@@ -48,7 +48,7 @@ test('an adoption starts the images of its plan', async () => {
   ]);
 });
 
-test('an adoption that asks for no images now is answered as it is', async () => {
+test('the answer stays unchanged when an adoption starts no images', async () => {
   const cases: [string, ReturnType<typeof adoptedJob>, Payload?][] = [
     ['deferred', adoptedJob(), { defer_production: true }],
     ['not allowed', adoptedJob({ adopted: { execution_policy: { ai_image_generation: false } } })],
@@ -63,7 +63,7 @@ test('an adoption that asks for no images now is answered as it is', async () =>
   }
 });
 
-test('an adoption stands when its images are declined or fail to start', async () => {
+test('a plan stays adopted when the seller declines its images or they fail to start', async () => {
   const otherModel = { id: 'plan-1', approval_digest: 'd1', profile: { ...profile, model: 'm2' } };
   const cases: [Record<string, unknown>, string, RegExp?][] = [
     [{ 'sop.image_run': { state: 'planned', cancelled: true } }, 'cancelled'],

@@ -3,13 +3,14 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 
-/** What the start reads of the answers of the image commands. */
+/** The part of the answer to `sop.image_plan` that is used here. */
 interface PlannedImages {
   id: string;
   approval_digest: string;
   profile: { id: string; protocol: string; model: string };
 }
 
+/** The same for `sop.image_run`. */
 interface ImageRun {
   state: string;
   /** The seller declined the run. */
@@ -18,7 +19,7 @@ interface ImageRun {
 
 type Adopt<P> = (payload: P, host: Host) => JobView | Promise<JobView>;
 
-/** Adopts a plan, then starts the images that it asks for. The adoption stands whatever becomes of its images. */
+/** Adopts a plan, and then starts its images if it asks for them. The plan stays adopted when this fails. */
 export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   return async (payload, host) => {
     const job = await adopt(payload, host);
@@ -30,7 +31,7 @@ export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   };
 }
 
-/** Uses the very image channel that the plan was adopted with. */
+/** Uses only the image channel that was chosen when the plan was adopted. */
 async function startImages(job: JobView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
   const { operation_plan: plan, requests = {} } = job.preparation ?? {};
   const profile = plan?.adopted_version?.image_profile;

@@ -4,7 +4,7 @@ import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
 type Answer<P, R> = (payload: P, host: Host) => R | Promise<R>;
 
-/** Lets the seller choose the files for a product first, or only one image when `target` says where it belongs. */
+/** First, the seller chooses the files for a product. With a `target`, it is one image for this place. */
 export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answer<P, R | null> {
   return async (payload, host) => {
     const { target } = payload as { target?: unknown };
@@ -17,7 +17,7 @@ export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answ
   };
 }
 
-/** Lets the seller choose the record that confirms the claims of SKU texts first, where the command needs it. */
+/** First, the seller chooses the file that confirms the claims in SKU texts, if the command needs it. */
 export function withConfirmationRecord<P extends object, R>(
   answer: Answer<P, R>,
   needsRecord = (_: P) => true,

@@ -19,7 +19,7 @@ export async function importChosenManifest(host: Surroundings): Promise<JobView 
   return chosen?.[0] ? importManifest(host, chosen[0]) : null;
 }
 
-/** The sample that ships with the program, or one that the seller chooses where none does. */
+/** Imports the sample that is delivered with the program. Without it, the seller chooses a manifest. */
 export async function importSampleManifest(host: Surroundings): Promise<JobView | null> {
   const sample = join(host.resources, 'templates/sample-manifest.json');
   return existsSync(sample) ? importManifest(host, sample) : importChosenManifest(host);
@@ -33,10 +33,10 @@ async function importManifest({ jobs }: Workbench, path: string): Promise<JobVie
   });
 }
 
-/** One at a time: together they may be larger than the memory. */
+/** Copies one image at a time, because all together may be too large for the memory. */
 async function copyImages(images: ManifestImage[], materials: string): Promise<void> {
   for (const image of images) {
-    // The bytes that were checked: the source may change at any moment.
+    // `readImage` returns the bytes that it has checked. The file may change at any moment.
     await replaceFile(insideFolder(materials, image.relative), await readImage(image));
   }
 }
@@ -71,7 +71,7 @@ function listingOf({ title, skuDraft }: Manifest, code: string): DraftForm {
   };
 }
 
-/** No store rather than a wrong one: the seller chooses it later in the draft. */
+/** Without exactly one matching store, the draft gets none. The seller then chooses it in the draft. */
 function targetOf({ store }: Manifest, stores: StoreRecord[]): DraftForm {
   const matching = stores.filter(record => store && storeField(record, '店铺后台名称') === store);
   const store_ids = matching.length === 1 ? matching.map(record => record.record_id) : [];

@@ -9,7 +9,7 @@ import type { Host } from '../collaborators.ts';
 
 const TEMPLATE = '商品资料模板.xlsx';
 
-/** Saves a copy of the table that a seller fills a product's data into. */
+/** Saves a copy of the table in which a seller enters the data of products. */
 export async function downloadTemplate(
   { root, resources, desktop }: Pick<Host, 'root' | 'resources' | 'desktop'>,
   { format }: Payload,
