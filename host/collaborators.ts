@@ -40,7 +40,7 @@ export interface Host {
 /** A function for each command of the host. Each subsystem writes its own with `satisfies Partial<HostAnswers>`. */
 export type HostAnswers = AnswersOf<'host', Host>;
 
-/** Objects that are created after the first page is shown, and keep their state between commands. */
+/** Objects with a state that lasts between commands. `host/workbench.ts` creates them after the first page is shown. */
 export interface Workbench {
   jobs: ListingJobService;
 }
@@ -117,15 +117,12 @@ export interface PendingActionConfirmation {
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
 export interface Preparation {
-  /** Answers requests to `PLANS_PATH`, to `PREPARATION_PATH` and to all paths below it. It calls `inTurn` itself. */
+  /** Answers requests to /api/v1/product-plans, and to /api/v1/preparation-jobs with all paths below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
   view(job: ListingJob): Promise<ListingJob>;
 }
-
-export const PREPARATION_PATH = '/api/v1/preparation-jobs';
-export const PLANS_PATH = '/api/v1/product-plans';
 
 /** What the listing jobs need of the module for SKU texts and for the sources of multi-link rounds. */
 export interface SkuSources {

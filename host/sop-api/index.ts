@@ -4,7 +4,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
-import { type ListingJobService, PLANS_PATH, PREPARATION_PATH } from '../collaborators.ts';
+import type { ListingJobService } from '../collaborators.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -22,6 +22,8 @@ import { withTimeLimit } from './time-limit.ts';
 import { createJobList, viewJob } from './views.ts';
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
+const PLANS_PATH = '/api/v1/product-plans';
+const PREPARATION_PATH = '/api/v1/preparation-jobs';
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
 
 /** Opens the listing jobs. Jobs that were interrupted by the last end of the program wait for a person. */
