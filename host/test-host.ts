@@ -1,4 +1,4 @@
-import type { Host, ListingJobService } from './collaborators.ts';
+import type { Host, ListingJobService, Workbench } from './collaborators.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
 
 export type Call = unknown[];
@@ -59,7 +59,7 @@ export function standInHost(changes: Partial<Host> = {}) {
       },
     },
     updates: { invoke: noted('updates'), installing: () => false },
-    workbench: async () => ({ jobs: jobs as ListingJobService }),
+    workbench: async () => ({ jobs }) as Workbench,
     productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
     createSharedSku: round => async payload => round.commit(payload, round.trusted),
     ...changes,
