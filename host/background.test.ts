@@ -21,7 +21,7 @@ const keys = generateKeyPairSync('ed25519', {
   privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
 });
 
-/** Announces an update and has its installer; answers with the settings that lead there. */
+/** Starts an update server with one installer. Returns the settings for it. */
 async function publishUpdate() {
   const promise = { version: '9.0.0', file: 'installer', size: INSTALLER.length };
   const signed = JSON.stringify({ ...promise, sha256: bytesDigest(INSTALLER) });
@@ -35,7 +35,7 @@ async function publishUpdate() {
   return { update_feed_url: `http://127.0.0.1:${port}/feed`, update_public_key: keys.publicKey };
 }
 
-test('an update that may bring a working sidecar is installed although the present one never starts', async () => {
+test('an update can be installed when the sidecar does not start, because it may repair the sidecar', async () => {
   const paths = { root, program: root, resources: root, packaged: true };
   mkdirSync(join(root, 'config'));
   writeFileSync(join(root, 'config', 'settings.json'), JSON.stringify(await publishUpdate()));

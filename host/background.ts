@@ -5,20 +5,20 @@ import type { Paths } from './paths.ts';
 import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
-import { STEP_LIMIT } from './sop-api/time-limit.ts';
+import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
 import type { Log } from './startup-log.ts';
 import { type HostUpdates, setupUpdates } from './updates/index.ts';
 import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 
-/** What the first page doesn't wait for: its code is read once the page stands. */
+/** The parts of the program that the first page doesn't need. Their code is loaded after the page is shown. */
 export interface Background {
   updates: HostUpdates;
   workbench: Promise<OpenWorkbench | undefined>;
-  /** To be called after every load of the page. */
+  /** Must be called after every load of the page. */
   pageLoaded(): Promise<void>;
-  /** Takes in nothing more. */
+  /** Stops all checks for updates and all requests of other programs. */
   close(): void;
-  /** The last thing before the program ends. */
+  /** The last work before the program ends. */
   exit(): Promise<void>;
 }
 
@@ -40,8 +40,8 @@ export function openBackground(options: BackgroundOptions): Background {
     version,
     log,
     emit: onUpdate,
-    // Whoever has sent an older request has given it up, unless it is a run: those are asked about.
-    openWork: () => sidecar.openRequests(STEP_LIMIT) + (opened?.jobs.openWork() ?? 0),
+    // Nobody waits for the answer to an older request, except for a run. `publishing` asks about runs.
+    openWork: () => sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;
@@ -54,7 +54,7 @@ export function openBackground(options: BackgroundOptions): Background {
     opened = ready;
     return ready;
   });
-  // Whoever needs the workbench is told why there is none.
+  // Commands that need the workbench get this error, too.
   workbench.catch(() => {});
   const postUpdate = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
 
@@ -67,7 +67,7 @@ export function openBackground(options: BackgroundOptions): Background {
       opened?.close();
     },
     async exit() {
-      // The installer that has just begun writes where the cleanup works.
+      // An installer that has just started writes to the same files as the cleanup.
       if (!updates.installing()) await postUpdate.exit();
     },
   };

@@ -7,88 +7,88 @@ import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contr
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
+import type { Jobs } from './sop-api/jobs.ts';
 import type { HostUpdates } from './updates/index.ts';
 
-/** What the functions work with that answer the host's commands. */
+/** What every function that answers a command of the host can use. */
 export interface Host {
   /** The project root. */
   root: string;
-  /** What ships beside the program. */
+  /** The folder with the files that are delivered with the program. */
   resources: string;
   appInfo: AppInfo;
   invoke: Router['invoke'];
-  /** Straight to the sidecar, past the router. */
+  /** Sends a command directly to the sidecar, without the router and its checks. */
   invokeSidecar(type: string, payload: Payload): Promise<unknown>;
-  /** Posts to the page; false when there is no window to post to. */
+  /** Posts a message to the page. False when there is no window. */
   postEvent(message: SidecarEvent): boolean;
   startupLog(message: string): void;
-  /** Fails until the window stands. */
+  /** Waits until the window is open. */
   display(command: DisplayCommand): Promise<DisplayState>;
-  /** Colours the window, then announces its display state again. */
+  /** Changes the colours of the window, and then tells the page its display state again. */
   theme(name: Palette): Promise<{ theme: Palette }>;
   openHelp(): Promise<ResultOf<'help.feishu_pdf'>>;
   desktop: Pick<Desktop, 'chooseFiles' | 'chooseFolder' | 'chooseSaveTarget'>;
   updates: Pick<HostUpdates, 'invoke' | 'installing'>;
   screens: Pick<ScreenRequests, 'settle'>;
-  /** Settles once the listing jobs are open, with nothing when they could not be opened. */
-  listingJobs(): Promise<ListingJobService | undefined>;
+  /** Waits until the workbench is open. Undefined when it couldn't be opened. */
+  workbench(): Promise<Workbench | undefined>;
   productReader: ProductReader;
   createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
 }
 
-/** Each subsystem of the host declares its own part of it with `satisfies Partial<HostAnswers>`. */
+/** A function for each command of the host. Each subsystem writes its own with `satisfies Partial<HostAnswers>`. */
 export type HostAnswers = AnswersOf<'host', Host>;
 
-/** What the commands work with that wait for the listing jobs. */
-export interface Workbench extends Host {
+/** Objects with a state that lasts between commands. `host/workbench.ts` creates them after the first page is shown. */
+export interface Workbench {
   jobs: ListingJobService;
 }
 
-export type WorkbenchAnswers = AnswersOf<'host', Workbench>;
+/** The same for commands that also use the workbench. */
+export type WorkbenchAnswers = AnswersOf<'host', Host & Workbench>;
 
-/** The one owner of the listing jobs. Everybody else reads and changes them through it. */
-export interface ListingJobService {
-  /** For what belongs to a job: its requests have a time limit. */
+/** Owns the listing jobs. All other modules read and change them only through it. */
+export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWork'> {
+  /** Sends a command that belongs to a job. It fails when the answer doesn't come in time. */
   invoke: Router['invoke'];
   list(): Promise<readonly JobView[]>;
-  /** Reads a job, and first finishes an image delivery of it that broke off. */
+  /** Reads a job. If a delivery of its images was interrupted, it is finished first. */
   open(id: string): Promise<JobView>;
   check(id: string, body: Payload): Promise<CheckAnswer>;
   execute(id: string, body: Payload): Promise<ExecutionAnswer | JobView>;
   /** Whether a draft may be published from its page. */
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
-  /** The same operations, and those for other programs, by method and path: for local clients. */
+  /** The same operations and some more, by method and path. It answers other programs on this computer. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
-  /** Makes the job of a source, such as a manifest, and fills its materials and its draft, once. */
+  /** Creates the job of a source, such as a manifest, and fills its materials and its draft. It is filled only once. */
   prepare(source: string, filling: Filling): Promise<JobView>;
   freezeSource(id: string): Promise<unknown>;
   previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
   validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
-  /** Operations that must come to their end before the program may. */
-  openWork(): number;
 }
 
 export interface Filling {
-  /** Puts the images into the job's materials folder. When it fails the folder is emptied, and it may be tried again. */
+  /** Copies the images to the job's materials folder. When this fails, none of them stays there. It can be repeated. */
   collect(materials: string): Promise<void>;
-  /** Fills the draft. When it fails nobody knows how far it came: a person has to look. */
+  /** Fills the draft. When this fails, a person has to check how much was filled in. */
   fill(job: ListingJob, draft: Draft): Promise<void>;
 }
 
-/** Asks the seller; true only when the seller agrees. */
+/** Asks the seller. True only when the seller agrees. */
 export type Confirm = (request: Confirmation) => Promise<boolean>;
 
 export type Confirmation = ListingConfirmation | PendingActionConfirmation | RepeatConfirmation;
 
-/** A manifest was imported before, and what became of its draft is not known for certain. */
+/** A manifest was imported before, and its listing may have been published. */
 export interface RepeatConfirmation {
   mode: 'import_again';
-  /** Of the earlier draft. */
+  /** The code of the earlier draft. */
   code: string;
 }
 
-/** A listing is to be published, or only its record is to be made so that an identity can be bound to it. */
+/** A listing will be published. In the mode `prepare_bind`, only its product record will be created. */
 export interface ListingConfirmation {
   mode: 'execute' | 'prepare_bind';
   title: string;
@@ -100,7 +100,7 @@ export interface ListingConfirmation {
   revision: number;
 }
 
-/** A publication that waits for its time, or for a word to begin, is to be changed or started. */
+/** A publication that is scheduled or not started yet will be changed or started. */
 export interface PendingActionConfirmation {
   mode: 'pending-action';
   action: string;
@@ -115,19 +115,16 @@ export interface PendingActionConfirmation {
   execution_id?: string;
 }
 
-/** How the listing jobs meet what prepares a product. Only jobs with a `preparation` need it. */
+/** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
 export interface Preparation {
-  /** Serves the paths below `PREPARATION_PATH` and the start of a product plan. It takes the turns of its jobs itself. */
+  /** Answers requests to /api/v1/product-plans, and to /api/v1/preparation-jobs with all paths below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
-  /** Fails with everything that still keeps the product from being published. */
+  /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
   view(job: ListingJob): Promise<ListingJob>;
 }
 
-export const PREPARATION_PATH = '/api/v1/preparation-jobs';
-export const PLANS_PATH = '/api/v1/product-plans';
-
-/** How the listing jobs meet the texts of SKUs, and the frozen source that multi-link rounds are made from. */
+/** What the listing jobs need of the module for SKU texts and for the sources of multi-link rounds. */
 export interface SkuSources {
   copySku(body: Payload): Promise<unknown>;
   freeze(job: ListingJob, draft: Draft): Promise<unknown>;
@@ -142,11 +139,11 @@ export interface ProductReader {
   logout(): Promise<unknown>;
 }
 
-/** One link of a multi-link round, as the shared SKU texts read and change it. */
+/** With this, the module for shared SKU texts reads and changes one link of a multi-link round. */
 export interface SharedSkuRound {
   state(): Promise<unknown>;
   action(payload: Payload): Promise<unknown>;
   commit(payload: Payload, result: unknown): Promise<unknown>;
-  /** What the user chose in a dialog of the host, and no payload can bring along. */
+  /** What the seller chose in a dialog of the host. It never comes from a payload. */
   trusted: { import_record?: unknown };
 }

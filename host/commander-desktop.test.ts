@@ -5,7 +5,7 @@ import { createDesktop } from './commander-desktop.ts';
 
 type Answer = (payload: unknown) => unknown;
 
-/** A desktop whose commands answer as told, with everything that it asks for, reports and posts. */
+/** A desktop whose commands have fixed answers. It lists all commands, reports and messages. */
 function desktopWith(answers: Record<string, Answer>) {
   const calls: [name: string, ...unknown[]][] = [];
   const answer = async (name: string, payload: unknown) => {
@@ -27,7 +27,7 @@ const fails = (message: string) => (): never => {
   throw new Error(message);
 };
 
-test('a step goes to the command or to the screens, and its outcome to the sidecar', async () => {
+test('a step is carried out by its command or by the page, and the sidecar gets the result', async () => {
   const { run, calls } = desktopWith({ 'app.info': () => ({ name: 'Vendara' }), screens: () => 'opened' });
   await run('app.info');
   await run('page.open', { args: { page: 'tasks' } });
@@ -48,7 +48,7 @@ test('a step goes to the command or to the screens, and its outcome to the sidec
   ]);
 });
 
-test('what is no step for the desktop, or is under way already, is left alone', async () => {
+test('unknown steps and steps that are already being carried out are ignored', async () => {
   const screens = Promise.withResolvers<string>();
   const { run, calls } = desktopWith({ screens: () => screens.promise });
   await run('tasks.run');
@@ -68,7 +68,7 @@ test('what is no step for the desktop, or is under way already, is left alone', 
   assert.equal(calls.length, 4);
 });
 
-test('a failure reaches the sidecar and the seller, and nothing is installed', async t => {
+test('the sidecar and the seller get the error of a failed step, and nothing is installed', async t => {
   const downloaded = () => ({ phase: 'downloaded', version: '1.1.0' });
   const cases: [action: string, answers: Record<string, Answer>, message: string][] = [
     ['settings.credentials', { screens: fails('软件窗口不可用') }, '软件窗口不可用'],

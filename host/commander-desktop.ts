@@ -2,35 +2,35 @@ import { type DesktopAction, type DesktopActionMessage, isDesktopAction } from '
 import type { CommandType } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import { messageOf } from '../platform/failure.ts';
-import { refuse } from './refusal.ts';
+import { refuse } from '../platform/refusal.ts';
 import type { Router } from './router/index.ts';
 
 export interface DesktopOptions {
   invoke: Router['invoke'];
-  /** Posts to the page, when there is one. */
+  /** Posts a message to the page, if there is one. */
   send(message: SidecarEvent): void;
   requestUI: Router['requestUI'];
-  /** Of the running program. */
+  /** The version of the running program. */
   version: string;
 }
 
-/** Steps that no command carries out: the screens do, if need be with the seller's help. */
+/** Steps without a command of the same name. The page carries them out, sometimes with the seller's help. */
 type ScreenAction = Exclude<DesktopAction, CommandType>;
 const SCREEN_ACTIONS: readonly ScreenAction[] = ['settings.credentials', 'appearance.set', 'page.open'];
 
-const HAND_OVER_LOOKS = 100;
-const HAND_OVER_PAUSE = 50;
+const MOST_STATE_READS = 100;
+const STATE_READ_INTERVAL_MS = 50;
 
 /** Carries out the steps of commander tasks that need the desktop, and tells the sidecar how they ended. */
 export function createDesktop(options: DesktopOptions): (message: DesktopActionMessage) => Promise<void> {
   const { invoke, send, requestUI, version } = options;
-  /** The tokens of the steps that are under way. */
-  const underWay = new Set<string>();
+  /** The tokens of the steps that are being carried out. */
+  const open = new Set<string>();
 
   return async message => {
     const { token, action } = message;
-    if (!token || underWay.has(token) || !isDesktopAction(action)) return;
-    underWay.add(token);
+    if (!token || open.has(token) || !isDesktopAction(action)) return;
+    open.add(token);
     try {
       if (action === 'updates.install') await installUpdate(message);
       else await report(token, await carryOut(action, message));
@@ -39,7 +39,7 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
       await invoke('commander.desktop_result', { token, error }).catch(() => {});
       send({ type: 'commander.notice', stage: '任务指令器', message: error });
     } finally {
-      underWay.delete(token);
+      open.delete(token);
     }
   };
 
@@ -49,7 +49,7 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
     return invoke(action, args as never);
   }
 
-  /** The sidecar must know both versions before the program ends to install, or it could never judge the outcome. */
+  /** The sidecar gets both versions before the installation ends the program. With them, it checks the result later. */
   async function installUpdate({ token, task_id }: DesktopActionMessage): Promise<void> {
     const update = await invoke('updates.status');
     if (!('phase' in update)) throw refuse(update.message);
@@ -64,11 +64,11 @@ export function createDesktop(options: DesktopOptions): (message: DesktopActionM
   }
 
   async function untilUpdating(id: string): Promise<void> {
-    for (let look = 1; ; look += 1) {
+    for (let reads = 1; ; reads += 1) {
       const { state } = await invoke('commander.get', { id });
       if (state === 'updating') return;
-      if (look === HAND_OVER_LOOKS) throw refuse('任务没有进入更新状态，更新未安装，请重试');
-      await new Promise(resolve => setTimeout(resolve, HAND_OVER_PAUSE));
+      if (reads === MOST_STATE_READS) throw refuse('任务没有进入更新状态，更新未安装，请重试');
+      await new Promise(resolve => setTimeout(resolve, STATE_READ_INTERVAL_MS));
     }
   }
 

@@ -1,27 +1,27 @@
 import { traceOf } from '../platform/failure.ts';
-import type { Host, HostAnswers, Workbench, WorkbenchAnswers } from './collaborators.ts';
+import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
-import { notOpenYet } from './not-open-yet.ts';
-import { readyJobs } from './ready-jobs.ts';
+import { commandsNotOpenYet } from './not-open-yet.ts';
+import { readyWorkbench } from './ready-workbench.ts';
 import { roundsCommands } from './rounds/index.ts';
 import { shellCommands } from './shell.ts';
 import { startImagesAfter } from './sop-workbench/adopted-images.ts';
 import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
 import { workbenchCommands } from './sop-workbench/index.ts';
 
-/** One table for each subsystem. What a table answers takes the place of the same command in `notOpenYet`. */
+/** One line for each subsystem. Its commands replace those with the same names in `commandsNotOpenYet`. */
 const subsystems = {
-  ...notOpenYet,
+  ...commandsNotOpenYet,
   ...shellCommands,
   ...draftsCommands,
   ...roundsCommands,
   ...inWorkbench(workbenchCommands),
 };
 
-/** Everything that the host answers. A command without an answer, or with a wrong one, is a type error here. */
+/** The function for each command that the host answers. A missing or wrong one is a type error here. */
 export const hostCommands: HostAnswers = {
   ...subsystems,
-  // These begin with a file that the seller chooses, or end with images being made.
+  // Before the first three, the seller chooses files. After the last one, the production of images may start.
   'sop.preparation_attach': withChosenFiles(subsystems['sop.preparation_attach']),
   'sop.preparation_sku_claims_import': withConfirmationRecord(
     subsystems['sop.preparation_sku_claims_import'],
@@ -33,7 +33,7 @@ export const hostCommands: HostAnswers = {
   'sop.preparation_plan_adopt': startImagesAfter(subsystems['sop.preparation_plan_adopt']),
 };
 
-/** Has commands wait for the listing jobs. What fails there is kept in the log. */
+/** Lets each command wait until the workbench is open. An error goes to the log, too. */
 function inWorkbench<T extends Partial<WorkbenchAnswers>>(
   answers: T,
 ): Pick<HostAnswers, keyof T & keyof HostAnswers> {
@@ -41,8 +41,8 @@ function inWorkbench<T extends Partial<WorkbenchAnswers>>(
     type,
     async (payload: never, host: Host) => {
       try {
-        const workbench: Workbench = { ...host, jobs: await readyJobs(host) };
-        return await (answer as (payload: never, workbench: Workbench) => unknown)(payload, workbench);
+        const workbench = await readyWorkbench(host);
+        return await answer(payload, { ...host, ...workbench });
       } catch (error) {
         host.startupLog(`workbench command failed: ${type} ${traceOf(error)}`);
         throw error;

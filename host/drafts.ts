@@ -4,7 +4,7 @@ import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
 import { requiredText } from '../contract/payload.ts';
 import type { Host, HostAnswers } from './collaborators.ts';
 
-/** What a listing draft needs of the host. The commands that these end in are the host's own: no page sends them. */
+/** For these commands on drafts, the host opens a dialog or reads a web page. Then the sidecar does the rest. */
 export const draftsCommands = {
   'builder.pick_folder': pickFolder,
   'builder.pick_images': pickImages,

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop } from '../platform/desktop/index.ts';
+import { refuse } from '../platform/refusal.ts';
 import { waitAtMost } from '../platform/wait.ts';
 import type { Paths } from './paths.ts';
-import { refuse } from './refusal.ts';
 
 const DOCUMENT = '飞书连接说明.pdf';
 

@@ -1,29 +1,29 @@
-import { imageChannelsCommands } from '../contract/commands/image-channels.ts';
+import { imageConnectorCommands } from '../contract/commands/image-connector.ts';
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
-import { imageProductionCommands } from '../contract/commands/image-production.ts';
+import { imageProvidersCommands } from '../contract/commands/image-providers.ts';
 import type { Command } from '../contract/commands/index.ts';
 import { oneClickImagesCommands } from '../contract/commands/one-click-images.ts';
 import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
-import { sourcingCommands } from '../contract/commands/sourcing.ts';
+import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
+import { refuse } from '../platform/refusal.ts';
 import type { Host, Preparation, SkuSources } from './collaborators.ts';
-import { refuse } from './refusal.ts';
 
-/** The commands of the subsystems that the program doesn't have yet. Each of them says so. */
-export const notOpenYet = {
+/** The commands of subsystems that the program doesn't have yet. Each answers that its feature isn't open yet. */
+export const commandsNotOpenYet = {
   ...refuseAll(preparationCommands, '商品方案'),
   ...refuseAll(planCommands, '商品方案'),
   ...refuseAll(sourcesCommands, '规格文案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
-  ...refuseAll(imageChannelsCommands, 'AI生图'),
-  ...refuseAll(imageProductionCommands, 'AI图片'),
+  ...refuseAll(imageProvidersCommands, 'AI生图'),
+  ...refuseAll(imageConnectorCommands, 'AI图片'),
   ...refuseAll(oneClickImagesCommands, '一键主图'),
-  ...refuseAll(sourcingCommands, '1688采购'),
+  ...refuseAll(sourcing1688Commands, '1688采购'),
 };
 
-/** The same for what the host's modules ask of these subsystems. */
-export const neighboursNotOpenYet = {
+/** The same for the functions that the host's modules call in these subsystems. */
+export const modulesNotOpenYet = {
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   createSharedSku: () => () => unavailable('多链接规格文案'),
   preparation: {
@@ -43,7 +43,7 @@ export const neighboursNotOpenYet = {
   sources: SkuSources;
 };
 
-/** The same for the sidecar's messages that the host answers itself. */
+/** The same for messages of the sidecar that these subsystems will answer. */
 export const messagesNotOpenYet = {
   'multi_link.image_request': () => unavailable('多链接图片'),
   'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
@@ -53,7 +53,7 @@ type HostCommandsOf<Table> = {
   [T in keyof Table]: Table[T] extends { server: 'host' } ? T : never;
 }[keyof Table];
 
-/** Takes the host's commands of a table, and refuses each of them. */
+/** Refuses all commands of a table that the host has to answer. */
 function refuseAll<Table extends Record<string, Command>>(
   table: Table,
   feature: string,

@@ -1,7 +1,7 @@
 import type { Host, HostAnswers } from './collaborators.ts';
 import { formatUIError } from './ui-error-log.ts';
 
-/** What the program answers about itself. The first page needs these, so all other tables are read after them. */
+/** The commands of the program itself. The first page needs them, so they are loaded before all others. */
 export const shellCommands = {
   'app.info': (_, { appInfo }) => appInfo,
   'ui.error.log': logUIError,

@@ -12,7 +12,7 @@ import { pageScript } from '../platform/page-script.ts';
 import type { Background } from './background.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
-import { messagesNotOpenYet, neighboursNotOpenYet } from './not-open-yet.ts';
+import { messagesNotOpenYet, modulesNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
 import type { Paths } from './paths.ts';
 import { createRouter, type Router } from './router/index.ts';
@@ -30,19 +30,19 @@ export interface RunningHost {
   ended: Promise<void>;
 }
 
-const IDENTITY_PATIENCE = 15_000;
-const FIRST_PAINT = 500;
+const IDENTITY_LIMIT_MS = 15_000;
+const FIRST_PAINT_MS = 500;
 
-/** Opens the window with everything that answers it. This is where the host's modules meet. */
+/** Opens the window, and connects the modules of the host. */
 export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<RunningHost> {
   const { root, program, resources } = paths;
   const { version } = packageRecord;
-  // The sidecar alone needs it: a system that is slow to tell holds up nothing else.
-  const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_PATIENCE));
+  // Only the sidecar needs it. So when the system answers slowly, nothing else has to wait.
+  const readIdentity = () => readMachineId(AbortSignal.timeout(IDENTITY_LIMIT_MS));
   let machineId = readIdentity();
   machineId.catch(() => {});
 
-  // The page may speak before the last thing about its window is settled.
+  // The page may send commands before the window is ready.
   const opened = Promise.withResolvers<{ window: MainWindow; display: WindowDisplay }>();
   let window: MainWindow | undefined;
   const postEvent = (message: SidecarEvent): boolean => {
@@ -64,8 +64,8 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   let background: Background | undefined;
   const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
-    productReader: neighboursNotOpenYet.productReader,
-    createSharedSku: neighboursNotOpenYet.createSharedSku,
+    productReader: modulesNotOpenYet.productReader,
+    createSharedSku: modulesNotOpenYet.createSharedSku,
     root,
     resources,
     appInfo: { name: APP_TITLE, version, image_simulation: process.argv.includes('--image-simulation') },
@@ -85,7 +85,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       invoke: async type => (await backgroundOpened.promise).updates.invoke(type),
       installing: () => background?.updates.installing() ?? false,
     },
-    listingJobs: async () => (await (await backgroundOpened.promise).workbench)?.jobs,
+    workbench: async () => (await backgroundOpened.promise).workbench,
   });
   const { invoke, requestUI } = router;
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });
@@ -109,8 +109,8 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   opened.resolve({ window, display });
   const onUpdate = (state: UpdateState) => window?.post('updates:event', state);
   window.on('loaded', async () => {
-    // While its code is read nobody is answered, and the first page waits for answers before it shows anything.
-    await pause(FIRST_PAINT);
+    // While this code is loaded, no command is answered, and the first page needs answers before it shows anything.
+    await pause(FIRST_PAINT_MS);
     if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
     background ??= openBackground({ paths, version, desktop, sidecar, invoke, log, onUpdate });

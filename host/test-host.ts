@@ -1,9 +1,9 @@
-import type { Host, ListingJobService } from './collaborators.ts';
-import { neighboursNotOpenYet } from './not-open-yet.ts';
+import type { Host, ListingJobService, Workbench } from './collaborators.ts';
+import { modulesNotOpenYet } from './not-open-yet.ts';
 
 export type Call = unknown[];
 
-/** A host in which every collaborator notes what it is asked, and answers with the name of the call. */
+/** A host for tests. It lists all calls, and answers most of them with their names. */
 export function standInHost(changes: Partial<Host> = {}) {
   const calls: Call[] = [];
   const noted =
@@ -12,23 +12,19 @@ export function standInHost(changes: Partial<Host> = {}) {
       calls.push([name, ...received]);
       return `${name} answered` as never;
     };
-  const jobs: ListingJobService = {
-    invoke: noted('jobs invoke'),
+  const jobs: Partial<ListingJobService> = {
     list: noted('list'),
     open: noted('open'),
     check: noted('check'),
     execute: noted('execute'),
     checkPublish: noted('publish check'),
-    route: noted('route'),
-    prepare: noted('prepare'),
     freezeSource: async job => `frozen ${job}`,
     previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
     prepareValidationSource: noted('prepare source'),
     validationSourceStatus: noted('source status'),
-    openWork: () => 0,
   };
   const host: Omit<Host, 'invoke' | 'screens'> = {
-    ...neighboursNotOpenYet,
+    ...modulesNotOpenYet,
     root: '/nowhere',
     resources: '/nowhere/resources',
     appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },
@@ -63,7 +59,7 @@ export function standInHost(changes: Partial<Host> = {}) {
       },
     },
     updates: { invoke: noted('updates'), installing: () => false },
-    listingJobs: async () => jobs,
+    workbench: async () => ({ jobs }) as Workbench,
     productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
     createSharedSku: round => async payload => round.commit(payload, round.trusted),
     ...changes,

@@ -7,8 +7,8 @@ import {
 import type { Payload } from '../contract/commands/index.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
 import { readJson, replaceFile, setAside } from '../platform/files.ts';
+import { refuse } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
-import { refuse } from './refusal.ts';
 
 export interface WindowDisplay {
   /** Answers the command `window.display`. */

@@ -1,6 +1,6 @@
 import type { Palette } from '../contract/appearance.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
-import { refuse } from './refusal.ts';
+import { refuse } from '../platform/refusal.ts';
 
 const LIGHT_SYMBOLS = '#e8f5ff';
 

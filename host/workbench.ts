@@ -1,8 +1,8 @@
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { DamagedFileError } from '../platform/files.ts';
-import type { ListingJobService } from './collaborators.ts';
-import { neighboursNotOpenYet } from './not-open-yet.ts';
+import type { Workbench } from './collaborators.ts';
+import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
@@ -11,8 +11,7 @@ import { confirmationDialogs } from './sop-workbench/confirmation-dialogs.ts';
 import type { Log } from './startup-log.ts';
 import type { HostUpdates } from './updates/index.ts';
 
-export interface OpenWorkbench {
-  jobs: ListingJobService;
+export interface OpenWorkbench extends Workbench {
   close(): void;
 }
 
@@ -26,8 +25,8 @@ interface Surroundings {
 }
 
 /**
- * Opens the listing jobs and everything that speaks to them. Fails only with what the seller has to put right;
- * answers with nothing after any other failure, which is in the log.
+ * Opens the listing jobs, and the local API if it is switched on. It fails only when the seller has to repair a file.
+ * After any other error, which is in the log, the result is undefined.
  */
 export async function openWorkbench(surroundings: Surroundings): Promise<OpenWorkbench | undefined> {
   try {
@@ -39,14 +38,14 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 }
 
 async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
-  const { preparation, sources } = neighboursNotOpenYet;
+  const { preparation, sources } = modulesNotOpenYet;
   const { root } = paths;
   const confirm = confirmationDialogs(desktop);
   const jobs = await createService({ root, version, invoke, confirm, preparation, sources });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();
-    // Nobody waits for it: other programs find it once it stands, and the seller can do without.
+    // Nothing waits for the local API. Other programs find it when it is ready, and the seller doesn't need it.
     startLocalApi({ root, authorized, route: jobs.route, invoke }).then(
       api => {
         localApi = api;

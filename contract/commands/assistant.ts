@@ -1,19 +1,6 @@
-import type {
-  CommanderTask,
-  CommanderTaskChange,
-  CommanderTaskControl,
-  DesktopResult,
-  ShownCommanderTask,
-} from '../commander.ts';
-import { both, host, type Nothing, page } from './declare.ts';
+import { page } from './declare.ts';
 
-interface UiAnswer {
-  token: string;
-  result?: unknown;
-  error?: string;
-}
-
-/** The assistant, its work, and the tasks of the task commander. */
+/** The conversations with the assistant, and its work. */
 export const assistantCommands = {
   'agent.status': page.toSidecar(),
   'agent.sessions.list': page.toSidecar(),
@@ -26,16 +13,4 @@ export const assistantCommands = {
   'agent.work.execute': page.toSidecar(),
   'agent.work.cancel': page.toSidecar(),
   'agent.resume': page.toSidecar(),
-  'commander.list': page.toSidecar<Nothing, CommanderTask[]>(),
-  'commander.get': both.toSidecar<{ id: string }, CommanderTask>(),
-  'commander.confirm': page.toSidecar<ShownCommanderTask, unknown>(),
-  'commander.execute': page.toSidecar<ShownCommanderTask, unknown>(),
-  'commander.control': page.toSidecar<CommanderTaskControl, unknown>(),
-  'commander.revise': page.toSidecar<CommanderTaskChange, unknown>(),
-  'commander.catalog': page.toSidecar(),
-  'commander.speech.get': page.toSidecar(),
-  'commander.transcribe': page.toSidecar(),
-  'commander.ui_result': page.toHost<UiAnswer, { received: true }>(),
-  'commander.desktop_result': host.toSidecar<DesktopResult, unknown>(),
-  'commander.install_reconcile': host.toSidecar<{ version: string }, unknown>(),
 };

@@ -1,12 +1,12 @@
-/** Who may send a command: the page through the bridge, the host's own modules, or either. */
+/** Who may send a command: the page, the host's own modules, or both. */
 export type Sender = 'page' | 'host' | 'both';
 
-/** Who answers a command: a function of the host (`host/commands.ts`), or the sidecar. */
+/** Who answers a command: a function of the host or the sidecar. */
 export type Server = 'host' | 'sidecar';
 
 export type Payload = Record<string, unknown>;
 
-/** A command that carries nothing. */
+/** The payload of a command that needs none. */
 export type Nothing = Record<string, never>;
 
 export interface Command<
@@ -17,15 +17,15 @@ export interface Command<
 > {
   readonly sender: From;
   readonly server: To;
-  /** Only for the type checker: what travels with the command and what comes back. */
-  readonly travels?: { payload: P; result: R };
+  /** Never set. It tells the type checker what is sent with the command and what is answered. */
+  readonly types?: { payload: P; result: R };
 }
 
 /** Declares a command that the page sends. */
 export const page = from('page');
 /** Declares a command that only the host's own modules send. */
 export const host = from('host');
-/** Declares a command that the page and the host's own modules send. */
+/** Declares a command that both the page and the host's own modules send. */
 export const both = from('both');
 
 function from<From extends Sender>(sender: From) {

@@ -1,41 +1,47 @@
 import { assistantCommands } from './assistant.ts';
+import { commanderCommands } from './commander.ts';
 import type { Command, Nothing, Server } from './declare.ts';
 import { draftsCommands } from './drafts.ts';
-import { imageChannelsCommands } from './image-channels.ts';
+import { imageConnectorCommands } from './image-connector.ts';
 import { imagePlansCommands } from './image-plans.ts';
-import { imageProductionCommands } from './image-production.ts';
+import { imageProvidersCommands } from './image-providers.ts';
 import { listingJobsCommands } from './listing-jobs.ts';
 import { marketingCommands } from './marketing.ts';
+import { materialsCommands } from './materials.ts';
 import { oneClickImagesCommands } from './one-click-images.ts';
 import { planCommands } from './plan.ts';
 import { preparationCommands } from './preparation.ts';
-import { productPagesCommands } from './product-pages.ts';
+import { runsCommands } from './runs.ts';
 import { settingsCommands } from './settings.ts';
 import { shellCommands } from './shell.ts';
 import { sourcesCommands } from './sources.ts';
-import { sourcingCommands } from './sourcing.ts';
+import { sourcing1688Commands } from './sourcing-1688.ts';
+import { storesCommands } from './stores.ts';
 import { tasksCommands } from './tasks.ts';
 
 export type { Command, Nothing, Payload, Sender, Server } from './declare.ts';
 
-/** Every command of the program, declared once. What is not here does not exist for anyone. */
+/** Every command of the program, declared once. A command that isn't here is refused. */
 export const COMMANDS = {
   ...shellCommands,
   ...settingsCommands,
+  ...storesCommands,
   ...draftsCommands,
   ...tasksCommands,
+  ...runsCommands,
   ...listingJobsCommands,
   ...preparationCommands,
   ...planCommands,
   ...sourcesCommands,
   ...imagePlansCommands,
-  ...imageChannelsCommands,
-  ...imageProductionCommands,
+  ...imageProvidersCommands,
+  ...imageConnectorCommands,
   ...oneClickImagesCommands,
-  ...productPagesCommands,
-  ...sourcingCommands,
+  ...sourcing1688Commands,
   ...assistantCommands,
+  ...commanderCommands,
   ...marketingCommands,
+  ...materialsCommands,
 } satisfies Record<string, Command>;
 
 type Commands = typeof COMMANDS;
@@ -48,17 +54,17 @@ export type CommandsTo<S extends Server> = {
   [T in CommandType]: Commands[T]['server'] extends S ? T : never;
 }[CommandType];
 
-type Travels<T extends CommandType> = NonNullable<Commands[T]['travels']>;
-export type PayloadOf<T extends CommandType> = Travels<T>['payload'];
-export type ResultOf<T extends CommandType> = Travels<T>['result'];
+type TypesOf<T extends CommandType> = NonNullable<Commands[T]['types']>;
+export type PayloadOf<T extends CommandType> = TypesOf<T>['payload'];
+export type ResultOf<T extends CommandType> = TypesOf<T>['result'];
 
-/** The arguments behind a command's type: a payload, which may be left out when there is nothing to say. */
+/** The arguments after a command's type: its payload. A command that needs none may be sent without it. */
 export type PayloadArguments<T extends CommandType> =
   PayloadOf<T> extends Nothing ? [payload?: Nothing] : [payload: PayloadOf<T>];
 
 /**
- * What a server must answer: a function for each of its commands. `Surroundings` is what the functions work with. The
- * payload's type is a promise of honest senders: a function checks the fields that it relies on.
+ * A function for each command that a server must answer. `Surroundings` is what the functions work with. A sender can
+ * break the payload's type, so each function checks the fields that it relies on.
  */
 export type AnswersOf<S extends Server, Surroundings> = {
   [T in CommandsTo<S>]: (
@@ -69,7 +75,7 @@ export type AnswersOf<S extends Server, Surroundings> = {
 
 const types = Object.keys(COMMANDS) as CommandType[];
 
-/** What the bridge lets through. */
+/** The commands that a page may send. */
 export const PAGE_COMMANDS: readonly CommandType[] = types.filter(type => COMMANDS[type].sender !== 'host');
 
 export function isCommand(type: string): type is CommandType {

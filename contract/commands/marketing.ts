@@ -1,6 +1,6 @@
 import { page } from './declare.ts';
 
-/** Marketing plans, and the materials folders. */
+/** Marketing plans and their tasks. */
 export const marketingCommands = {
   'marketing.manage': page.toSidecar(),
   'marketing.list': page.toSidecar(),
@@ -9,6 +9,4 @@ export const marketingCommands = {
   'marketing.save': page.toSidecar(),
   'marketing.check': page.toSidecar(),
   'marketing.catalog': page.toSidecar(),
-  'materials.list': page.toSidecar(),
-  'materials.import': page.toSidecar(),
 };

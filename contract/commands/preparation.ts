@@ -1,6 +1,6 @@
 import { both, host, page } from './declare.ts';
 
-/** A product on its way to a listing: where it comes in, its facts, its photos and what each module makes of it. */
+/** A product that is being prepared for a listing: where its data comes from, its facts and its photos. */
 export const preparationCommands = {
   'sop.plan_start': both.toHost(),
   'sop.product_entry': page.toHost(),

@@ -1,4 +1,3 @@
-import type { RunFilter, RunRecord } from '../runs.ts';
 import type { StoreRecord } from '../stores.ts';
 import type {
   ListingTaskRow,
@@ -34,7 +33,7 @@ interface TaskTable {
   tasks: ListingTaskRow[];
 }
 
-/** Publish tasks, their schedules, and the records of past runs. */
+/** Publish tasks, their schedules, and the multi-link rounds. */
 export const tasksCommands = {
   'tasks.sync': both.toSidecar<DayOfTasks, TaskTable>(),
   'tasks.list': both.toSidecar<{ publish_date: string }, ListingTaskRow[]>(),
@@ -56,7 +55,4 @@ export const tasksCommands = {
   'tasks.schedule.cancel': page.toSidecar<{ schedule_ids: string[] }, ScheduleCancelReply>(),
   'tasks.schedule.confirm': page.toSidecar<{ schedule_id: string; token: string }, unknown>(),
   'tasks.multi_link': both.toHost(),
-  'runs.list': page.toSidecar<RunFilter, RunRecord[]>(),
-  'runs.get': both.toSidecar<{ id: string }, RunRecord | null>(),
-  'runs.export': page.toSidecar<Omit<RunFilter, 'limit' | 'offset'>, { count: number; path: string }>(),
 };

@@ -1,19 +1,19 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host, HostAnswers } from '../collaborators.ts';
-import { readyJobs } from '../ready-jobs.ts';
-import { refuse } from '../refusal.ts';
+import { readyWorkbench } from '../ready-workbench.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 import { shareSku } from './shared-sku.ts';
 
-/** Several listings made from one source. The sidecar keeps these rounds; the host adds what only it knows. */
+/** A multi-link round makes several listings from one source. The sidecar stores it, and the host adds the source. */
 export const roundsCommands = {
   'tasks.multi_link': serveRound,
 } satisfies Partial<HostAnswers>;
 
 type Answer = (payload: Payload, host: Host) => Promise<unknown>;
 
-/** The actions that the host has a part in. All others go on to the sidecar as they came. */
+/** The actions in which the host takes part. All others are sent to the sidecar unchanged. */
 const ACTIONS = new Map<string, Answer>([
   ['v2_provider_result', refuseResult],
   ['v2_image_result', refuseResult],
@@ -28,7 +28,7 @@ const ACTIONS = new Map<string, Answer>([
   ['v2_clone', cloneRound],
 ]);
 
-/** Operations on texts that change none against the source. */
+/** Operations on texts that don't need the source. */
 const WITHOUT_SOURCE: Readonly<Record<string, readonly unknown[]>> = {
   v2_title: ['switch', 'query_origin'],
   v2_sku: ['generate', 'get', 'query'],
@@ -41,7 +41,7 @@ async function serveRound(received: Payload, host: Host): Promise<unknown> {
   return answer(payload, host);
 }
 
-/** What the sidecar trusts comes from the host, never from whoever sends the command. */
+/** The sidecar trusts the values of these keys. So only the host may set them, never the sender of a command. */
 function withoutTrustedKeys(payload: Payload): Payload {
   return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
 }
@@ -57,16 +57,16 @@ async function createRound(payload: Payload, host: Host): Promise<unknown> {
 }
 
 async function prepareValidationSource(payload: Payload, host: Host): Promise<unknown> {
-  const jobs = await readyJobs(host, 'SOP工作台尚未就绪，不能准备V2验证来源');
+  const { jobs } = await readyWorkbench(host, 'SOP工作台尚未就绪，不能准备V2验证来源');
   return jobs.prepareValidationSource(validationJob(payload), payload);
 }
 
 async function validationSourceStatus(payload: Payload, host: Host): Promise<unknown> {
-  const jobs = await readyJobs(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
+  const { jobs } = await readyWorkbench(host, 'SOP工作台尚未就绪，不能查询V2验证来源');
   return jobs.validationSourceStatus(validationJob(payload), payload);
 }
 
-/** Lets the sidecar change a link's texts against the product that the round was made from. */
+/** The sidecar changes a link's texts. For this, it gets the product that the round was made from. */
 async function changeText(payload: Payload, host: Host): Promise<unknown> {
   const { action, operation } = payload;
   if (WITHOUT_SOURCE[String(action)]?.includes(operation)) return send(payload, host);
@@ -74,7 +74,7 @@ async function changeText(payload: Payload, host: Host): Promise<unknown> {
   if (job === null) return send(payload, host);
   const capture = await freezeSource(host, job);
   if (action !== 'v2_sku' || operation !== 'preview') return send({ ...payload, ...capture }, host);
-  const jobs = await readyJobs(host);
+  const { jobs } = await readyWorkbench(host);
   const preview = await jobs.previewSkuCopy(job, payload.rules);
   return send({ ...payload, ...capture, _trusted_electron_sku_preview: preview }, host);
 }
@@ -102,11 +102,11 @@ function send(payload: Payload, { invokeSidecar }: Host): Promise<unknown> {
 }
 
 async function freezeSource(host: Host, job: string): Promise<{ _trusted_electron_capture: unknown }> {
-  const jobs = await readyJobs(host);
+  const { jobs } = await readyWorkbench(host);
   return { _trusted_electron_capture: await jobs.freezeSource(job) };
 }
 
-/** The job that a round was made from; null when the round holds nothing but its content. */
+/** The job that a round was made from. Null when the round has only its content and no job. */
 async function sourceJob(host: Host, payload: Payload): Promise<string | null> {
   const plan_id = requiredText(payload, 'plan_id');
   const binding = await send({ action: 'v2_binding_identity', plan_id }, host);

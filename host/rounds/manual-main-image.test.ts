@@ -38,7 +38,7 @@ async function replacing(t: { after(end: () => Promise<void>): void }, failure?:
   return { root, replace, sent, copies };
 }
 
-test('the picture is kept below the project root and told to the sidecar as what it is', async t => {
+test('the image is copied below the project root, and the sidecar gets its path, digest and type', async t => {
   const { root, replace, sent } = await replacing(t);
   const largest = Buffer.alloc(LIMIT);
   largest.set([0xff, 0xd8, 0xff]);
@@ -62,7 +62,7 @@ test('the picture is kept below the project root and told to the sidecar as what
   }
 });
 
-test('what is no picture, too large, or aimed elsewhere is refused', async t => {
+test('a file that is no image or too large and a wrong place are refused', async t => {
   const { replace, sent } = await replacing(t);
   const cases: [image: Buffer, place: Payload, message: string][] = [
     [Buffer.alloc(0), PLACE, '图片为空或超过20MB'],
@@ -76,7 +76,7 @@ test('what is no picture, too large, or aimed elsewhere is refused', async t => 
   assert.deepEqual(sent, []);
 });
 
-test('the copy goes when the sidecar refuses it, and stays while nobody knows whether it was taken', async t => {
+test('the copy is removed when the sidecar refuses it, but not when its answer was lost', async t => {
   const refused = await replacing(t, new Error('方案已锁定'));
   await assert.rejects(refused.replace(PNG), { message: '方案已锁定' });
   assert.deepEqual(await refused.copies(), []);

@@ -7,13 +7,13 @@ import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/ima
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
 const FOLDER_NAME = /^[A-Za-z0-9_-]{1,80}$/;
 const ACCEPTED: ImageFormat[] = [IMAGE_FORMATS.jpeg, IMAGE_FORMATS.png, IMAGE_FORMATS.webp];
 
-/** Puts a picture of the user's own in the place of a link's main image. */
+/** Replaces a main image of a link with an image that the seller chooses. */
 export async function replaceMainImage(
   payload: Payload,
   host: Pick<Host, 'root' | 'desktop' | 'invokeSidecar'>,
@@ -35,7 +35,7 @@ export async function replaceMainImage(
 
   const folder = join(host.root, 'runtime/multi-link/manual', plan_id, link_id, slot_id);
   const path = join(folder, `${randomUUID()}.${extensions[0]}`);
-  // The bytes that were checked: the chosen file may have changed since.
+  // These are the checked bytes. The chosen file may have changed since.
   await replaceFile(path, image);
   try {
     return await host.invokeSidecar('tasks.multi_link', {
@@ -46,7 +46,7 @@ export async function replaceMainImage(
       asset: { path, sha256: bytesDigest(image), mime },
     });
   } catch (error) {
-    // The sidecar may have taken the image before its answer was lost.
+    // When the answer was lost, the sidecar may already use the image.
     if (!leavesDoubt(String(error))) await rm(path, { force: true }).catch(() => {});
     throw error;
   }

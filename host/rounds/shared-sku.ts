@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host, SharedSkuRound } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
-import { refuse } from '../refusal.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
 const PUBLIC_OPERATIONS: readonly unknown[] = [
@@ -15,7 +15,7 @@ const PUBLIC_OPERATIONS: readonly unknown[] = [
   'sku_claims_import',
 ];
 
-/** Reads and changes the SKU texts that the stores of a multi-link round share. */
+/** Reads and changes the SKU texts that all stores of a multi-link round use. */
 export async function shareSku(received: Payload, host: Host): Promise<unknown> {
   const send = (message: Payload) => host.invokeSidecar('tasks.multi_link', message);
   const payload = publicKeys(received);
@@ -42,7 +42,7 @@ export async function shareSku(received: Payload, host: Host): Promise<unknown> 
   return answer(payload);
 }
 
-/** What a caller may say: the host's own keys are never the caller's to set. */
+/** Removes the keys that only the host may set. */
 function publicKeys(payload: Payload): Payload {
   const keys = Object.entries(payload).filter(([key]) => !key.startsWith('_') && key !== 'trusted');
   return Object.fromEntries(keys);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Host } from '../collaborators.ts';
+import type { Host, ListingJobService } from '../collaborators.ts';
 import { type Call, standInHost } from '../test-host.ts';
 import { createRouter, type Router } from './index.ts';
 
@@ -23,7 +23,7 @@ const CANCELLED: Host['desktop'] = {
 const JOB = 'a1'.repeat(32);
 const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
 
-test('every command reaches whoever serves it', async () => {
+test('every command reaches the function or the sidecar that answers it', async () => {
   const picked = { id: 'd', revision: 2, category: undefined, replace_id: undefined, sku_id: undefined };
   const draft = { id: 'd', revision: 2 };
   const cases: [sender: Sender, type: string, payload: Payload, ...calls: Call[]][] = [
@@ -94,7 +94,7 @@ test('every command reaches whoever serves it', async () => {
   }
 });
 
-test('what the sidecar trusts about a round is added by the host, whoever asks', async () => {
+test('only the host adds the keys that the sidecar trusts', async () => {
   const binding = round({ action: 'v2_binding_identity', plan_id: 'p' });
   const capture = { _trusted_electron_capture: 'frozen source' };
   const title = { action: 'v2_title', plan_id: 'p' };
@@ -144,8 +144,8 @@ test('what the sidecar trusts about a round is added by the host, whoever asks',
   }
 });
 
-test('what may not pass is refused in words, and the sidecar never hears of it', async () => {
-  const noWorkbench = { listingJobs: async () => undefined };
+test('a refused command gets an error text, and the sidecar never gets the command', async () => {
+  const noWorkbench = { workbench: async () => undefined };
   const unready = '工作台尚未就绪，请重新启动助手';
   const cases: [
     sender: Sender,
@@ -200,7 +200,7 @@ test('what may not pass is refused in words, and the sidecar never hears of it',
   await assert.rejects(createRouter(host).fromPage('stores.list'), /格式有误/);
 });
 
-test('while an update is being installed, nothing new comes in and what has begun goes on', async () => {
+test('during the installation of an update, the page can start nothing new, but the host can finish its work', async () => {
   const updates = { invoke: async () => 'update state' as never, installing: () => true };
   const router = createRouter(standInHost({ updates }).host);
   assert.equal(await send(router, 'page', 'updates.status', {}), 'update state');
@@ -208,12 +208,11 @@ test('while an update is being installed, nothing new comes in and what has begu
   await assert.doesNotReject(send(router, 'host', 'stores.list', {}));
 });
 
-test('a failure of the workbench reaches the caller as it is, and the log', async () => {
+test('an error of the workbench reaches the sender unchanged, and is written to the log', async () => {
   const failure = new Error('资料未齐');
   const fail = () => Promise.reject(failure);
   const { host, calls } = standInHost({
-    listingJobs: async () =>
-      ({ open: fail, checkPublish: fail }) as unknown as Awaited<ReturnType<Host['listingJobs']>>,
+    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } as unknown as ListingJobService }),
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);
@@ -244,7 +243,7 @@ test('a cancelled dialog answers null', async () => {
   assert.deepEqual(calls, []);
 });
 
-test('a confirmation record is read from the chosen file alone', async t => {
+test('a confirmation record is read only from the chosen file', async t => {
   const folder = await mkdtemp(join(tmpdir(), 'router-'));
   t.after(() => rm(folder, { recursive: true }));
   const file = join(folder, 'record.json');
@@ -269,7 +268,7 @@ test('a confirmation record is read from the chosen file alone', async t => {
   await assert.rejects(importing(), /过大/);
 });
 
-test('a request to the screens settles once, with their answer, their error, or after half an hour', async t => {
+test('a request to the page ends with its answer, with its error, or after half an hour', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { host, calls } = standInHost();
   const router = createRouter(host);

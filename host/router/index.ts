@@ -9,63 +9,74 @@ import {
   type ResultOf,
 } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
-import type { Host } from '../collaborators.ts';
-import { readyJobs } from '../ready-jobs.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { Host, HostAnswers } from '../collaborators.ts';
+import { readyWorkbench } from '../ready-workbench.ts';
 import { shellCommands } from '../shell.ts';
 import { createScreenRequests } from './screen-requests.ts';
 
 export interface Router {
   /** For the host's own modules. */
   invoke<T extends CommandType>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
-  /** For what the page sends, whatever it is. */
+  /** For everything that the page sends, also when it is malformed. */
   fromPage(message: unknown): Promise<unknown>;
-  /** Has the screens carry out a step of the task commander; settles with their answer. */
+  /** Lets the page carry out a step of the task commander, and waits for its answer. */
   requestUI(request: CommanderUiRequest): Promise<unknown>;
 }
 
 type Answer = (payload: Payload, host: Host) => unknown;
 
-/** Steps of a multi-link round that local clients take, with the seller's consent, or the host itself. */
+const MALFORMED = '请求格式有误，请刷新后重试';
+/** Actions on a multi-link round that only local clients or the host itself may take. */
 const NOT_FOR_PAGES = /^v2_(pending_\w+|review|confirm_images|next_gate|clone_frozen|binding_identity)$/;
-/** The page sends these also while an update is being prepared. */
-const WHILE_INSTALLING = /^(?:updates\.\w+|ui\.error\.log|commander\.ui_result)$/;
-/** With these a seller publishes a draft from its page. */
-const PUBLISHING: readonly string[] = ['builder.commit', 'builder.authorize'] satisfies CommandType[];
+/** The page may send these also while an update is being prepared. */
+const WHILE_INSTALLING: readonly CommandType[] = [
+  'updates.status',
+  'updates.check',
+  'updates.download',
+  'updates.install',
+  'ui.error.log',
+  'commander.ui_result',
+];
+/** With these, the seller publishes a draft from its page. */
+const PUBLISHING: readonly CommandType[] = ['builder.commit', 'builder.authorize'];
 
-/** Every command passes here. What may not pass is refused first; then its server answers. */
+/** All commands go through the router. */
 export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Router {
   const screens = createScreenRequests(surroundings.postEvent);
   const host: Host = { ...surroundings, invoke, screens };
   return { invoke, fromPage, requestUI: screens.ask };
 
   function invoke<T extends CommandType>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
-  async function invoke(type: string, payload: unknown = {}): Promise<unknown> {
-    return serve(type, payload);
+  function invoke(type: string, payload: unknown = {}): Promise<unknown> {
+    return serve(type, payload, 'host');
   }
 
   async function fromPage(message: unknown): Promise<unknown> {
-    if (!isRecord(message) || typeof message.type !== 'string') throw refuse('请求格式有误，请刷新后重试');
-    const { type, payload } = message;
-    if (isNotForPages(type, payload)) throw refuse('IPC command denied');
-    // What the host has begun may finish; nothing new comes in.
-    if (host.updates.installing() && !WHILE_INSTALLING.test(type)) throw refuse('正在准备安装更新，请稍候');
-    if (PUBLISHING.includes(type) && isRecord(payload)) await checkPublish(payload);
-    return serve(type, payload);
+    if (!isRecord(message) || typeof message.type !== 'string') throw refuse(MALFORMED);
+    return serve(message.type, message.payload, 'page');
   }
 
-  async function serve(type: string, payload: unknown): Promise<unknown> {
-    if (!isRecord(payload)) throw refuse('请求格式有误，请刷新后重试');
+  /** Checks first whether the command is allowed. Then the sidecar or a function of the host answers it. */
+  async function serve(type: string, payload: unknown, sender: 'page' | 'host'): Promise<unknown> {
+    const byPage = sender === 'page';
+    if (byPage && isNotForPages(type, payload)) throw refuse('IPC command denied');
+    if (!isRecord(payload)) throw refuse(MALFORMED);
     if (!isCommand(type)) throw refuse(`不支持的命令：${type}`);
+    // The host's own modules may finish their work, but the page can't start anything new.
+    if (byPage && host.updates.installing() && !WHILE_INSTALLING.includes(type))
+      throw refuse('正在准备安装更新，请稍候');
+    if (byPage && PUBLISHING.includes(type)) await checkPublish(payload);
+
     if (COMMANDS[type].server === 'sidecar') return host.invokeSidecar(type, payload);
-    const answer = (await findAnswer(type as CommandsTo<'host'>)) as Answer;
+    const answer = await findAnswer(type as CommandsTo<'host'>);
     return answer(payload, host);
   }
 
-  /** A draft that belongs to a product plan must be ready there. */
+  /** Fails when the draft belongs to a product plan that isn't ready to be published. */
   async function checkPublish(payload: Payload): Promise<void> {
     const builder_id = requiredText(payload, 'id');
-    const jobs = await readyJobs(host);
+    const { jobs } = await readyWorkbench(host);
     await jobs.checkPublish({ builder_id });
   }
 }
@@ -75,9 +86,9 @@ function isNotForPages(type: string, payload: unknown): boolean {
   return isCommand(type) && COMMANDS[type].sender === 'host';
 }
 
-/** Most of the host's code is read with the first command that needs it: the first page waits for none of it. */
-async function findAnswer(type: CommandsTo<'host'>): Promise<unknown> {
-  if (Object.hasOwn(shellCommands, type)) return shellCommands[type as keyof typeof shellCommands];
-  const { hostCommands } = await import('../commands.ts');
-  return hostCommands[type];
+/** The shell's functions are loaded with the program. All others are loaded with the first command that needs one. */
+async function findAnswer(type: CommandsTo<'host'>): Promise<Answer> {
+  const loaded: Partial<HostAnswers> = shellCommands;
+  const answer = loaded[type] ?? (await import('../commands.ts')).hostCommands[type];
+  return answer as Answer;
 }

@@ -1,9 +1,9 @@
 import type { CommanderUiRequest } from '../../contract/commander.ts';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { SidecarEvent } from '../../contract/events.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
-const PATIENCE = 30 * 60_000;
+const ANSWER_LIMIT_MS = 30 * 60_000;
 
 interface OpenRequest {
   resolve(result: unknown): void;
@@ -12,9 +12,9 @@ interface OpenRequest {
 }
 
 export interface ScreenRequests {
-  /** Has the screens carry out a step of the task commander, and waits for their answer. */
+  /** Lets the page carry out a step of the task commander, and waits for its answer. */
   ask(request: CommanderUiRequest): Promise<unknown>;
-  /** Takes the screens' answer. */
+  /** Takes the page's answer. */
   settle(answer: PayloadOf<'commander.ui_result'>): { received: true };
 }
 
@@ -28,7 +28,7 @@ export function createScreenRequests(postEvent: (message: SidecarEvent) => boole
     const timer = setTimeout(() => {
       open.delete(request.token);
       reject(refuse('等待人工输入超时'));
-    }, PATIENCE);
+    }, ANSWER_LIMIT_MS);
     timer.unref();
     open.set(request.token, { resolve, reject, timer });
     return promise;

@@ -5,8 +5,8 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { ListingJobService } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 import { imagePlanCommand } from './image-plans.ts';
 
@@ -30,18 +30,18 @@ interface Failure extends Error {
 }
 
 const LARGEST_BODY = 1024 * 1024;
-const SENDING_ON = 2_000;
+const REST_LIMIT_MS = 2_000;
 
-/** Browsers put them on what a web page sends, and no page has any business here. */
+/** Browsers add these to every request of a web page. Web pages must not use this server. */
 const BROWSER_HEADERS = ['origin', 'sec-fetch-site'];
 
-/** What a request gets back, once its client has sent all of it or had its time to. */
+/** Answers a request. Before an error is returned, the client gets some time to send the rest of its request. */
 export async function answer(answering: Answering, request: IncomingMessage): Promise<Answer> {
   try {
-    refuseStrangers(answering, request);
+    checkSender(answering, request);
     const { method = '', url: path = '' } = request;
     const data = await serve(answering, method, path, await readBody(request));
-    // An execution goes on after its answer.
+    // The work of an execution continues after its answer.
     return { status: path.endsWith('/execute') ? 202 : 200, body: { ok: true, data } };
   } catch (error) {
     await skipRest(request);
@@ -49,7 +49,7 @@ export async function answer(answering: Answering, request: IncomingMessage): Pr
   }
 }
 
-function refuseStrangers({ token, authorized }: Answering, { headers, socket }: IncomingMessage): void {
+function checkSender({ token, authorized }: Answering, { headers, socket }: IncomingMessage): void {
   const fromPage = BROWSER_HEADERS.some(name => name in headers);
   if (fromPage || headers.host !== `127.0.0.1:${socket.localPort}`) throw refuse('仅接受本机程序的请求', 403);
 
@@ -69,7 +69,7 @@ function serve({ route, invoke }: Answering, method: string, path: string, body:
 async function readBody(request: IncomingMessage): Promise<Payload> {
   const pieces: Buffer[] = [];
   let size = 0;
-  // The connection must outlast a refusal, which goes back on it.
+  // The connection must stay open, because a refusal is sent on it.
   for await (const piece of request.iterator({ destroyOnReturn: false })) {
     size += piece.length;
     if (size > LARGEST_BODY) throw refuse('请求超过1MB', 413);
@@ -87,13 +87,13 @@ function parse(bytes: Buffer): Payload {
   return body;
 }
 
-/** Lets a client finish what nobody will read: cut off while it sends, it would never see the answer. */
+/** Receives the rest of a request. A client whose connection is closed while it sends would never get the answer. */
 async function skipRest(request: IncomingMessage): Promise<void> {
   request.resume();
-  await finished(request, { signal: AbortSignal.timeout(SENDING_ON) }).catch(() => {});
+  await finished(request, { signal: AbortSignal.timeout(REST_LIMIT_MS) }).catch(() => {});
 }
 
-/** An error without a status, or with one of some other kind, is a bad request. */
+/** An error without the status of an HTTP error is answered as a bad request. */
 function failure(error: unknown): Answer {
   const { status = 400, blocking_items } = error as Failure;
   return {

@@ -1,6 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 interface ImageCommand {
   type: CommandType;
@@ -17,7 +17,7 @@ const REQUESTS: Record<string, (plan_id: string, body: Payload) => ImageCommand>
   'POST accept': acceptance,
 };
 
-/** The image connector's command behind a request; none when its path is no image plan's. */
+/** The command for a request to an image plan. Undefined for all other paths. */
 export function imagePlanCommand(method: string, path: string, body: Payload): ImageCommand | undefined {
   const [, plan_id, action = 'status'] = PATH.exec(path) ?? [];
   if (!plan_id) return undefined;
@@ -38,14 +38,14 @@ function referenceCheck(plan_id: string, body: Payload): ImageCommand {
 
 function localReplacement(plan_id: string, body: Payload): ImageCommand {
   const { approval_digest, local_replacement } = body;
-  const known = isAbout(plan_id, body, ['approval_digest', 'local_replacement']);
+  const known = hasOnly(plan_id, body, ['approval_digest', 'local_replacement']);
   if (!known || typeof approval_digest !== 'string' || !isRecord(local_replacement))
     throw refuse('本地替换请求参数无效', 400);
   return { type: 'sop.image_run', payload: { plan_id, approval_digest, local_replacement } };
 }
 
 function acceptance(plan_id: string, body: Payload): ImageCommand {
-  if (!isAbout(plan_id, body, ['visual_confirmed', 'evidence', 'ai_label_evidence']))
+  if (!hasOnly(plan_id, body, ['visual_confirmed', 'evidence', 'ai_label_evidence']))
     throw refuse('图片验收请求参数无效', 400);
   const { visual_confirmed, evidence, ai_label_evidence } = body;
   return { type: 'sop.image_accept', payload: { plan_id, visual_confirmed, evidence, ai_label_evidence } };
@@ -55,8 +55,8 @@ function refuseBody(body: Payload): void {
   if (Object.keys(body).length > 0) throw refuse('状态查询不接受请求体', 400);
 }
 
-/** Whether a body holds nothing but the given keys, and names no other plan than the path does. */
-function isAbout(plan_id: string, body: Payload, keys: string[]): boolean {
+/** Whether a body has only the given keys. It may also name the plan, but only the one in the path. */
+function hasOnly(plan_id: string, body: Payload, keys: string[]): boolean {
   const { plan_id: named = plan_id, ...others } = body;
   return named === plan_id && Object.keys(others).every(key => keys.includes(key));
 }

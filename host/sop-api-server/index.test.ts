@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { refuse } from '../../platform/refusal.ts';
 import { decrypt } from '../../platform/secrets.ts';
-import { refuse } from '../refusal.ts';
 import type { Router } from '../router/index.ts';
 import { startLocalApi } from './index.ts';
 
@@ -57,7 +57,7 @@ async function send(
   return { status: response.statusCode, headers: response.headers, ...JSON.parse(await text(response)) };
 }
 
-test('the announcement leads its own user to the server', async () => {
+test('programs of the same user can find the server, and nobody else', async () => {
   assert.deepEqual(JSON.parse(readFileSync(join(folder, 'connection.json'), 'utf8')), {
     api_version: 1,
     url: `http://127.0.0.1:${api.port}`,
@@ -72,7 +72,7 @@ test('the announcement leads its own user to the server', async () => {
   assert.equal(answer.headers['content-type'], 'application/json; charset=utf-8');
 });
 
-test('strangers are turned away before anything is done for them', async () => {
+test('requests from web pages or without the token are refused', async () => {
   const wrong = (token[0] === 'a' ? 'b' : 'a') + token.slice(1);
   const cases: [number, Record<string, string>][] = [
     [403, { ...headers, host: `localhost:${api.port}` }],
@@ -119,7 +119,7 @@ test('a body is a JSON object of at most 1 MiB', async () => {
   assert.equal(calls.length, 3);
 });
 
-test('a client that never stops sending is answered and cut off', async () => {
+test('a client that never stops sending gets an answer, and its connection is closed', async () => {
   const socket = connect(api.port, '127.0.0.1');
   socket.on('error', () => {});
   socket.write('POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 9000000\r\n\r\n{');
@@ -129,7 +129,7 @@ test('a client that never stops sending is answered and cut off', async () => {
   assert.match(answer, /^HTTP\/1.1 403 /);
 });
 
-test('refusals keep their status and what is missing, and tell no secret', async () => {
+test('an error is answered with its status and its blocking items, and without secrets', async () => {
   const blocked = await send('/blocked');
   assert.deepEqual([blocked.status, blocked.error], [409, '资料未齐']);
   assert.deepEqual(blocked.blocking_items, [{ code: 'a' }]);
@@ -181,7 +181,7 @@ test('image plans are read, replaced and accepted through the connector', async 
   }
 });
 
-test('a server that can not be announced is closed', { timeout: 5_000 }, async () => {
+test('a server is closed when its connection file cannot be written', { timeout: 5_000 }, async () => {
   const blocked = join(root, 'blocked');
   writeFileSync(blocked, '');
   const servers = () => process.getActiveResourcesInfo().filter(name => name === 'TCPServerWrap').length;
@@ -190,7 +190,7 @@ test('a server that can not be announced is closed', { timeout: 5_000 }, async (
   while (servers() > before) await new Promise(setImmediate);
 });
 
-test('closing lets an answer out that is under way, and waits for nobody else', async () => {
+test('closing waits only for answers that are being sent', async () => {
   const agent = new Agent({ keepAlive: true });
   await send('/kept', { agent });
   const silent = connect(api.port, '127.0.0.1');

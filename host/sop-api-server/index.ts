@@ -10,11 +10,11 @@ import { type Answering, answer } from './answer.ts';
 
 export interface LocalApi {
   port: number;
-  /** Settles soon, whatever the clients do: only answers that are under way get a moment. */
+  /** Waits at most a second for answers that are being sent. Then it closes all connections. */
   close(): Promise<void>;
 }
 
-/** What a client of this computer reads to find the server. */
+/** The content of the file in which a client on this computer finds the server. */
 interface LocalApiConnection {
   api_version: 1;
   url: string;
@@ -25,9 +25,9 @@ interface LocalApiConnection {
 const ADDRESS = '127.0.0.1';
 const CREDENTIAL_FILE = 'access.dpapi';
 
-/** Both measure how long a client takes to send. The answer may take as long as the seller needs to confirm. */
+/** How long a client may take to send its request, in milliseconds. The answer may take longer. */
 const TIME_LIMITS = { headersTimeout: 10_000, requestTimeout: 120_000 };
-const LAST_ANSWERS = 1_000;
+const CLOSE_LIMIT_MS = 1_000;
 
 const HEADERS = {
   'Content-Type': 'application/json; charset=utf-8',
@@ -35,7 +35,7 @@ const HEADERS = {
   'X-Content-Type-Options': 'nosniff',
 };
 
-/** Opens the listing jobs to programs of the same user, and tells them where. */
+/** Starts the server through which other programs of the same user work with listing jobs. */
 export async function startLocalApi({
   root,
   ...answering
@@ -45,13 +45,13 @@ export async function startLocalApi({
 
   const server = createServer(TIME_LIMITS, async (request, response) => {
     const { status, body } = await answer({ ...answering, token }, request);
-    // The last answers take their connections with them, and so does one to a client that never stops sending.
+    // The connection is closed when the server is closing, or when the client hasn't sent its whole request.
     if (!server.listening || !request.complete) response.setHeader('Connection', 'close');
     response.writeHead(status, HEADERS).end(JSON.stringify(body));
   });
   server.listen(0, ADDRESS);
   await once(server, 'listening');
-  // A connection that can't be taken is lost to its client only.
+  // When a connection can't be accepted, only its client fails.
   server.on('error', () => {});
 
   const { port } = server.address() as AddressInfo;
@@ -64,7 +64,7 @@ export async function startLocalApi({
   return { port, close: () => close(server) };
 }
 
-/** The connection comes last: whoever reads it finds the credential that belongs to it. */
+/** The connection file is written last. So a client that reads it also finds the right credential. */
 async function announce(folder: string, port: number, credential: Uint8Array): Promise<void> {
   await mkdir(folder, { recursive: true });
   await chmod(folder, 0o700);
@@ -80,7 +80,7 @@ async function announce(folder: string, port: number, credential: Uint8Array): P
 
 async function close(server: Server): Promise<void> {
   const closed = new Promise(resolve => server.close(resolve));
-  const cut = setTimeout(() => server.closeAllConnections(), LAST_ANSWERS);
+  const cut = setTimeout(() => server.closeAllConnections(), CLOSE_LIMIT_MS);
   await closed;
   clearTimeout(cut);
 }

@@ -1,10 +1,10 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
-import { hasReachedOut } from './jobs.ts';
+import { mayHaveRecord } from './jobs.ts';
 import type { KnownDigests } from './materials.ts';
 import type { Service } from './service.ts';
 
@@ -13,14 +13,14 @@ export interface Approved {
   store: string;
 }
 
-/** Lets the seller see what is about to leave this computer. Only exactly that, checked as it is, goes on. */
+/** Asks the seller before anything is published. Returns the draft exactly as it was checked and shown. */
 export async function approveListing(
   service: Service,
   job: ListingJob,
   revision: unknown,
   mode: 'execute' | 'prepare_bind',
 ): Promise<Approved> {
-  if (hasReachedOut(job)) throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
+  if (mayHaveRecord(job)) throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
   if (job.state !== 'checked') throw refuse('任务尚未通过检查，请先完成检查');
 
   const known: KnownDigests = new Map();
@@ -39,11 +39,11 @@ export async function approveListing(
     revision: shown.revision,
   });
   if (!agreed) throw refuse(mode === 'execute' ? '用户未确认执行' : '用户未确认身份绑定准备');
-  // The seller may have looked at the question for a long time.
+  // The draft may have changed while the seller decided.
   return { draft: await readChecked(service, job, known), store: store.id };
 }
 
-/** The draft, if it and its images are still exactly what was checked. */
+/** Reads the draft. Fails when it or its images have changed since the check. */
 async function readChecked(service: Service, job: ListingJob, known: KnownDigests): Promise<Draft> {
   await service.preparation.gate(job);
   const draft = await readDraft(service, job);

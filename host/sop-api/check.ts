@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
 import { type KnownDigests, materialsDigest, readMaterials } from './materials.ts';
@@ -11,13 +11,13 @@ import type { Service } from './service.ts';
 interface Checked {
   draft: Draft;
   check: DraftCheck;
-  /** What keeps the listing from being published. */
+  /** Why the listing can't be published. */
   obstacles: string[];
 }
 
 const MOST_ATTEMPTS = 5;
 
-/** Has the listing checked as it is. What is published later must be exactly this. */
+/** Checks a listing. Later, it can be published only if it is still exactly the same. */
 export async function checkJob(service: Service, id: string, body: Payload): Promise<CheckAnswer> {
   const { jobs, preparation } = service;
   return jobs.inTurn(id, async save => {
@@ -28,7 +28,7 @@ export async function checkJob(service: Service, id: string, body: Payload): Pro
     requireEditing(found, body.revision);
     await requireMaterials(service, job);
 
-    const { draft, check, obstacles } = await checkAsItIs(service, job, found);
+    const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
     const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
     const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
     await save({ check, ...(obstacles.length === 0 ? passed : refused) });
@@ -37,11 +37,11 @@ export async function checkJob(service: Service, id: string, body: Payload): Pro
 }
 
 /** Somebody may change the draft during the check, and the check itself may fill in codes. Then it is checked again. */
-async function checkAsItIs(service: Service, job: ListingJob, found: Draft): Promise<Checked> {
+async function checkUnchangedDraft(service: Service, job: ListingJob, found: Draft): Promise<Checked> {
   const { invoke } = service;
   let before = found;
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
-    // Low prices are the seller's to approve. Anything else would stop the publication after its record is made.
+    // The seller approves low prices later. Everything else would stop the publication after its record is created.
     const { errors, warnings } = await invoke('builder.check', { id: before.id, approve_low_prices: true });
     const check = await invoke('builder.check', { id: before.id });
     const draft = await readDraft(service, job);
@@ -51,12 +51,12 @@ async function checkAsItIs(service: Service, job: ListingJob, found: Draft): Pro
   throw refuse('填写记录在检查时一直有改动。请等改动都保存后，重新读取任务，再检查一次');
 }
 
-/** The revision alone may grow with every check. */
+/** Doesn't compare the revisions, because each check may increase the revision. */
 function isSameListing(one: Draft, other: Draft): boolean {
   return isDeepStrictEqual([one.form, one.assets], [other.form, other.assets]);
 }
 
-/** The materials are still those that were imported. */
+/** Fails when the materials have changed since their import. */
 export async function requireMaterials(
   { root }: Service,
   job: ListingJob,

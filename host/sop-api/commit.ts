@@ -1,13 +1,13 @@
 import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { taskKey } from '../../contract/tasks.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Approved } from './approval.ts';
 import type { Service } from './service.ts';
 
 /**
- * Makes the one product record of a listing, and answers with what the job has to note. With the record the product
- * gets its final code, by which its tasks are found.
+ * Creates the only product record of a listing, and returns the changes that the job has to store. With this record,
+ * the product gets its final code. Its tasks are found by this code.
  */
 export async function commitListing(
   { invoke }: Service,

@@ -11,37 +11,38 @@ import { openJobStore } from './job-store.ts';
 import { deliver, sidecarRequests, startService } from './test-service.ts';
 
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
-const TOLD = 120;
+/** The test ends after this number of changes. */
+const CHANGES = 120;
 
-/** A job never goes back on this road; the last two are its ends. */
-const ROAD = ['creating', 'importing', 'editing', 'checked', 'executing', 'needs_reconcile', 'finished'];
+/** A job has these states in this order. It ends in one of the last two. */
+const STATES = ['creating', 'importing', 'editing', 'checked', 'executing', 'needs_reconcile', 'finished'];
 
-test('a host that is killed at any moment forgets nothing it has said, and publishes nothing twice', async t => {
+test('a program that is killed at any moment loses no state that it has reported, and publishes nothing twice', async t => {
   const root = testRoot();
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
   const told = new Map<string, string>();
   let changes = 0;
 
-  for (let run = 1; changes < TOLD; run += 1) {
+  for (let run = 1; changes < CHANGES; run += 1) {
     const client = spawn(process.execPath, [CLIENT, root, `run${run}`], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
-    let said = '';
+    let printed = '';
     client.stdout.setEncoding('utf8').on('data', text => {
-      said += text;
+      printed += text;
     });
     await once(client.stdout, 'data');
     await pause(Math.random() * 1_500);
     client.kill('SIGKILL');
     await once(client, 'close');
 
-    const lines = said.slice(0, said.lastIndexOf('\n')).split('\n');
+    const lines = printed.slice(0, printed.lastIndexOf('\n')).split('\n');
     for (const { id, state } of lines.map(line => JSON.parse(line))) told.set(id, state);
     changes += lines.length;
     const store = await openJobStore(join(root, 'runtime/sop-api/jobs.json'));
     for (const [id, state] of told) {
       const stored = store.read(id)?.state ?? '';
-      assert.ok(ROAD.indexOf(stored) >= ROAD.indexOf(state), `${id} was ${state} and is ${stored}`);
+      assert.ok(STATES.indexOf(stored) >= STATES.indexOf(state), `${id} was ${state} and is ${stored}`);
     }
   }
 
@@ -57,7 +58,7 @@ test('a host that is killed at any moment forgets nothing it has said, and publi
   }
 });
 
-test('a manifest import that is cut off once its images are copied can be repeated', async t => {
+test('a manifest import that is interrupted after its images are copied can be repeated', async t => {
   const root = testRoot();
   const script = `(${importAndDie})(${JSON.stringify([root, import.meta.resolve('./test-service.ts')])})`;
   const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
@@ -77,7 +78,7 @@ test('a manifest import that is cut off once its images are copied can be repeat
   assert.deepEqual([job.state, job.assets?.length], ['editing', 4]);
 });
 
-/** Runs in a process of its own, from its text: it is killed as soon as the images are in their place. */
+/** Runs in another process, which gets only the text of this function. The process ends when the images are copied. */
 async function importAndDie([root, module]: [string, string]) {
   const { default: fs } = await import('node:fs/promises');
   const { syncBuiltinESMExports } = await import('node:module');

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { textDigest } from '../../platform/digest.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { failWith } from './jobs.ts';
 import { claimMaterialsFolder } from './materials-folder.ts';
 import type { Service } from './service.ts';
@@ -9,7 +9,7 @@ import { viewJob } from './views.ts';
 
 const REQUEST_ID = /^[\w.-]{1,120}$/;
 
-/** Makes the job of a request. The same request asked again is the same job, whatever has become of it. */
+/** Creates the job of a request. When the same request comes again, it gets the same job, whatever its state is. */
 export async function createJob(service: Service, body: Payload): Promise<JobView> {
   const { schema_version, external_request_id, ...others } = body;
   const valid = typeof external_request_id === 'string' && REQUEST_ID.test(external_request_id);
@@ -19,7 +19,7 @@ export async function createJob(service: Service, body: Payload): Promise<JobVie
   const id = textDigest(external_request_id);
   const known = service.jobs.find(id);
   if (known && known.state !== 'creating') return viewJob(service, id);
-  // The turn is the job's own, which its id gives before it exists: no other product waits for this draft.
+  // The id is known before the job exists. So this waits only for work with the same id, and other jobs don't wait.
   await service.jobs.inTurn(id, async save => {
     if (service.jobs.find(id)) return;
     await save({ id, external_request_id, state: 'creating' });

@@ -4,7 +4,7 @@ import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.
 import type { ListingJob } from '../../contract/jobs.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { digestImages, type KnownDigests } from './materials.ts';
 import type { Service } from './service.ts';
 
@@ -12,25 +12,26 @@ export function readDraft({ invoke }: Service, { builder_id = '' }: ListingJob):
   return invoke('builder.get', { id: builder_id });
 }
 
-/** Nobody has changed the draft since the caller read it. */
+/** Fails when the draft has changed since the caller read it. */
 export function requireEditing(draft: Draft, revision: unknown): void {
   requireUncommitted(draft);
   if (draft.revision !== revision) throw refuse('记录版本或阶段已变化');
 }
 
-/** A draft has a page of its own, from which it may be published, too. */
+/** Fails when the draft was already committed. The seller can also do this on the draft's own page. */
 export function requireUncommitted({ state }: Draft): void {
   if (state !== 'editing') throw refuse('填写记录已从其他页面提交，请先核对原记录；禁止重复提交');
 }
 
-/** Names a draft exactly as it is. */
+/** Changes with every change of the draft. */
 export function draftDigest({ revision, form, assets }: Draft): string {
   return writtenDigest({ revision, form, assets });
 }
 
 /**
- * Has a folder's images take the place of a draft's. Answers with the draft as it is then, for the save that follows.
- * The sidecar takes the images whatever the draft has become, and that save would write over somebody's changes.
+ * Replaces the images of a draft with those of a folder, and returns the new draft for the save that follows. The
+ * sidecar does this also when somebody has changed the draft meanwhile. The save would then overwrite these changes, so
+ * this function fails.
  */
 export async function importFolder(
   invoke: Service['invoke'],
@@ -43,12 +44,12 @@ export async function importFolder(
   return filled;
 }
 
-/** New images may take those along that the form has chosen. */
+/** With new images, the form may lose the images that were chosen in it. */
 function withoutImages(form: DraftForm): unknown {
   return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
 }
 
-/** The images of a draft must be those that the sidecar recorded. */
+/** Fails when an image file of the draft isn't the one that the sidecar has stored. */
 export async function verifyAssets(root: string, draft: Draft, known?: KnownDigests): Promise<void> {
   const folder = join(root, DRAFT_IMAGES, draft.id);
   const paths = draft.assets.map(({ file }) => assetPath(folder, file));

@@ -1,14 +1,14 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ExecutionAnswer, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { type Approved, approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { changeJob } from './jobs.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 
-/** Publishes a checked listing, once. The answer comes when the seller has agreed; the work goes on after it. */
+/** Publishes a checked listing, once. It answers when the seller has agreed. The publication continues after that. */
 export async function executeJob(
   service: Service,
   id: string,
@@ -21,20 +21,20 @@ export async function executeJob(
     const approval = await approveListing(service, job, body.revision, 'execute');
     const stage = '正在创建商品记录';
     await save({ state: 'executing', commit_started: true, stage, error: null });
-    void jobs.besideTurns(id, () => publish(service, id, approval));
+    void jobs.outsideTurns(id, () => publish(service, id, approval));
     return { id, state: 'executing', stage } as const;
   });
   return begun ?? viewJob(service, id);
 }
 
-/** Whatever fails here may have reached the store. It is noted for a person and never tried again. */
+/** A step that fails here may have reached the store. So it is never repeated, and a person has to check the job. */
 async function publish(service: Service, id: string, approval: Approved): Promise<void> {
   const { jobs } = service;
   try {
     await runTasks(service, id, approval);
     await changeJob(jobs, id, { state: 'finished', stage: '执行已返回，见逐店平台状态', error: null });
   } catch (error) {
-    // A note that can't be stored is made good by the job's next reader.
+    // When this can't be stored, the next reader of the job changes its state.
     await changeJob(jobs, id, { state: 'needs_reconcile', error: messageOf(error) }).catch(() => {});
   }
 }

@@ -2,26 +2,26 @@ import { EDITABLE_JOB_STATES, type JobView, type ListingJob } from '../../contra
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Filling } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
-import { failWith, hasReachedOut, type Save } from './jobs.ts';
+import { failWith, mayHaveRecord, type Save } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
 import { fillMaterialsFolder } from './materials-folder.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 import { viewJob } from './views.ts';
 
-/** Makes the job of a source that the program itself reads, and fills it. The same source is filled in once. */
+/** Creates the job of a source that the program reads itself, and fills it. It is filled only once. */
 export async function fillJob(
   service: Service,
   source: string,
   { collect, fill }: Filling,
 ): Promise<JobView> {
   const { root, jobs } = service;
-  const external_request_id = await openRequest(service, source);
+  const external_request_id = await findRequestId(service, source);
   const { id } = await createJob(service, { schema_version: 1, external_request_id });
   await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
@@ -44,8 +44,8 @@ export async function fillJob(
 }
 
 /**
- * Once filled, a draft is the seller's. Only images that are no longer what was imported are brought again; where that
- * can't be done, the job says why.
+ * The draft was filled before and now belongs to the seller, so it stays unchanged. Only the materials are copied again
+ * when they have changed since their import. If this fails, the job's `error` tells why.
  */
 async function restoreMaterials(
   service: Service,
@@ -63,25 +63,25 @@ async function restoreMaterials(
   await save({ error });
 }
 
-/** A source whose job came to nothing may be imported again, under a request of its own. */
-async function openRequest(service: Service, source: string): Promise<string> {
+/** The request id for a source. If its latest job has failed for good, the source can be imported with a new id. */
+async function findRequestId(service: Service, source: string): Promise<string> {
   const attempt = (number: number) => (number === 1 ? source : `${source}-${number}`);
   const find = (number: number) => service.jobs.find(textDigest(attempt(number)));
   let latest = 1;
   while (find(latest + 1)) latest += 1;
 
   const job = find(latest);
-  if (!job || !(await cameToNothing(service, job))) return attempt(latest);
-  // Its draft had a page of its own, from which the seller may have published it.
+  if (!job || !(await canImportAgain(service, job))) return attempt(latest);
+  // The seller may have published the earlier draft from its own page.
   const agreed = !job.builder_id || (await service.confirm({ mode: 'import_again', code: job.code ?? '' }));
   if (!agreed) throw refuse('没有再次导入');
   return attempt(latest + 1);
 }
 
-/** As far as the job knows, nothing of it has left this computer, and it can't go on. */
-async function cameToNothing(service: Service, job: ListingJob): Promise<boolean> {
+/** True when the job can't continue and, as far as it knows, nothing was sent to a store. */
+async function canImportAgain(service: Service, job: ListingJob): Promise<boolean> {
   const stopped = job.state === 'failed' || job.state === 'needs_reconcile' || job.prepared === false;
-  if (hasReachedOut(job) || job.state === 'creating') return false;
+  if (mayHaveRecord(job) || job.state === 'creating') return false;
   if (!job.builder_id) return stopped;
   const draft = await readDraft(service, job).catch(error => {
     if (messageOf(error) !== DRAFT_GONE) throw error;

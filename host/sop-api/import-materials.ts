@@ -11,7 +11,7 @@ import {
 } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
 import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';
@@ -19,7 +19,7 @@ import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 import { viewJob } from './views.ts';
 
-/** Takes over a materials folder that a client has filled, together with the form that goes with it. */
+/** Imports the images that a client has put into the materials folder, together with the listing's form. */
 export async function importMaterials(service: Service, id: string, body: Payload): Promise<JobView> {
   const { root, jobs, invoke } = service;
   await jobs.inTurn(id, async save => {
@@ -39,7 +39,7 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     }
     const images = skuImages(form, sku_images, materials);
 
-    // To read many images takes a while, and the draft has a page of its own.
+    // Reading many images takes a while. The seller may have changed the draft meanwhile.
     requireEditing(await readDraft(service, job), body.revision);
     await save({ state: 'importing' });
     try {
@@ -58,7 +58,7 @@ export async function importMaterials(service: Service, id: string, body: Payloa
       await invoke('builder.save', { id: draft.id, revision: filled.revision, form: { ...form, skus } });
       await save({ source_digest, checked_digest: undefined, state: 'editing', error: null });
     } catch (error) {
-      // Nothing has left this computer, and the next import replaces whatever came in. Until then nothing goes on.
+      // Nothing was sent to a store, and the next import replaces everything. Until then, the job can't be checked.
       const undone = { source_digest: undefined, checked_digest: undefined };
       await failWith(save, error, { state: 'editing', ...undone });
     }
@@ -66,7 +66,7 @@ export async function importMaterials(service: Service, id: string, body: Payloa
   return viewJob(service, id);
 }
 
-/** Tells which images they are. What becomes of their bytes in the draft is the sidecar's affair. */
+/** For a comparison without the bytes of the images, because the sidecar may store them in another form. */
 function kindsAndNames(assets: Pick<DraftAsset, 'category' | 'name'>[]): string[] {
   return assets.map(({ category, name }) => `${category}/${name}`).toSorted();
 }

@@ -31,8 +31,8 @@ test('a folder of images becomes one listing that is published once', async t =>
   assert.match(task?.product_id ?? '', /^\d{8,}$/);
 });
 
-test('whenever the sidecar dies, nothing is sent a second time', async t => {
-  const deaths: [when: string, rule: Partial<Rule> & { type: CommandType }, records: number][] = [
+test('nothing is sent twice, whenever the sidecar ends', async t => {
+  const exits: [when: string, rule: Partial<Rule> & { type: CommandType }, records: number][] = [
     ['before the commit', { type: 'builder.sop_commit', do: 'exit' }, 0],
     ['in the middle of the commit', { type: 'builder.sop_commit', do: 'half' }, 1],
     ['after the commit', { type: 'builder.sop_commit', do: 'exit_after' }, 1],
@@ -41,7 +41,7 @@ test('whenever the sidecar dies, nothing is sent a second time', async t => {
     ['after the run', { type: 'tasks.run', do: 'exit_after' }, 1],
   ];
   const { service, route, invoke, sent, checked, settled, script, reopen } = await openService(t);
-  for (const [when, rule, records] of deaths) {
+  for (const [when, rule, records] of exits) {
     const { id, revision, builder_id = '' } = await checked(when.replaceAll(' ', '-'));
     const before = sent(rule.type);
     script({ rules: [{ do: 'exit', ...rule }] });
@@ -66,7 +66,7 @@ test('whenever the sidecar dies, nothing is sent a second time', async t => {
   }
 });
 
-test('the record for an identity binding is made once, and leaves no way to a publication', async t => {
+test('the record for an identity binding is created once, and its job can never be published', async t => {
   const { route, sent, checked, script, seller } = await openService(t);
   const { id, revision } = await checked('bind');
   const bind = () => route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
@@ -87,7 +87,7 @@ test('the record for an identity binding is made once, and leaves no way to a pu
   assert.equal(sent('builder.sop_prepare_commit'), 2);
 });
 
-test('an open question holds up its own product alone', async t => {
+test('while the seller is asked about one product, work on others continues', async t => {
   const { checked, imported, route, seller } = await openService(t);
   const { id, revision } = await checked('slow');
   const asked = Promise.withResolvers<void>();
@@ -104,7 +104,7 @@ test('an open question holds up its own product alone', async t => {
   await assert.rejects(execution, /用户未确认执行/);
 });
 
-test('only what was checked and shown is published', async t => {
+test('only a listing that was checked and shown is published', async t => {
   const { route, invoke, checked, seller, sent } = await openService(t);
   const { id, revision = 0, builder_id = '', form = {}, materials_directory = '' } = await checked('changed');
   const execute = () => route('POST', `listing-jobs/${id}/execute`, { revision });
@@ -123,7 +123,7 @@ test('only what was checked and shown is published', async t => {
   assert.equal(sent('builder.sop_commit'), 0);
 });
 
-test('a draft that changes while it is checked is checked as it is then', async t => {
+test('a draft that changes during its check is checked again', async t => {
   const { route, invoke, imported, script } = await openService(t);
   const { id, revision = 0, builder_id = '', form } = await imported('busy');
   script({ rules: [{ type: 'builder.check', do: 'late', delay_ms: 300 }] });
@@ -136,7 +136,7 @@ test('a draft that changes while it is checked is checked as it is then', async 
   assert.equal(checked, revision + 1);
 });
 
-test('a draft that never comes to rest is not checked for ever', async t => {
+test('a draft that changes again and again is not checked for ever', async t => {
   let changes = 0;
   const { route, imported, sent } = await openService(t, invoke => async (type, payload) => {
     const answer = await invoke(type, payload as never);
@@ -151,7 +151,7 @@ test('a draft that never comes to rest is not checked for ever', async t => {
   assert.ok(sent('builder.check') <= 10);
 });
 
-test('a sidecar may count and keep images in its own way', async t => {
+test('a sidecar may increase revisions at any time and store images in another form', async t => {
   const { route, checked, settled } = await openService(t, invoke => {
     const change = async (id: string) => {
       const { revision, form } = await invoke('builder.get', { id });
@@ -177,7 +177,7 @@ test('a sidecar may count and keep images in its own way', async t => {
   assert.equal((await settled(id)).state, 'finished');
 });
 
-test('a listing that another page has published, and a run that did not start, are no success', async t => {
+test('a listing that another page has published is refused, and a run that did not start is no success', async t => {
   const { route, invoke, checked, settled, script, sent } = await openService(t);
   const elsewhere = await checked('elsewhere');
   await invoke('builder.commit', { id: elsewhere.builder_id ?? '' });
@@ -193,7 +193,7 @@ test('a listing that another page has published, and a run that did not start, a
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
-test('a publication whose end could not be stored waits for a person, not for ever', async t => {
+test('when the result of a publication cannot be stored, the job waits for a person', async t => {
   const { root, route, checked, settled, script } = await openService(t);
   const { id, revision } = await checked('full-disk');
   script({ rules: [{ type: 'builder.sop_commit', do: 'late', delay_ms: 300 }] });
@@ -208,9 +208,9 @@ test('a publication whose end could not be stored waits for a person, not for ev
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
-test('what the seller types during an import is not written over', async t => {
+test('an import does not overwrite what the seller types meanwhile', async t => {
   const { route, invoke, script, sent } = await openService(t);
-  // While the draft is read, just before its images come in, and when they are in.
+  // The seller types while the draft is read, just before its images are imported, and just after that.
   for (const [slow, nth, changes] of [
     ['builder.get', 1, 0],
     ['builder.get', 2, 0],
@@ -224,7 +224,7 @@ test('what the seller types during an import is not written over', async t => {
     const before = sent(slow);
     const importing = route('PUT', `listing-jobs/${id}/materials`, delivery);
     importing.catch(() => {});
-    // It has been carried out, and its answer is still on the way. Another answer brings the log along.
+    // The sidecar has carried out the request, but its answer comes later. Each ping makes it write its log.
     do await invoke('system.ping');
     while (sent(slow) < before + nth);
     await invoke('builder.save', {
@@ -237,7 +237,7 @@ test('what the seller types during an import is not written over', async t => {
   }
 });
 
-test('a manifest that came to nothing is imported again when the seller says so, one that was published never', async t => {
+test('a manifest whose import failed can be imported again, but not one that was published', async t => {
   const { service, invoke, checked, settled, route, questions, seller } = await openService(t);
   let broken = true;
   const filling: Filling = {
@@ -280,7 +280,7 @@ test('a manifest that came to nothing is imported again when the seller says so,
   await assert.rejects(service.prepare('sold', filling), /不能再次导入/);
 });
 
-test('a duplicate code stops a listing before its record is made', async t => {
+test('a duplicate code stops a listing before its record is created', async t => {
   const { route, invoke, imported } = await openService(t);
   const { id, revision = 0, builder_id = '', form } = await imported('twice');
   const [sku] = form?.skus ?? [];
@@ -292,7 +292,7 @@ test('a duplicate code stops a listing before its record is made', async t => {
   assert.match(error ?? '', /重复用于/);
 });
 
-test('a project that was moved goes on with its jobs', async t => {
+test('the jobs continue after the project folder was moved', async t => {
   const { root, imported, end } = await openService(t);
   const { id, revision } = await imported('moved');
   await end();
@@ -307,7 +307,7 @@ test('a project that was moved goes on with its jobs', async t => {
   assert.equal((await route('GET', `listing-jobs/${id}`)).state, 'checked');
 });
 
-test('a delivery that is not what it says changes nothing', async t => {
+test('a delivery with wrong data changes nothing', async t => {
   const { route, sent } = await openService(t);
   const job = await route('POST', 'listing-jobs', { external_request_id: 'bad', schema_version: 1 });
   const good = deliver(job);
@@ -331,7 +331,7 @@ test('a delivery that is not what it says changes nothing', async t => {
   assert.equal((await route('PUT', `listing-jobs/${job.id}/materials`, good)).state, 'editing');
 });
 
-test('the list is read once until something changes, and survives a draft that is gone', async t => {
+test('the list is read again only after a change, and it also shows a job whose draft was deleted', async t => {
   const { route, invoke, imported, sent } = await openService(t);
   const jobs = [await imported('first'), await imported('second')];
   const list = () => route<JobView[]>('GET', 'listing-jobs');
@@ -349,7 +349,7 @@ test('the list is read once until something changes, and survives a draft that i
   assert.equal(kept?.form?.title, jobs[1]?.form?.title);
 });
 
-test('requests that the jobs do not know are refused by their kind', async t => {
+test('unknown and wrong requests are refused with the right status', async t => {
   const { route, imported } = await openService(t);
   const { id } = await imported('known');
   const named = { external_request_id: 'a', schema_version: 1 };

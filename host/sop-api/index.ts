@@ -2,9 +2,9 @@ import { realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
-import { type ListingJobService, PLANS_PATH, PREPARATION_PATH } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
+import type { ListingJobService } from '../collaborators.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -12,7 +12,7 @@ import { executeJob } from './execute.ts';
 import { fillJob } from './fill.ts';
 import { importMaterials } from './import-materials.ts';
 import { openJobStore } from './job-store.ts';
-import { changeJob, createJobs, type Jobs, settleAbandoned } from './jobs.ts';
+import { changeJob, createJobs, type Jobs, settleInterrupted } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
 import { prepareBind } from './prepare-bind.ts';
 import { checkPublish } from './publish-check.ts';
@@ -22,17 +22,19 @@ import { withTimeLimit } from './time-limit.ts';
 import { createJobList, viewJob } from './views.ts';
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
+const PLANS_PATH = '/api/v1/product-plans';
+const PREPARATION_PATH = '/api/v1/preparation-jobs';
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
 
-/** Opens the jobs. What the last run left in the middle waits for a person. */
+/** Opens the listing jobs. Jobs that were interrupted by the last end of the program wait for a person. */
 export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
   const root = await realpath(options.root);
   const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
-  await Promise.all(jobs.all().map(job => putInOrder(jobs, root, job)));
+  await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));
   const invoke = withTimeLimit(options.invoke);
   const service: Service = { ...options, root, jobs, invoke };
   const { preparation, sources } = service;
-  // A client that loses patience and asks again must not ask the seller again.
+  // When a client repeats a request, the seller isn't asked again.
   const joinRepeats = createRepeats();
 
   const operations = {
@@ -77,12 +79,15 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     throw refuse('方法不支持', 405);
   }
 
+  const { get, inTurn, openWork } = jobs;
   return {
     ...operations,
+    get,
+    inTurn,
+    openWork,
     invoke,
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
-    openWork: jobs.openWork,
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {
       const job = jobs.get(id);
@@ -95,19 +100,19 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   };
 }
 
-/** What can't be stored now is made good by the job's next reader, and by the next start. */
-async function putInOrder(jobs: Jobs, root: string, job: ListingJob): Promise<void> {
+/** When a change can't be stored, it is made later: by the next reader of the job or by the next start. */
+async function correctJob(jobs: Jobs, root: string, job: ListingJob): Promise<void> {
   try {
     const folder = job.materials_directory;
     const present = folder && join(materialsRoot(root), basename(folder));
-    // The project folder may have been moved.
+    // The seller may have moved the project folder.
     if (!job.preparation && folder !== present)
       await changeJob(jobs, job.id, { materials_directory: present });
-    await settleAbandoned(jobs, job.id);
+    await settleInterrupted(jobs, job.id);
   } catch {}
 }
 
-/** An image delivery that broke off is finished first, so that the seller sees what was paid for. */
+/** If a delivery of images was interrupted, it is finished first. So the seller sees the images that were paid for. */
 function openJob(service: Service, id: string): Promise<JobView> {
   const { state, preparation } = service.jobs.get(id);
   if (state === 'needs_reconcile' && preparation?.pending_receipt) {

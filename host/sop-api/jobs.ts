@@ -1,37 +1,38 @@
 import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/jobs.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import { refuse } from '../refusal.ts';
 import type { JobStore } from './job-store.ts';
 import { Unanswered } from './time-limit.ts';
 
-/** The jobs as the service's operations read and change them. */
+/** Reads and changes the listing jobs. */
 export interface Jobs {
-  /** As it was last safely stored, whoever works on it at the moment. Fails when there is no such job. */
+  /** The job as it was last stored, also while somebody works on it. Fails when there is no such job. */
   get(id: string): ListingJob;
   find(id: string): ListingJob | undefined;
   all(): readonly ListingJob[];
-  /** Works on a job that nobody else changes meanwhile. Whatever has an id has its turns, a job yet to be made too. */
+  /** Works on a job while nobody else can change it. The job doesn't have to exist yet. */
   inTurn<T>(id: string, work: (save: Save) => Promise<T>): Promise<T>;
-  /** Does a job's work that goes on beside its turns. */
-  besideTurns(id: string, work: () => Promise<void>): Promise<void>;
-  /** Waits for an answer that may take any time, unless somebody finds out that it is lost. */
+  /** Does work for a job without taking its turn, so that others can change the job meanwhile. */
+  outsideTurns(id: string, work: () => Promise<void>): Promise<void>;
+  /** Waits for an answer without a time limit. `giveUpAnswer` can end the wait. */
   awaitAnswer<T>(id: string, answer: Promise<T>): Promise<T>;
-  /** Ends that wait, if there is one, with the reason. Should the answer come all the same, nobody hears it. */
+  /** Ends this wait with an error, if there is one. An answer that comes later is ignored. */
   giveUpAnswer(id: string, reason: Error): void;
-  /** The jobs that something is being done for. */
-  underWay(): ReadonlySet<string>;
-  /** How many things are being done that aren't only a wait for such an answer. */
+  /** The ids of the jobs that somebody is working on. */
+  idsInWork(): ReadonlySet<string>;
+  /** How many operations have to end before the program may end. Those that wait in `awaitAnswer` don't count. */
   openWork(): number;
 }
 
-/** Settles once the changes are safely on disk; answers with the job as it is then. */
+/** Waits until the changes are safely on disk, and returns the changed job. */
 export type Save = (changes: Partial<ListingJob>) => Promise<ListingJob>;
 
-/** No job rests in one of these. */
+/** A job has these states only while somebody works on it. */
 const STEPS: readonly JobState[] = ['creating', 'importing', 'executing'];
-const ANSWER_PATIENCE = 60_000;
+/** How long the answer to a run may take after its last store has finished. */
+const RUN_ANSWER_LIMIT_MS = 60_000;
 
 export function createJobs(store: JobStore): Jobs {
   const inTurn = createTurns();
@@ -53,7 +54,7 @@ export function createJobs(store: JobStore): Jobs {
     }
   }
 
-  /** Where nobody answered, a job that may still be edited says so, for a caller that has gone away meanwhile. */
+  /** When an answer didn't come in time, the caller may be gone. So a job that can still be edited stores the error. */
   async function attempt<T>(id: string, work: (save: Save) => Promise<T>): Promise<T> {
     const save = saving(id);
     try {
@@ -78,7 +79,7 @@ export function createJobs(store: JobStore): Jobs {
     find: store.read,
     all: store.readAll,
     inTurn: (id, work) => counted(id, () => inTurn(id, () => attempt(id, work))),
-    besideTurns: counted,
+    outsideTurns: counted,
     async awaitAnswer(id, answer) {
       const lost = Promise.withResolvers<never>();
       openAnswers.set(id, lost.reject);
@@ -89,36 +90,36 @@ export function createJobs(store: JobStore): Jobs {
       }
     },
     giveUpAnswer: (id, reason) => openAnswers.get(id)?.(reason),
-    underWay: () => new Set(works.values()),
+    idsInWork: () => new Set(works.values()),
     openWork: () => works.size - openAnswers.size,
   };
 }
 
-/** Changes a job between two steps of something that goes on beside its turns. */
+/** Changes a job between two steps of work that is done outside its turns. */
 export function changeJob(jobs: Jobs, id: string, changes: Partial<ListingJob>): Promise<ListingJob> {
   return jobs.inTurn(id, save => save(changes));
 }
 
 /**
- * Has a person look at a job whose step broke off, be it with the program or with a store that couldn't be written.
- * How far the step came, nobody knows.
+ * Lets a job wait for a person when its step was interrupted: the program ended, or the job couldn't be stored. Nobody
+ * knows how much of the step was done.
  */
-export async function settleAbandoned(jobs: Jobs, id: string): Promise<void> {
-  if (!STEPS.includes(jobs.get(id).state) || jobs.underWay().has(id)) return;
+export async function settleInterrupted(jobs: Jobs, id: string): Promise<void> {
+  if (!STEPS.includes(jobs.get(id).state) || jobs.idsInWork().has(id)) return;
   await changeJob(jobs, id, {
     state: 'needs_reconcile',
     error: '进程中断，先核对原记录；禁止自动重提',
   });
 }
 
-/** Gives up the answer to a run whose stores have long finished. A person looks at what they say. */
+/** Stops waiting for the answer to a run when all its stores finished long ago. A person then checks the stores. */
 export function giveUpOverdueRun(jobs: Jobs, id: string, runtime: TaskExecutionStatus[]): void {
-  const latest = Date.now() - ANSWER_PATIENCE;
+  const latest = Date.now() - RUN_ANSWER_LIMIT_MS;
   const over = runtime.length > 0 && runtime.every(task => Date.parse(task.batch_finished_at) < latest);
   if (over) jobs.giveUpAnswer(id, refuse('店铺已执行完，但没有收到执行结果，请核对逐店状态'));
 }
 
-/** Notes what went wrong, and fails with it. A note that can't be stored is made good by the job's next reader. */
+/** Stores the error in the job and throws it. If it can't be stored, the next reader of the job changes its state. */
 export async function failWith(
   save: Save,
   error: unknown,
@@ -128,8 +129,8 @@ export async function failWith(
   throw error;
 }
 
-/** Nothing leads from a job that has once reached for the outside to a second record or publication. */
-export function hasReachedOut({ record_id, bind_pending, commit_started }: ListingJob): boolean {
+/** Whether a product record may exist for the job. Such a job must never create a second one or publish again. */
+export function mayHaveRecord({ record_id, bind_pending, commit_started }: ListingJob): boolean {
   return Boolean(record_id || bind_pending || commit_started);
 }
 

@@ -31,7 +31,7 @@ function folder(t: TestContext) {
   return { root, materials_directory, put, read };
 }
 
-test('the images of the four folders are listed in one order', async t => {
+test('the images of the four folders always have the same order', async t => {
   const { put, read } = folder(t);
   for (const path of ['资质/证.BMP', '主图/10.png', 'SKU/蓝.webp', '主图/2.jpg']) put(path);
   const listed = await read();
@@ -41,7 +41,7 @@ test('the images of the four folders are listed in one order', async t => {
   );
 });
 
-test('a folder with anything else in it is refused, and says what', async t => {
+test('a folder with any other file is refused, and the error names the file', async t => {
   const cases: [name: string, spoil: (place: ReturnType<typeof folder>) => void, message: RegExp][] = [
     ['nothing', ({ materials_directory }) => mkdirSync(materials_directory, { recursive: true }), /1至250张/],
     ['a loose file', ({ put }) => put('a.png'), /a\.png/],
@@ -66,7 +66,7 @@ test('a folder with anything else in it is refused, and says what', async t => {
   }
 });
 
-test('a folder behind a link, or outside the materials, is refused', async t => {
+test('a folder that is a link or outside the materials folder is refused', async t => {
   const { root, materials_directory, read } = folder(t);
   const elsewhere = join(root, 'elsewhere');
   mkdirSync(join(elsewhere, '主图'), { recursive: true });
@@ -80,7 +80,7 @@ test('a folder behind a link, or outside the materials, is refused', async t => 
   );
 });
 
-test('a listing gets a folder of its own, and its images come in whole without touching others', async t => {
+test('a listing gets its own folder, and either all of its images or none', async t => {
   const { root, materials_directory, put } = folder(t);
   const older = put('主图/older.png');
   const own = await claimMaterialsFolder(root, 'A1');

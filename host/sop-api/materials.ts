@@ -4,11 +4,12 @@ import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/dra
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { fileDigests, writtenDigest } from '../../platform/digest.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
 
-/** An image of a job's materials folder: its place below the folder, with "/", and its content. */
+/** An image in a job's materials folder. */
 export interface Material {
+  /** The path below the folder, with "/". */
   path: string;
   sha256: string;
 }
@@ -25,10 +26,10 @@ export function materialsDigest(materials: readonly Material[]): string {
   return writtenDigest(entries.toSorted((a, b) => ORDER.compare(a.path, b.path)));
 }
 
-/** The digests of files that were read a moment ago, each with what tells whether its file has changed since. */
+/** The digests of files that were read before, by path. `file` is the result of `identify` at that time. */
 export type KnownDigests = Map<string, { file: string; sha256: string }>;
 
-/** Every image of a job's materials. A folder that holds anything else is refused whole. */
+/** Reads all images of a job's materials. Fails when the folder has any other file. */
 export async function readMaterials(
   root: string,
   job: ListingJob,
@@ -54,7 +55,7 @@ export async function readMaterials(
   return materials.toSorted((a, b) => ORDER.compare(a.path, b.path));
 }
 
-/** Stops at the first thing that doesn't belong there, however large the folder is. */
+/** Fails at the first wrong file, so that a very large folder isn't read to its end. */
 async function listImages(folder: string): Promise<string[]> {
   const found: string[] = [];
   const places = [''];
@@ -74,7 +75,7 @@ async function listImages(folder: string): Promise<string[]> {
   return found;
 }
 
-/** Of files that stay as they are while they are read. */
+/** The digests of image files. Fails when a file changes while it is read. */
 export async function digestImages(paths: string[], known: KnownDigests = new Map()): Promise<string[]> {
   const found = new Map(await Promise.all(paths.map(async path => [path, await identify(path)] as const)));
   const unread = paths.filter(path => known.get(path)?.file !== found.get(path));
@@ -88,7 +89,7 @@ export async function digestImages(paths: string[], known: KnownDigests = new Ma
   return paths.map(path => known.get(path)?.sha256 ?? '');
 }
 
-/** Tells whether a file is still the same as before. */
+/** A text that changes when the file changes. */
 async function identify(path: string): Promise<string> {
   const file = await lstat(path, { bigint: true }).catch(() => null);
   if (!file?.isFile()) throw refuse(`图片无法读取：${basename(path)}`);

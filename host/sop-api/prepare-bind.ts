@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './commit.ts';
 import { failWith } from './jobs.ts';
@@ -9,7 +9,7 @@ import { Unanswered } from './time-limit.ts';
 
 export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage' | 'bind_ready'>;
 
-/** Makes the product record alone, so that multi-link rounds can be bound to it. Nothing is published. */
+/** Creates only the product record, so that multi-link rounds can be bound to it. Nothing is published. */
 export async function prepareBind(service: Service, id: string, body: Payload): Promise<BindAnswer> {
   const { jobs } = service;
   return jobs.inTurn(id, async save => {

@@ -3,10 +3,7 @@ import { RUN_COMPLETE, RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { TaskResult } from '../../contract/tasks.ts';
 import type { Service } from './service.ts';
 
-/**
- * Marks a prepared product as published once every store's own run record says so. Answers with the job as it is
- * then.
- */
+/** Marks a prepared product as published when the run records of all its stores say so. Returns the current job. */
 export async function refreshPublication(service: Service, id: string): Promise<ListingJob> {
   const { jobs } = service;
   const job = jobs.get(id);
@@ -22,7 +19,7 @@ export async function refreshPublication(service: Service, id: string): Promise<
   });
 }
 
-/** The results of a run that may have published everywhere and is not marked yet. */
+/** The results to compare with the run records. None when the job is already marked or wasn't published everywhere. */
 function resultsToConfirm(job: ListingJob): TaskResult[] {
   const { preparation, result, task_keys = [] } = job;
   const plan = preparation?.operation_plan;

@@ -5,7 +5,7 @@ import type { PreparationRecord } from '../../contract/preparation.ts';
 import { checkPublish } from './publish-check.ts';
 import type { Service } from './service.ts';
 
-test('the draft of an adopted plan is published from its page only when the plan is ready for it', async () => {
+test('the draft of an adopted plan can be published from its page only when the plan is ready', async () => {
   const job: ListingJob = {
     id: 'job-1',
     external_request_id: 'r1',

@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Service } from './service.ts';
 
 /** Whether a draft may be published from its page. One that belongs to an adopted product plan must be ready there. */

@@ -18,8 +18,8 @@ const TASK = {
 
 type Task = typeof TASK;
 
-/** Sends one wish about a pending task; tells what the seller was asked and what went on to the sidecar. */
-async function wish(
+/** Sends one request for a pending task. Returns the questions to the seller and the requests to the sidecar. */
+async function send(
   body: Payload,
   { task = TASK, agrees = true, after = task }: { task?: Task; agrees?: boolean; after?: Task } = {},
 ) {
@@ -44,7 +44,7 @@ async function wish(
   return { asked, sent, failure };
 }
 
-test('what publishes now or later is confirmed, everything else is passed on', async () => {
+test('the seller confirms each request that publishes, now or later, and no other', async () => {
   const scheduled = { ...TASK, mode: '定时', scheduled_at: '2099-01-01T00:00:00Z' };
   const cases: [body: Payload, task: Task, asked: boolean][] = [
     [{ action: 'v2_state' }, TASK, false],
@@ -56,12 +56,12 @@ test('what publishes now or later is confirmed, everything else is passed on', a
     [{ action: 'v2_pending_update', mode: '立即', participating_link_ids: ['l2'] }, scheduled, true],
   ];
   for (const [body, task, expected] of cases) {
-    const { asked, sent } = await wish(body, { task });
+    const { asked, sent } = await send(body, { task });
     assert.equal(asked.length === 1, expected, JSON.stringify(body));
     assert.equal(sent.length, 1);
     assert.equal(sent[0]?.revision, expected ? 3 : undefined);
   }
-  const { asked } = await wish(
+  const { asked } = await send(
     { action: 'v2_pending_update', mode: '立即', participating_link_ids: ['l2'] },
     { task: scheduled },
   );
@@ -72,11 +72,11 @@ test('what publishes now or later is confirmed, everything else is passed on', a
 
 test('nothing is sent without consent, for an old revision, or when the task changes meanwhile', async () => {
   const start = { action: 'v2_pending_start' };
-  const refusals: [Awaited<ReturnType<typeof wish>>, status: number][] = [
-    [await wish(start, { agrees: false }), 403],
-    [await wish({ ...start, revision: 2 }), 409],
-    [await wish(start, { after: { ...TASK, revision: 4 } }), 409],
-    [await wish({ action: 'v2_provider_result' }), 400],
+  const refusals: [Awaited<ReturnType<typeof send>>, status: number][] = [
+    [await send(start, { agrees: false }), 403],
+    [await send({ ...start, revision: 2 }), 409],
+    [await send(start, { after: { ...TASK, revision: 4 } }), 409],
+    [await send({ action: 'v2_provider_result' }), 400],
   ];
   for (const [{ sent, failure }, status] of refusals) {
     assert.equal(failure?.status, status);

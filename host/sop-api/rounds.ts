@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
 import type { PendingActionConfirmation } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import type { Service } from './service.ts';
 
 /** What a local client may do with multi-link rounds. */
@@ -44,7 +44,7 @@ const ACTIONS = new Set([
 const STARTING = ['v2_pending_start', 'v2_pending_retry'];
 const SCHEDULED = '定时';
 
-/** A publication that waits for its time, or for a word to begin. */
+/** A publication that is scheduled or not started yet. */
 interface PendingTask {
   task_id: string;
   snapshot_digest: string;
@@ -55,7 +55,7 @@ interface PendingTask {
   revision: number;
 }
 
-/** Passes on what clients wish. What would publish something, now or later, the seller confirms first. */
+/** Sends the requests of local clients to the sidecar. The seller first confirms those that publish, now or later. */
 export function createRoundAccess(service: Service): (body: Payload) => Promise<unknown> {
   const joinRepeats = createRepeats();
   const send = (payload: Payload) => service.invoke('tasks.multi_link', payload);
@@ -86,12 +86,12 @@ export function createRoundAccess(service: Service): (body: Payload) => Promise<
 }
 
 function needsConfirmation(action: string, body: Payload, task: PendingTask): boolean {
-  // What was confirmed for its time is confirmed again when anything about it changes.
+  // The seller has confirmed a scheduled task with all its data. So every change needs a new confirmation.
   if (STARTING.includes(action) || body.mode === SCHEDULED) return true;
   return task.mode === SCHEDULED;
 }
 
-/** The task as it will be: an update shows what it changes. */
+/** Describes the task as it will be after the request. */
 function describe(
   action: string,
   body: Payload,

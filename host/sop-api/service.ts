@@ -2,9 +2,9 @@ import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
 import type { Jobs } from './jobs.ts';
 
-/** What the operations on listing jobs work with. */
+/** What every operation on listing jobs can use. */
 export interface Service {
-  /** The project root, without links on the way. */
+  /** The real path of the project root, without symbolic links. */
   root: string;
   version: string;
   jobs: Jobs;

@@ -10,22 +10,22 @@ import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
 import type { Confirmation } from '../collaborators.ts';
-import { neighboursNotOpenYet } from '../not-open-yet.ts';
+import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import { createService } from './index.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));
-/** One pixel is an image, too. */
+/** An image with one pixel. */
 const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
 );
 
-/** Stands between the jobs and their sidecar. */
+/** Changes how requests go from the jobs to the sidecar. */
 export type Between = (invoke: Router['invoke']) => (type: CommandType, payload: Payload) => Promise<unknown>;
 
-/** The jobs in a project folder of their own, which goes with the test. */
+/** The jobs in a new project folder. It is removed after the test. */
 export async function openService(t: TestContext, between?: Between) {
   const root = testRoot();
   const service = await startService(root, between);
@@ -36,7 +36,7 @@ export async function openService(t: TestContext, between?: Between) {
   return service;
 }
 
-/** The jobs on the real local sidecar. */
+/** The jobs with the real local sidecar. */
 export async function startService(root: string, between: Between = invoke => invoke as never) {
   const sidecar = createSidecar({
     root,
@@ -63,8 +63,8 @@ export async function startService(root: string, between: Between = invoke => in
       root,
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
-      preparation: neighboursNotOpenYet.preparation,
-      sources: neighboursNotOpenYet.sources,
+      preparation: modulesNotOpenYet.preparation,
+      sources: modulesNotOpenYet.sources,
       confirm(question) {
         questions.push(question);
         return seller.answer();
@@ -75,7 +75,7 @@ export async function startService(root: string, between: Between = invoke => in
   const route = <T = JobView>(method: string, path: string, body = {}) =>
     service.route(method, `/api/v1/${path}`, body) as Promise<T>;
 
-  /** A job whose listing is complete, made from a folder of images. */
+  /** A job with images and a complete form. */
   async function imported(request: string): Promise<JobView> {
     const job = await route('POST', 'listing-jobs', { external_request_id: request, schema_version: 1 });
     return route('PUT', `listing-jobs/${job.id}/materials`, deliver(job));
@@ -87,10 +87,10 @@ export async function startService(root: string, between: Between = invoke => in
     return route('GET', `listing-jobs/${id}`);
   }
 
-  /** Waits until a publication has come to an end, good or bad. */
+  /** Waits until a publication has ended or failed. */
   async function settled(id: string): Promise<JobView> {
     for (;;) {
-      // A sidecar that dies takes this question along.
+      // This request fails when the sidecar ends meanwhile.
       const job = await route('GET', `listing-jobs/${id}`).catch(() => null);
       if (job && job.state !== 'executing') return job;
       await pause(10);
@@ -100,14 +100,14 @@ export async function startService(root: string, between: Between = invoke => in
   return {
     root,
     service,
-    /** The same jobs, as the next start finds them. */
+    /** Opens the same jobs again, as the next start of the program does. */
     reopen: open,
     invoke,
     route,
     questions,
     seller,
     script: (script: Partial<Script>) => writeScript(root, { step_ms: 1, ...script }),
-    /** How often the sidecar was asked for something. */
+    /** How many requests of this type the sidecar got. */
     sent: (type: string) => sidecarRequests(root, type).length,
     imported,
     checked,
@@ -116,7 +116,7 @@ export async function startService(root: string, between: Between = invoke => in
   };
 }
 
-/** What the sidecar was asked, one payload a request. */
+/** The payloads of all requests of one type that the sidecar got. */
 export function sidecarRequests(root: string, type: string): Payload[] {
   return readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8')
     .split('\n')
@@ -124,7 +124,7 @@ export function sidecarRequests(root: string, type: string): Payload[] {
     .map(line => JSON.parse(line).payload);
 }
 
-/** Puts images into a job's folder, as a client does, and answers what the client sends with them. */
+/** Puts images into a job's folder, as a client does. Returns the request that the client sends after that. */
 export function deliver({
   materials_directory = '',
   revision,

@@ -6,14 +6,14 @@ import { messageOf } from '../../platform/failure.ts';
 import type { Filling } from '../collaborators.ts';
 import { type Between, deliver, openService } from './test-service.ts';
 
-const LONGEST = 15 * 60_000;
+const LONGEST_LIMIT_MS = 15 * 60_000;
 
 interface Withheld {
   reached: Promise<void>;
   release(): void;
 }
 
-/** A sidecar that does what it is asked, and keeps one answer to itself until it is told to let it go. */
+/** A sidecar that carries out all requests. But it sends the answer to one of them only after `release`. */
 function slowSidecar() {
   let held: { type: CommandType; reached: () => void; released: Promise<void> } | undefined;
   const between: Between = invoke => async (type, payload) => {
@@ -34,17 +34,17 @@ function slowSidecar() {
   return { between, withhold };
 }
 
-/** Has a step wait in vain for an answer, which comes when it is told to. */
-async function waitInVain(t: TestContext, { reached, release }: Withheld, step: () => Promise<unknown>) {
+/** Runs a step that gets no answer within its time limit. The answer comes after `release`. */
+async function runUnanswered(t: TestContext, { reached, release }: Withheld, step: () => Promise<unknown>) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const failure = step().then(() => '', messageOf);
   await reached;
-  t.mock.timers.tick(LONGEST);
+  t.mock.timers.tick(LONGEST_LIMIT_MS);
   t.mock.timers.reset();
   return { failure: await failure, release };
 }
 
-test('a step that nobody answers gives its job back, and sends nothing a second time', async t => {
+test('after a step without an answer, its job can be used again, and nothing is sent twice', async t => {
   const { between, withhold } = slowSidecar();
   const { service, route, invoke, checked, settled, sent } = await openService(t, between);
   const steps: [type: CommandType, action: string, left: JobState][] = [
@@ -61,7 +61,7 @@ test('a step that nobody answers gives its job back, and sends nothing a second 
     const path = `listing-jobs/${job.id}`;
     const method = action === 'materials' ? 'PUT' : 'POST';
     const step = () => route(method, `${path}/${action}`, { ...deliver(job), confirmed: true });
-    const { release } = await waitInVain(t, withhold(type), step);
+    const { release } = await runUnanswered(t, withhold(type), step);
     const given = await settled(job.id);
     assert.equal(given.state, left, type);
     assert.match(given.error ?? '', /没有答复.*未知/, type);
@@ -81,11 +81,11 @@ test('a step that nobody answers gives its job back, and sends nothing a second 
   }
 });
 
-test('a job whose draft nobody answered for is not made a second time', async t => {
+test('when there was no answer to the creation of a draft, the job creates no second one', async t => {
   const { between, withhold } = slowSidecar();
   const { route, invoke, sent } = await openService(t, between);
   const create = () => route('POST', 'listing-jobs', { external_request_id: 'silent', schema_version: 1 });
-  const { failure, release } = await waitInVain(t, withhold('builder.create'), create);
+  const { failure, release } = await runUnanswered(t, withhold('builder.create'), create);
   assert.match(failure, /没有答复/);
   release();
   await invoke('system.ping');
@@ -93,16 +93,16 @@ test('a job whose draft nobody answered for is not made a second time', async t 
   assert.equal(sent('builder.create'), 1);
 });
 
-test('a run whose answer is lost waits for a person once its stores have finished, whatever comes later', async t => {
+test('when the answer to a run is lost, the job waits for a person after its stores have finished', async t => {
   const { between, withhold } = slowSidecar();
   const { service, route, invoke, checked, settled, script, sent } = await openService(t, between);
   const { id, revision } = await checked('lost');
-  // The sidecar's clock is far behind, so its run ended long ago.
+  // With this time in the sidecar, its run seems to have ended long ago.
   script({ now: '2026-01-01T00:00:00Z' });
   const { reached, release } = withhold('tasks.run');
   await route('POST', `listing-jobs/${id}/execute`, { revision });
   await reached;
-  assert.equal(service.openWork(), 0, 'whether the stores are at work, the sidecar tells');
+  assert.equal(service.openWork(), 0, 'a run does not count, because the sidecar tells whether it goes on');
   const left = await settled(id);
   assert.equal(left.state, 'needs_reconcile');
   assert.match(left.error ?? '', /没有收到执行结果/);
@@ -114,7 +114,7 @@ test('a run whose answer is lost waits for a person once its stores have finishe
   assert.equal(sent('tasks.run'), 1);
 });
 
-test('a manifest import that nobody answers is begun anew, and leaves the first draft alone', async t => {
+test('a manifest import without an answer can be repeated with a new draft', async t => {
   const { between, withhold } = slowSidecar();
   const { service, route, questions } = await openService(t, between);
   const filling: Filling = {
@@ -124,7 +124,7 @@ test('a manifest import that nobody answers is begun anew, and leaves the first 
     },
   };
   const importIt = () => service.prepare('manifest', filling);
-  const { failure } = await waitInVain(t, withhold('builder.import_folder'), importIt);
+  const { failure } = await runUnanswered(t, withhold('builder.import_folder'), importIt);
   assert.match(failure, /没有答复/);
   const [first] = await route<JobView[]>('GET', 'listing-jobs');
   assert.equal(first?.state, 'editing');

@@ -4,11 +4,11 @@ import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { fingerprint } from './fingerprint.ts';
-import { giveUpOverdueRun, hasReachedOut, settleAbandoned } from './jobs.ts';
+import { giveUpOverdueRun, mayHaveRecord, settleInterrupted } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 
-/** A job with its draft as it is now, and how its tasks go. */
+/** A job with its current draft and the state of its tasks. */
 export async function viewJob(service: Service, id: string): Promise<JobView> {
   return readView(service, id, () => taskStatuses(service));
 }
@@ -37,7 +37,7 @@ export function createJobList(service: Service): () => Promise<readonly JobView[
   };
 }
 
-/** Asked for by those that have tasks. */
+/** Called only for jobs that have tasks. */
 type Statuses = () => Promise<TaskExecutionStatus[]>;
 
 async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]> {
@@ -47,7 +47,7 @@ async function taskStatuses({ invoke }: Service): Promise<TaskExecutionStatus[]>
 
 async function readView(service: Service, id: string, statuses: Statuses): Promise<JobView> {
   const { jobs, invoke } = service;
-  await settleAbandoned(jobs, id);
+  await settleInterrupted(jobs, id);
   const before = jobs.get(id);
   const { builder_id, task_keys = [] } = before;
   const [draft, running] = await Promise.all([
@@ -67,9 +67,9 @@ function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<
   return job.preparation ? preparation.view(job) : job;
 }
 
-/** What has left this computer stays as it is, even when its draft was deleted here. */
+/** A deleted draft is an error, unless the job may have a product record. Then the job is shown without its draft. */
 function withoutDraft(job: ListingJob, error: unknown): null {
-  if (hasReachedOut(job) && messageOf(error) === DRAFT_GONE) return null;
+  if (mayHaveRecord(job) && messageOf(error) === DRAFT_GONE) return null;
   throw error;
 }
 
@@ -77,7 +77,7 @@ function draftOf(draft: Draft | null | undefined): Pick<JobView, 'form' | 'revis
   return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
 }
 
-/** One job that can't be read takes nothing from the others. */
+/** When a job can't be read, its row says so. The other rows don't change. */
 async function readRow(service: Service, job: ListingJob, statuses: Statuses): Promise<JobView> {
   try {
     return await readView(service, job.id, statuses);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
+import type { JobView } from '../../contract/jobs.ts';
 import type { ProductPlanRecord } from '../../contract/preparation.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
@@ -12,7 +13,7 @@ const answers: Record<string, unknown> = {
   'sop.image_run': { state: 'working' },
 };
 
-/** An adoption that always answers the same, with all that is asked of the image commands after it. */
+/** An adoption with a fixed answer, and a list of the image commands that follow it. */
 function adoption(job: unknown, answered: Record<string, unknown> = answers) {
   const sent: [string, Payload][] = [];
   const host = {
@@ -22,7 +23,7 @@ function adoption(job: unknown, answered: Record<string, unknown> = answers) {
       return answered[type];
     },
   } as unknown as Host;
-  const adopt = startImagesAfter(async () => job);
+  const adopt = startImagesAfter(async () => job as JobView);
   return { adopt: (payload: Payload = {}) => adopt(payload, host), sent };
 }
 
@@ -47,7 +48,7 @@ test('an adoption starts the images of its plan', async () => {
   ]);
 });
 
-test('an adoption that asks for no images now is answered as it is', async () => {
+test('the answer stays unchanged when an adoption starts no images', async () => {
   const cases: [string, ReturnType<typeof adoptedJob>, Payload?][] = [
     ['deferred', adoptedJob(), { defer_production: true }],
     ['not allowed', adoptedJob({ adopted: { execution_policy: { ai_image_generation: false } } })],
@@ -62,7 +63,7 @@ test('an adoption that asks for no images now is answered as it is', async () =>
   }
 });
 
-test('an adoption stands when its images are declined or fail to start', async () => {
+test('a plan stays adopted when the seller declines its images or they fail to start', async () => {
   const otherModel = { id: 'plan-1', approval_digest: 'd1', profile: { ...profile, model: 'm2' } };
   const cases: [Record<string, unknown>, string, RegExp?][] = [
     [{ 'sop.image_run': { state: 'planned', cancelled: true } }, 'cancelled'],
@@ -71,7 +72,7 @@ test('an adoption stands when its images are declined or fail to start', async (
   ];
   for (const [changed, state, error] of cases) {
     const { adopt, sent } = adoption(adoptedJob(), { ...answers, ...changed });
-    const answer = (await adopt()) as Payload;
+    const answer = await adopt();
     const start = answer.image_auto_start as { state: string; error?: string };
     assert.equal(answer.id, 'job-1');
     assert.equal(start.state, state);

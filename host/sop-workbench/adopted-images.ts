@@ -1,38 +1,37 @@
-import type { Payload } from '../../contract/commands/index.ts';
 import type { ImageStart, JobView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
-/** What the start reads of the answers of the image commands. */
+/** The part of the answer to `sop.image_plan` that is used here. */
 interface PlannedImages {
   id: string;
   approval_digest: string;
   profile: { id: string; protocol: string; model: string };
 }
 
+/** The same for `sop.image_run`. */
 interface ImageRun {
   state: string;
   /** The seller declined the run. */
   cancelled?: boolean;
 }
 
-type Adopt = (payload: Payload, host: Host) => unknown;
+type Adopt<P> = (payload: P, host: Host) => JobView | Promise<JobView>;
 
-/** Adopts a plan, then starts the images that it asks for. The adoption stands whatever becomes of its images. */
-export function startImagesAfter(adopt: Adopt): Adopt {
+/** Adopts a plan, and then starts its images if it asks for them. The plan stays adopted when this fails. */
+export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   return async (payload, host) => {
-    const job = (await adopt(payload, host)) as JobView;
-    if (payload.defer_production === true) return job;
-    const image_auto_start = await startImages(job, host.invoke).catch(error => ({
-      state: 'blocked',
-      error: messageOf(error),
-    }));
+    const job = await adopt(payload, host);
+    if ('defer_production' in payload && payload.defer_production === true) return job;
+    const image_auto_start = await startImages(job, host.invoke).catch(
+      (error): ImageStart => ({ state: 'blocked', error: messageOf(error) }),
+    );
     return image_auto_start ? { ...job, image_auto_start } : job;
   };
 }
 
-/** Uses the very image channel that the plan was adopted with. */
+/** Uses only the image channel that was chosen when the plan was adopted. */
 async function startImages(job: JobView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
   const { operation_plan: plan, requests = {} } = job.preparation ?? {};
   const profile = plan?.adopted_version?.image_profile;

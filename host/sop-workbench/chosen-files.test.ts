@@ -7,7 +7,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Host } from '../collaborators.ts';
 import { withChosenFiles, withConfirmationRecord } from './chosen-files.ts';
 
-test('what the seller chooses goes with the command, and nothing that the page says in its place', async t => {
+test('a command gets the files that the seller chose, and never those that the page names', async t => {
   const folder = await mkdtemp(join(tmpdir(), 'workbench-'));
   t.after(() => rm(folder, { recursive: true }));
   const file = join(folder, 'record.json');

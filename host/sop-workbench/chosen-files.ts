@@ -1,24 +1,27 @@
-import type { Payload } from '../../contract/commands/index.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
-type Answer = (payload: Payload, host: Host) => unknown;
+type Answer<P, R> = (payload: P, host: Host) => R | Promise<R>;
 
-/** Has the seller choose files that are added to a product, or the one picture that takes the place of `target`. */
-export function withChosenFiles(add: Answer): Answer {
+/** First, the seller chooses the files for a product. With a `target`, it is one image for this place. */
+export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answer<P, R | null> {
   return async (payload, host) => {
+    const { target } = payload as { target?: unknown };
     const files = await host.desktop.chooseFiles(
-      payload.target
+      target
         ? { title: '选择要绑定的图片', filters: [{ name: '图片', extensions: IMAGE_EXTENSIONS }] }
         : { title: '选择商品资料', multiple: true },
     );
-    return files && add({ ...payload, files }, host);
+    return files && answer({ ...payload, files }, host);
   };
 }
 
-/** Has the seller choose the record that confirms the claims of SKU texts, for the action that needs it. */
-export function withConfirmationRecord(answer: Answer, needsRecord = (_: Payload) => true): Answer {
+/** First, the seller chooses the file that confirms the claims in SKU texts, if the command needs it. */
+export function withConfirmationRecord<P extends object, R>(
+  answer: Answer<P, R>,
+  needsRecord = (_: P) => true,
+): Answer<P, R | null> {
   return async (payload, host) => {
     if (!needsRecord(payload)) return answer(payload, host);
     const chosen = await chooseConfirmationRecord(host.desktop);

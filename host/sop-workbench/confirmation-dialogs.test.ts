@@ -43,14 +43,14 @@ async function asked(request: ListingConfirmation | PendingActionConfirmation): 
   return questions[0];
 }
 
-test('only the second button is a consent', async () => {
+test('the seller agrees only with the second button', async () => {
   for (const request of [listing, pending]) {
     for (const index of [0, 1])
       assert.equal(await confirmationDialogs({ ask: async () => index })(request), index === 1);
   }
 });
 
-test('a listing is shown with what its store will get', async () => {
+test('a listing is shown with the prices and the stock that its store gets', async () => {
   const { message, detail = '', buttons } = await asked(listing);
   assert.match(message, /^清风家居 · 浴室地垫\n/);
   assert.deepEqual(detail.split('\n').slice(0, -1), [
@@ -71,7 +71,7 @@ test('a listing is shown with what its store will get', async () => {
   assert.doesNotMatch(binding.buttons[1] ?? '', /执行上架/);
 });
 
-test('a text from outside can neither add a line nor turn a price round', async () => {
+test('a text from outside can neither begin a new line nor change how a price is read', async () => {
   const turned = {
     ...sku,
     id: 's1',
@@ -89,7 +89,7 @@ test('a text from outside can neither add a line nor turn a price round', async 
   assert.ok(detail.includes('\n蓝色：¥99 · 库存1 白色：¥12.93 · 库存1\n'));
 });
 
-test('a pending publication is shown with its time and its reach', async () => {
+test('a pending publication is shown with its time, its stores and its links', async () => {
   const { message, detail = '' } = await asked(pending);
   assert.equal(message, '开始发布 · t1');
   for (const line of ['定时：2026-03-14 20:00', '店铺：清风家居、小满厨房', '参与链接：无', '版本：4'])

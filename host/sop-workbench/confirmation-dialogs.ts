@@ -27,7 +27,7 @@ const PENDING_ACTIONS: Record<string, string> = {
   v2_pending_update: '更改发布安排',
 };
 
-/** Asks the seller in boxes of the host's own, which no page can answer. */
+/** Asks the seller in windows of the host, so that no page can answer. */
 export function confirmationDialogs(desktop: Pick<Desktop, 'ask'>): Confirm {
   return async request => {
     return (await desktop.ask(questionFor(request))) === 1;
@@ -74,19 +74,19 @@ function listingQuestion(request: ListingConfirmation): Question {
   };
 }
 
-/** What the store really gets of each SKU, and first of all how far the prices reach: a slip stands out there. */
+/** The price and the stock of each SKU in this store. The first line has the price range, which shows a wrong price. */
 function skuLines(form: DraftForm, store: string): string[] {
   const offers = (form.skus ?? []).map(sku => ({ sku, ...storeOffer(sku, form, store) }));
   const prices = offers.map(({ price }) => price ?? 0);
   const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
-  const reach = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
+  const priceRange = lowest === highest ? `¥${lowest}` : `¥${lowest}至¥${highest}`;
   return [
-    `共${offers.length}个SKU，售价${reach}`,
+    `共${offers.length}个SKU，售价${priceRange}`,
     ...offers.map(({ sku, price, stock }) => `${plain(skuLabel(sku))}：¥${price ?? '未填写'} · 库存${stock}`),
   ];
 }
 
-/** A text of somebody else's, which can neither begin a line of its own here nor turn round what stands beside it. */
+/** Makes a text from outside safe to show: it can't begin a new line or change the direction of the text after it. */
 function plain(text: unknown): string {
   return String(text ?? '')
     .replace(/[\p{C}\s]+/gu, ' ')

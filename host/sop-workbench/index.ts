@@ -1,9 +1,9 @@
+import { refuse } from '../../platform/refusal.ts';
 import type { WorkbenchAnswers } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 import { importChosenManifest, importSampleManifest } from './manifest-import.ts';
 import { downloadTemplate } from './template-download.ts';
 
-/** What the workbench answers itself. Jobs take turns in their service, so an open dialog holds up nobody else. */
+/** The commands on listing jobs. While one of them shows a dialog, work on other jobs continues. */
 export const workbenchCommands = {
   'sop.list': (_, { jobs }) => jobs.list(),
   'sop.get': ({ id }, { jobs }) => jobs.open(jobId(id)),

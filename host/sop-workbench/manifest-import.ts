@@ -5,13 +5,13 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { insideFolder, replaceFile } from '../../platform/files.ts';
-import type { Workbench } from '../collaborators.ts';
+import type { Host, Workbench } from '../collaborators.ts';
 import { importFolder } from '../sop-api/draft.ts';
 import { type Manifest, type ManifestImage, readImage, readManifest } from './manifest.ts';
 
-type Host = Pick<Workbench, 'jobs' | 'desktop' | 'resources'>;
+type Surroundings = Workbench & Pick<Host, 'desktop' | 'resources'>;
 
-export async function importChosenManifest(host: Host): Promise<JobView | null> {
+export async function importChosenManifest(host: Surroundings): Promise<JobView | null> {
   const chosen = await host.desktop.chooseFiles({
     title: '选择商品准备清单',
     filters: [{ name: '商品准备清单', extensions: ['json'] }],
@@ -19,13 +19,13 @@ export async function importChosenManifest(host: Host): Promise<JobView | null> 
   return chosen?.[0] ? importManifest(host, chosen[0]) : null;
 }
 
-/** The sample that ships with the program, or one that the seller chooses where none does. */
-export async function importSampleManifest(host: Host): Promise<JobView | null> {
+/** Imports the sample that is delivered with the program. Without it, the seller chooses a manifest. */
+export async function importSampleManifest(host: Surroundings): Promise<JobView | null> {
   const sample = join(host.resources, 'templates/sample-manifest.json');
   return existsSync(sample) ? importManifest(host, sample) : importChosenManifest(host);
 }
 
-async function importManifest({ jobs }: Host, path: string): Promise<JobView> {
+async function importManifest({ jobs }: Workbench, path: string): Promise<JobView> {
   const { data, assets, requestId } = await readManifest(path);
   return jobs.prepare(requestId, {
     collect: materials => copyImages(assets, materials),
@@ -33,16 +33,16 @@ async function importManifest({ jobs }: Host, path: string): Promise<JobView> {
   });
 }
 
-/** One at a time: together they may be larger than the memory. */
+/** Copies one image at a time, because all together may be too large for the memory. */
 async function copyImages(images: ManifestImage[], materials: string): Promise<void> {
   for (const image of images) {
-    // The bytes that were checked: the source may change at any moment.
+    // `readImage` returns the bytes that it has checked. The file may change at any moment.
     await replaceFile(insideFolder(materials, image.relative), await readImage(image));
   }
 }
 
 async function fillDraft(
-  invoke: Workbench['invoke'],
+  invoke: Host['invoke'],
   manifest: Manifest,
   { materials_directory: folder = '' }: ListingJob,
   draft: Draft,
@@ -71,7 +71,7 @@ function listingOf({ title, skuDraft }: Manifest, code: string): DraftForm {
   };
 }
 
-/** No store rather than a wrong one: the seller chooses it later in the draft. */
+/** Without exactly one matching store, the draft gets none. The seller then chooses it in the draft. */
 function targetOf({ store }: Manifest, stores: StoreRecord[]): DraftForm {
   const matching = stores.filter(record => store && storeField(record, '店铺后台名称') === store);
   const store_ids = matching.length === 1 ? matching.map(record => record.record_id) : [];

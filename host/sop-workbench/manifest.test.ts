@@ -7,7 +7,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import type { Filling, Workbench } from '../collaborators.ts';
+import type { Filling, Host, Workbench } from '../collaborators.ts';
 import { readManifest } from './manifest.ts';
 import { importChosenManifest } from './manifest-import.ts';
 
@@ -17,8 +17,8 @@ const PNG = Buffer.from(
 );
 const SKU = { specification: '奶油白', quantityLabel: '2件装', price: 39.9, stock: 120 };
 
-/** A folder with a manifest of the given content, or of a sound one with changes. */
-async function desk(t: { after(end: () => Promise<void>): void }) {
+/** A folder with images. `write` adds a valid manifest with some changes. */
+async function manifestFolder(t: { after(end: () => Promise<void>): void }) {
   const folder = await mkdtemp(join(tmpdir(), 'manifest-'));
   t.after(() => rm(folder, { recursive: true }));
   const path = join(folder, 'manifest.json');
@@ -43,8 +43,8 @@ async function desk(t: { after(end: () => Promise<void>): void }) {
   return { folder, path, image, main, write };
 }
 
-test('a manifest with a fault is refused with what is wrong and where', async t => {
-  const { folder, path, image, main, write } = await desk(t);
+test('a wrong manifest is refused, and the error names the wrong place', async t => {
+  const { folder, path, image, main, write } = await manifestFolder(t);
   const detail = await image('详情', 'a.png');
   const sameName = await image('详情图', 'A.PNG');
   const composed = await image('SKU', 'caf\u00e9.png');
@@ -91,8 +91,8 @@ test('a manifest with a fault is refused with what is wrong and where', async t 
   await assert.rejects(readManifest(path), /文件“manifest.json”过大/);
 });
 
-test('a byte-order mark makes no other request of the same manifest', async t => {
-  const { path, write } = await desk(t);
+test('a byte-order mark does not change the request id of a manifest', async t => {
+  const { path, write } = await manifestFolder(t);
   await write();
   const { requestId } = await readManifest(path);
   await writeFile(path, `\uFEFF${await readFile(path, 'utf8')}`);
@@ -100,7 +100,7 @@ test('a byte-order mark makes no other request of the same manifest', async t =>
   assert.match(requestId, /^[\w.-]{1,120}$/);
 });
 
-/** A service with one job, which is filled once, and a sidecar with the job's draft. */
+/** A service with one job that is filled once, and a sidecar with the job's draft. */
 async function workbench(
   folder: string,
   manifest: string,
@@ -132,14 +132,14 @@ async function workbench(
     jobs,
     desktop: { chooseFiles: async () => [manifest] },
     resources: folder,
-  } as unknown as Workbench;
+  } as unknown as Host & Workbench;
   return { importIt: () => importChosenManifest(host), materials, requests, sent, job };
 }
 
 const store = (record_id: string, name: string) => ({ record_id, fields: { 店铺后台名称: name } });
 
-test('a manifest becomes one job with its images and its listing, however often it is imported', async t => {
-  const { folder, path, image, main, write } = await desk(t);
+test('a manifest becomes only one job, also when it is imported again', async t => {
+  const { folder, path, image, main, write } = await manifestFolder(t);
   const skuDraft = Array.from({ length: 100 }, (_, index) => ({ ...SKU, quantityLabel: `${index + 1}件装` }));
   await write({ skuDraft, assets: [main, await image('详情', 'a.png')] });
   const stores = [store('rec1', '小满厨房生活馆'), store('rec2', '暖屿家居旗舰店')];
@@ -186,8 +186,8 @@ test('a manifest becomes one job with its images and its listing, however often 
   });
 });
 
-test('a listing gets no store when none is the one that the manifest names', async t => {
-  const { folder, path, write } = await desk(t);
+test('a listing gets no store unless exactly one has the name in the manifest', async t => {
+  const { folder, path, write } = await manifestFolder(t);
   const twice = [store('rec1', '暖屿家居旗舰店'), store('rec2', '暖屿家居旗舰店')];
   const unnamed = [{ record_id: 'rec1' }];
   const cases: [stores: () => Payload[], manifest: Payload][] = [
@@ -209,8 +209,8 @@ test('a listing gets no store when none is the one that the manifest names', asy
   }
 });
 
-test('an image that changes during the import never reaches the draft', async t => {
-  const { folder, path, main, write } = await desk(t);
+test('an image that changes during the import is never copied to the draft', async t => {
+  const { folder, path, main, write } = await manifestFolder(t);
   await write();
   const { importIt, sent } = await workbench(folder, path, { meanwhile: () => writeFile(main.path, PNG) });
   await assert.rejects(importIt(), { message: '图片已变化，请更新准备清单：正面.png' });

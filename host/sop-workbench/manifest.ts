@@ -14,13 +14,13 @@ import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../refusal.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 /** A product that was prepared elsewhere: its title, its SKUs and where its images lie. */
 export interface Manifest {
   title: string;
   skuDraft: ManifestSku[];
-  /** The name that the store has in its back office. */
+  /** The store's name in its back office. */
   store?: unknown;
 }
 
@@ -33,9 +33,9 @@ export interface ManifestSku {
 }
 
 export interface ManifestImage {
-  /** Where it lies now. */
+  /** The path of the file. */
   path: string;
-  /** Its place in the materials folder, with "/". */
+  /** The path below the materials folder, with "/". */
   relative: string;
   sha256: string;
 }
@@ -43,14 +43,14 @@ export interface ManifestImage {
 export interface ReadManifest {
   data: Manifest;
   assets: ManifestImage[];
-  /** The same text always asks for the same job. */
+  /** The same for the same text, so that it always leads to the same job. */
   requestId: string;
 }
 
 const LARGEST_MANIFEST = 1024 * 1024;
 const IMAGE_NAME = new RegExp(`\\.(${IMAGE_EXTENSIONS.join('|')})$`, 'i');
 
-/** The kinds of image that a manifest knows, and the folders that they go to. */
+/** The kinds of images in a manifest, and the folder for each. */
 const FOLDERS = new Map<unknown, MaterialFolder>([
   ['主图', '主图'],
   ['详情图', '详情图'],
@@ -59,7 +59,7 @@ const FOLDERS = new Map<unknown, MaterialFolder>([
   ['资质', '资质'],
 ]);
 
-/** Reads a manifest and every image that it names. Nothing is imported from one that has a fault anywhere. */
+/** Reads a manifest and all its images. Fails when anything is wrong, so that a faulty manifest is never imported. */
 export async function readManifest(path: string): Promise<ReadManifest> {
   const { text, data } = parse(await readLimited(path, LARGEST_MANIFEST));
   if (!isFilled(data.title)) throw refuse('清单缺少商品标题', 400);
@@ -77,7 +77,7 @@ export async function readManifest(path: string): Promise<ReadManifest> {
   };
 }
 
-/** An image's bytes, if they are still those that the manifest was written for. */
+/** The bytes of an image. Fails when they have changed since the manifest was written. */
 export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer> {
   const name = basename(path);
   const found = await lstat(path).catch(() => null);
@@ -93,7 +93,7 @@ export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer
 
 function parse(bytes: Buffer): { text: string; data: Payload } {
   try {
-    // Without the byte-order mark, which is no part of the text.
+    // The decoder removes the byte-order mark.
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
     const data: unknown = JSON.parse(text);
     if (isRecord(data)) return { text, data };
@@ -121,7 +121,7 @@ function locateImage(entry: unknown, index: number): ManifestImage {
   return { path, relative: `${folder}/${name}`, sha256: String(sha256).toLowerCase() };
 }
 
-/** Two names are one where the system minds neither case nor the way an accent is written. */
+/** Some systems treat names as equal when only their case or the encoding of an accent differs. */
 function refuseSharedNames(images: ManifestImage[]): void {
   const taken = new Set<string>();
   for (const { relative } of images) {

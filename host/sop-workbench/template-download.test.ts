@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import type { Host } from '../collaborators.ts';
 import { downloadTemplate } from './template-download.ts';
 
-test('the product template is copied to where the seller wants it', async t => {
+test('the product template is saved at the place that the seller chooses', async t => {
   const root = await mkdtemp(join(tmpdir(), 'workbench-'));
   t.after(() => rm(root, { recursive: true }));
   const path = join(root, 'mine.xlsx');

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
-import { refuse } from '../refusal.ts';
 
 const TEMPLATE = '商品资料模板.xlsx';
 
-/** Saves a copy of the table that a seller fills a product's data into. */
+/** Saves a copy of the table in which a seller enters the data of products. */
 export async function downloadTemplate(
   { root, resources, desktop }: Pick<Host, 'root' | 'resources' | 'desktop'>,
   { format }: Payload,

@@ -1,5 +1,5 @@
+import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import { refuse } from '../refusal.ts';
 
 export interface OpenWork {
   /** The number of sidecar requests, page reads and paid image calls that must end first. */

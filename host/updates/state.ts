@@ -2,8 +2,8 @@ import { isRecord } from '../../contract/payload.ts';
 import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { UpdateClient } from '../../platform/update-client/index.ts';
-import { refuse } from '../refusal.ts';
 import { errorDetail, isProxyError, switchToDirect } from './proxy.ts';
 
 export interface Updates {

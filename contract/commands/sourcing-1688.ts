@@ -1,7 +1,7 @@
 import { both, page } from './declare.ts';
 
-/** Wholesale offers: reading them, previewing them, and queueing them for plans. */
-export const sourcingCommands = {
+/** Offers of the wholesale market 1688: they are read, shown in a preview, and queued for product plans. */
+export const sourcing1688Commands = {
   'sourcing1688.open': page.toHost(),
   'sourcing1688.status': page.toHost(),
   'sourcing1688.logout': page.toHost(),

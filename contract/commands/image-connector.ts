@@ -1,7 +1,13 @@
 import { page } from './declare.ts';
 
-/** Planned images being made, checked and accepted. */
-export const imageProductionCommands = {
+/** The seller's image services, and the planned images that they make: each is checked, and the seller accepts them. */
+export const imageConnectorCommands = {
+  'sop.image_profiles': page.toHost(),
+  'sop.image_profile_save': page.toHost(),
+  'sop.image_connection_test': page.toHost(),
+  'sop.image_capabilities': page.toHost(),
+  'sop.image_license_registry': page.toHost(),
+  'sop.image_license_save': page.toHost(),
   'sop.image_plan_reference_rights_confirm': page.toHost(),
   'sop.image_plan': page.toHost(),
   'sop.image_run': page.toHost(),
