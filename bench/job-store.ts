@@ -1,71 +1,75 @@
-import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ListingJob } from '../contract/jobs.ts';
-import { openJobStore } from '../host/sop-api/job-store.ts';
+import { type JobStore, openJobStore } from '../host/sop-api/job-store.ts';
 import { textDigest } from '../platform/digest.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const JOBS = 400;
 const CHANGES = 41;
+/** A merge of the whole store takes about as long as all changes together. */
+const BETWEEN_CHANGES_MS = 30;
 
-interface FullStore {
-  folder: string;
-  /** Changes the next job and answers how long it took until it was safely on disk. */
-  change(): Promise<number>;
-}
-
-/** One change until it is safely on disk, against plainly writing and flushing the same bytes. */
+/** One change until it is safely on disk, against plainly writing and flushing that job's bytes. */
 export function jobStoreFigure(): Promise<number> {
-  return withFullStore(async ({ folder, change }) => {
-    const bytes = await readFile(join(folder, 'jobs.json'));
-    const writePlainly = async () => {
-      const began = performance.now();
-      const file = await open(join(folder, 'plain.json'), 'w');
-      await file.write(bytes);
-      await file.sync();
-      await file.close();
-      return performance.now() - began;
-    };
-    return await medianRatio(CHANGES, change, writePlainly);
+  return withFullStore(async file => {
+    const store = await openJobStore(file);
+    const bytes = Buffer.from(JSON.stringify(largeJob(0), null, 2));
+    const writePlainly = () =>
+      timed(async () => {
+        await using plain = await open(`${file}.plain`, 'w');
+        await plain.write(bytes);
+        await plain.sync();
+      });
+    return await medianRatio(CHANGES, () => timed(changer(store)), writePlainly);
   });
 }
 
-/** The longest time for which changes hold up everything else, in milliseconds. */
+/** The longest time for which changes, and the merge of earlier ones, hold up everything else, in milliseconds. */
 export function jobStoreStallFigure(): Promise<number> {
-  return withFullStore(async ({ change }) => {
+  return withFullStore(async file => {
+    await changer(await openJobStore(file))();
+    const change = changer(await openJobStore(file));
     const delay = monitorEventLoopDelay({ resolution: 1 });
     delay.enable();
-    for (let made = 0; made < CHANGES; made += 1) await change();
+    for (let made = 0; made < CHANGES; made += 1) {
+      await change();
+      await pause(BETWEEN_CHANGES_MS);
+    }
     delay.disable();
     return delay.max / 1e6;
   });
 }
 
-async function withFullStore(measure: (store: FullStore) => Promise<number>): Promise<number> {
+async function withFullStore(measure: (file: string) => Promise<number>): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'job-store-'));
   try {
-    const store = await openJobStore(join(folder, 'jobs.json'));
-    await Promise.all(Array.from({ length: JOBS }, (_, index) => store.write(largeJob(index))));
-    // What making the jobs, and the figures before, left in the memory is no part of a change.
-    setFlagsFromString('--expose-gc');
-    runInNewContext('gc')();
-
-    let changes = 0;
-    const change = async () => {
-      const job = store.readAll()[changes % JOBS] as ListingJob;
-      changes += 1;
-      const began = performance.now();
-      await store.write({ ...job, stage: `第 ${changes} 次修改` });
-      return performance.now() - began;
-    };
-    return await measure({ folder, change });
+    const file = join(folder, 'jobs.json');
+    const jobs = Array.from({ length: JOBS }, (_, index) => largeJob(index));
+    await writeFile(file, JSON.stringify(Object.fromEntries(jobs.map(job => [job.id, job])), null, 2));
+    return await measure(file);
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+/** Changes one job after the other. */
+function changer(store: JobStore): () => Promise<void> {
+  let changes = 0;
+  return async () => {
+    const job = store.readAll()[changes % JOBS] as ListingJob;
+    changes += 1;
+    await store.write({ ...job, stage: `第 ${changes} 次修改` });
+  };
+}
+
+async function timed(work: () => Promise<void>): Promise<number> {
+  const began = performance.now();
+  await work();
+  return performance.now() - began;
 }
 
 /** 250 KB of many small records, as a prepared product has them. */

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 
 /** What can't change without one of these files changing. */
 const DATABASE = 'runtime/app.db';
-const COMPANIONS = ['runtime/app.db-wal', 'runtime/app.db-shm', 'runtime/sop-api/jobs.json'];
+const COMPANIONS = ['runtime/app.db-wal', 'runtime/app.db-shm'];
 
-/** Names the present state of all drafts and jobs; undefined when it can't be told. */
+/** Names the present state of all drafts; undefined when it can't be told. */
 export async function fingerprint(root: string): Promise<string | undefined> {
   try {
     const parts = [describe(join(root, DATABASE))];

@@ -40,7 +40,7 @@ test('nothing is sent twice, whenever the sidecar ends', async t => {
     ['before the run', { type: 'tasks.run', do: 'exit' }, 1],
     ['after the run', { type: 'tasks.run', do: 'exit_after' }, 1],
   ];
-  const { service, route, invoke, sent, checked, settled, script, reopen } = await openService(t);
+  const { route, invoke, sent, checked, settled, script, restart } = await openService(t);
   for (const [when, rule, records] of exits) {
     const { id, revision, builder_id = '' } = await checked(when.replaceAll(' ', '-'));
     const before = sent(rule.type);
@@ -51,12 +51,12 @@ test('nothing is sent twice, whenever the sidecar ends', async t => {
     assert.ok(left.error, when);
 
     script({});
-    const restarted = await reopen();
     const again = { ...deliver(left), revision: left.revision, confirmed: true };
-    for (const { route } of [service, restarted]) {
+    for (const prepare of [() => {}, restart]) {
+      await prepare();
       for (const action of ['materials', 'check', 'execute', 'prepare-bind']) {
         const method = action === 'materials' ? 'PUT' : 'POST';
-        await route(method, `/api/v1/listing-jobs/${id}/${action}`, again).catch(() => {});
+        await route(method, `listing-jobs/${id}/${action}`, again).catch(() => {});
         assert.equal((await settled(id)).state, 'needs_reconcile', `${when}, then ${action}`);
       }
     }

@@ -70,7 +70,7 @@ export async function startService(root: string, between: Between = invoke => in
         return seller.answer();
       },
     });
-  const service = await open();
+  let service = await open();
 
   const route = <T = JobView>(method: string, path: string, body = {}) =>
     service.route(method, `/api/v1/${path}`, body) as Promise<T>;
@@ -100,8 +100,10 @@ export async function startService(root: string, between: Between = invoke => in
   return {
     root,
     service,
-    /** Opens the same jobs again, as the next start of the program does. */
-    reopen: open,
+    /** Goes on with the same jobs in a new service, as the next start of the program does. */
+    async restart() {
+      service = await open();
+    },
     invoke,
     route,
     questions,

@@ -3,6 +3,7 @@ import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { frozen } from '../../platform/frozen.ts';
 import { fingerprint } from './fingerprint.ts';
 import { giveUpOverdueRun, mayHaveRecord, settleInterrupted } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
@@ -15,13 +16,13 @@ export async function viewJob(service: Service, id: string): Promise<JobView> {
 
 /** Answers a list again as long as neither the drafts nor the jobs have changed and nothing is under way. */
 export function createJobList(service: Service): () => Promise<readonly JobView[]> {
-  let kept: { fingerprint: string; rows: readonly JobView[] } | undefined;
+  let kept: { fingerprint: string; jobs: readonly ListingJob[]; rows: readonly JobView[] } | undefined;
 
   return async () => {
-    const before = await fingerprint(service.root);
-    if (kept && kept.fingerprint === before) return kept.rows;
-
     const jobs = service.jobs.all();
+    const before = await fingerprint(service.root);
+    if (kept && kept.fingerprint === before && kept.jobs === jobs) return kept.rows;
+
     let asked: Promise<TaskExecutionStatus[]> | undefined;
     const statuses = () => {
       asked ??= taskStatuses(service);
@@ -30,8 +31,8 @@ export function createJobList(service: Service): () => Promise<readonly JobView[
     const rows = await Promise.all(jobs.map(job => readRow(service, job, statuses)));
     const current = rows.every(row => !row.record_read_error && !isLive(row));
     kept = undefined;
-    if (before && current && (await fingerprint(service.root)) === before) {
-      kept = { fingerprint: before, rows: frozen(rows) };
+    if (before && current && (await fingerprint(service.root)) === before && service.jobs.all() === jobs) {
+      kept = { fingerprint: before, jobs, rows: frozen(rows) };
     }
     return rows;
   };
@@ -97,14 +98,4 @@ async function readRow(service: Service, job: ListingJob, statuses: Statuses): P
 
 function isLive({ state, runtime = [] }: JobView): boolean {
   return state === 'executing' || runtime.some(({ is_live, queued, paused }) => is_live || queued || paused);
-}
-
-/** Keeps the rows as they are, whoever gets them. */
-function frozen<T>(value: T): T {
-  // The jobs in the rows are frozen already.
-  if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
-    Object.freeze(value);
-    for (const part of Object.values(value)) frozen(part);
-  }
-  return value;
 }

@@ -1,0 +1,210 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { isRecord } from '../contract/payload.ts';
+import { DamagedFileError, removeUnfinished, replaceFile } from './files.ts';
+import { frozen } from './frozen.ts';
+import { openJournal } from './journal.ts';
+import { addRecords, digestOf, fileContent, readRecords } from './record-file.ts';
+import { createTurns } from './turns.ts';
+
+/**
+ * Records in one JSON file. A change is only added to a journal beside it, so that it costs as much as its record and
+ * not as much as the store. From time to time the journal is merged into the file, while changes go on.
+ */
+export interface RecordStore<R> {
+  /** As it was last safely written. Nobody can change what comes back. */
+  read(id: string): R | undefined;
+  /** In the order in which the records were made. It is the same list until something is written. */
+  readAll(): readonly R[];
+  /** Settles once the record is safely on disk; only then do readers see it. The given object stays the caller's. */
+  write(record: R): Promise<void>;
+}
+
+/** For the message that the records can't be read. */
+export interface StoreWords {
+  /** What the records are. */
+  name: string;
+  /** What the user has to do before the work goes on without some of them. */
+  precaution: string;
+}
+
+/** One line of the journal holds one of these. */
+interface JournalEntry {
+  /** The digest of a file that the journal belongs to. There are two while it is merged. */
+  file?: string;
+  records?: unknown;
+}
+
+/** Changes that go to disk together: those that arrived during the write before. */
+interface Batch<R> {
+  changes: Map<string, { record: R; text: string }>;
+  length: number;
+  written: Promise<void>;
+}
+
+interface StoreFile {
+  digest: string;
+  size: number;
+}
+
+/** A store without a file is read like this one. */
+const EMPTY_FILE = Buffer.from('{}');
+/** In characters. More of them at once would hold up the window. */
+const FULL_BATCH = 1024 * 1024;
+/** A journal is merged when it is larger than the file, but not before it has this size. */
+const SMALL_JOURNAL = 8 * 1024 * 1024;
+
+/**
+ * Fails with a `DamagedFileError` when the file or its journal is damaged, and when the journal belongs to another file
+ * than the one that is there. Both stay as they are, and the message names the one to care for.
+ */
+export async function openRecordStore<R extends { id: string }>(
+  path: string,
+  words: StoreWords,
+): Promise<RecordStore<R>> {
+  await removeUnfinished(path);
+  const loaded = await load(path, words);
+  const records = loaded.records as Map<string, R>;
+  const { journal } = loaded;
+  let { file } = loaded;
+  let all = Array.from(records.values());
+  let waiting: Batch<R> | undefined;
+  let largestJournal = Math.max(file.size, SMALL_JOURNAL);
+  const inTurn = createTurns();
+
+  function nextBatch(): Batch<R> {
+    const changes: Batch<R>['changes'] = new Map();
+    const written = inTurn(path, async () => {
+      if (waiting === batch) waiting = undefined;
+      await addToJournal(recordsEntry(Array.from(changes.values(), ({ text }) => text)));
+      for (const [id, { record }] of changes) records.set(id, record);
+      all = Array.from(records.values());
+      if (journal.size() > largestJournal) void merge();
+    });
+    const batch = { changes, length: 0, written };
+    return batch;
+  }
+
+  async function addToJournal(entry: string): Promise<void> {
+    const begun = journal.size() > 0;
+    try {
+      if (begun) return await journal.append(entry);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+    // When somebody has removed the journal, what was in it is only here.
+    await journal.replace([...firstEntries(file, begun ? all : []), entry]);
+  }
+
+  /** Writes the file anew, with everything that has been added to the journal so far. */
+  async function merge(): Promise<void> {
+    largestJournal = Number.POSITIVE_INFINITY;
+    const merged = all;
+    const next: StoreFile = { digest: '', size: 0 };
+    async function* content() {
+      const digest = createHash('sha256');
+      for await (const piece of fileContent(merged)) {
+        digest.update(piece);
+        next.size += piece.length;
+        yield piece;
+      }
+      next.digest = digest.digest('hex');
+      // Whichever of the two files the next start finds, the journal belongs to it.
+      await inTurn(path, () => addToJournal(fileEntry(next)));
+    }
+    try {
+      await replaceFile(path, content());
+      file = next;
+      await inTurn(path, () => {
+        const later = all.filter((record, place) => record !== merged[place]);
+        return later.length > 0 ? journal.replace(firstEntries(file, later)) : journal.remove();
+      });
+    } catch {
+      // On a full disk, for instance. The journal still has everything, and is merged when it has grown further.
+    }
+    largestJournal = journal.size() + Math.max(file.size, SMALL_JOURNAL);
+  }
+
+  if (journal.size() > 0) void merge();
+  return {
+    read: id => records.get(id),
+    readAll: () => all,
+    async write(record) {
+      const text = recordText(record);
+      if (!waiting || waiting.length > FULL_BATCH) waiting = nextBatch();
+      waiting.changes.set(record.id, { record: storedForm(record, records.get(record.id)) as R, text });
+      waiting.length += text.length;
+      await waiting.written;
+    },
+  };
+}
+
+async function load(path: string, { name, precaution }: StoreWords) {
+  const journalPath = `${path}.journal`;
+  const restore = '请用备份恢复它，再重新打开软件；没有备份时先移走它';
+  const failure = (reason: string, kept: string, remedy: string, cause?: unknown) =>
+    new DamagedFileError(`${reason}。文件已原样保留：${kept}。${remedy}，并${precaution}`, { cause });
+
+  const bytes = (await readFile(path).catch(orMissing)) ?? EMPTY_FILE;
+  const records = await readRecords(bytes).catch(cause => {
+    throw failure(`${name}文件已损坏，无法读取`, path, restore, cause);
+  });
+  const file: StoreFile = { digest: await digestOf(bytes), size: bytes.length };
+
+  const owners = new Set<string | undefined>();
+  const journal = await openJournal(journalPath, entry => {
+    const { file: owner, records: changed = {} } = entry as JournalEntry;
+    owners.add(owner);
+    addRecords(records, changed);
+  }).catch(cause => {
+    if (!(cause instanceof DamagedFileError)) throw cause;
+    throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, restore, cause);
+  });
+  if (journal.size() > 0 && !owners.has(file.digest)) {
+    throw failure(
+      `${name}文件已被替换或移走，最近的修改不属于现在的文件`,
+      journalPath,
+      `请放回原来的${name}文件，再重新打开软件；要放弃最近的修改时先移走 ${basename(journalPath)}`,
+    );
+  }
+  return { records, file, journal };
+}
+
+function recordText(record: { id: string }): string {
+  return `${JSON.stringify(record.id)}:${JSON.stringify(record)}`;
+}
+
+function recordsEntry(texts: string[]): string {
+  return `{"records":{${texts.join()}}}`;
+}
+
+function fileEntry({ digest }: StoreFile): string {
+  return JSON.stringify({ file: digest });
+}
+
+/** What a journal begins with: the file that it belongs to, and what has changed since that was written. */
+function firstEntries(file: StoreFile, changed: readonly { id: string }[]): string[] {
+  return [fileEntry(file), ...changed.map(record => recordsEntry([recordText(record)]))];
+}
+
+/**
+ * A copy as the next start reads it. Parts that are still those of the stored record are not copied: to do so would take
+ * longer than to write the change.
+ */
+function storedForm(value: unknown, stored: unknown): unknown {
+  if (value === stored) return stored;
+  if (isRecord(value) && isRecord(stored)) {
+    const parts = Object.entries(value).map(([name, part]) => [name, storedForm(part, stored[name])]);
+    return Object.freeze(Object.fromEntries(parts.filter(([, part]) => part !== undefined)));
+  }
+  if (Array.isArray(value) && Array.isArray(stored)) {
+    return Object.freeze(value.map((part, place) => storedForm(part, stored[place]) ?? null));
+  }
+  const text = JSON.stringify(value);
+  return text && frozen(JSON.parse(text));
+}
+
+function orMissing(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== 'ENOENT') throw error;
+}
