@@ -89,8 +89,9 @@ export async function readLimited(path: string, limit: number): Promise<Buffer> 
   return await file.readFile();
 }
 
-/** Keeps a damaged file under a new name beside it and answers that name's path. */
+/** Keeps a damaged file under a new name beside it and returns its path there. */
 export async function setAside(path: string): Promise<string> {
+  // Renaming onto an empty file of its own can't replace anybody else's.
   const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
   const kept = await reserveName(stem);
   try {
@@ -100,6 +101,19 @@ export async function setAside(path: string): Promise<string> {
     throw error;
   }
   return kept;
+}
+
+/** Creates an empty file under the first free name, such as `name.csv` or `name-2.csv`, and returns its path. */
+export async function reserveName(stem: string, extension = ''): Promise<string> {
+  for (let number = 1; ; number += 1) {
+    const path = `${number === 1 ? stem : `${stem}-${number}`}${extension}`;
+    try {
+      await writeFile(path, '', { flag: 'wx' });
+      return path;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
 }
 
 /**
@@ -178,19 +192,6 @@ async function writePieces(
     if (size >= WRITTEN_TOGETHER) await flush();
   }
   if (size > 0) await flush();
-}
-
-/** Makes an empty file under the first free name, so that a rename onto it takes nothing from anyone. */
-async function reserveName(stem: string): Promise<string> {
-  for (let attempt = 1; ; attempt += 1) {
-    const path = attempt === 1 ? stem : `${stem}-${attempt}`;
-    try {
-      await writeFile(path, '', { flag: 'wx' });
-      return path;
-    } catch (error) {
-      if (errorCode(error) !== 'EEXIST') throw error;
-    }
-  }
 }
 
 function partBelow(folder: string, path: string): string | null {

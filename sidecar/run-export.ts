@@ -1,10 +1,10 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { localDay } from '../contract/days.ts';
 import { maskSecrets } from '../contract/mask.ts';
 import { RUN_RECORD_DETAIL_FIELDS, type RunRecord } from '../contract/runs.ts';
 import { isDiskFull } from '../platform/failure.ts';
-import { replaceFile } from '../platform/files.ts';
+import { replaceFile, reserveName } from '../platform/files.ts';
 import { now } from './clock.ts';
 import { refuse } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
@@ -48,27 +48,15 @@ function quoted(text: string): string {
   return `"${text.replaceAll('"', '""')}"`;
 }
 
+/** Earlier files of the day stay as they are: the seller may have one open. */
 async function writeNewFile(stem: string, content: string): Promise<string> {
   await mkdir(dirname(stem), { recursive: true });
-  const path = await reserveFile(stem);
+  const path = await reserveName(stem, '.csv');
   try {
     await replaceFile(path, content);
     return path;
   } catch (error) {
     await rm(path, { force: true });
     throw error;
-  }
-}
-
-/** Creates a file under the first free name. Earlier files of the day stay: the seller may have one open. */
-async function reserveFile(stem: string): Promise<string> {
-  for (let number = 1; ; number += 1) {
-    const path = number === 1 ? `${stem}.csv` : `${stem}-${number}.csv`;
-    try {
-      await writeFile(path, '', { flag: 'wx' });
-      return path;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    }
   }
 }
