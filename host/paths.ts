@@ -34,6 +34,11 @@ export function findPaths(): Paths {
   return { root: program, program, resources: join(program, 'resources'), packaged: false };
 }
 
+/** A test version for one store's marketing. It has a title of its own and installs no updates. */
+export function isMarketingTest(root: string): boolean {
+  return existsSync(join(root, 'marketing-test-mode.json'));
+}
+
 /** Creates the folders that the program needs. A newly installed program also gets its first settings. */
 export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_TITLE } from '../contract/app.ts';
@@ -14,7 +13,7 @@ import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
 import { messagesNotOpenYet, modulesNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
-import type { Paths } from './paths.ts';
+import { isMarketingTest, type Paths } from './paths.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
@@ -91,9 +90,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });
   window = await desktop.openMainWindow({
     title: APP_TITLE,
-    fixedTitle: existsSync(join(root, 'marketing-test-mode.json'))
-      ? `${APP_TITLE} · 单店营销测试版`
-      : undefined,
+    fixedTitle: isMarketingTest(root) ? `${APP_TITLE} · 单店营销测试版` : undefined,
     width: 1360,
     height: 860,
     minWidth: 1080,

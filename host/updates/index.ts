@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { UpdateState, UpdatesDisabled } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
-import type { Paths } from '../paths.ts';
+import { isMarketingTest, type Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
 import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
 import { removeLastVersion } from './reconcile.ts';
@@ -41,7 +40,7 @@ const TEST_MODE: UpdatesDisabled = { status: 'disabled', message: '营销测试�
 export function setupUpdates(options: UpdatesOptions): HostUpdates {
   const { paths, version, log, emit, wakeSidecar, quit } = options;
   const { root, packaged } = paths;
-  if (existsSync(join(root, 'marketing-test-mode.json'))) return testMode;
+  if (isMarketingTest(root)) return testMode;
 
   let installing = false;
   let closed = false;
