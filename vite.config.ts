@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
-import { DEFAULT_PALETTE, PALETTE_TABLE } from './screens/kit/appearance/palettes.ts';
+import { DEFAULT_PALETTE, PALETTE_TABLE } from './screens/shell/appearance/palettes.ts';
 
 /** The page lies in the program and is served from one origin without a server: its addresses are relative. */
 export default defineConfig({

@@ -1,14 +1,11 @@
+import './kit/styles/palette.css';
+import './kit/styles/document.css';
+import './kit/styles/controls.css';
 import { message } from 'antd';
 import { createRoot } from 'react-dom/client';
-import { ThemeProvider } from './kit/appearance/theme-provider.tsx';
 import { AppRoot } from './shell/app-root.tsx';
+import { ThemeProvider } from './shell/appearance/theme-provider.tsx';
 import { loadWhenIdle } from './shell/on-demand.ts';
-import './kit/styles/palette.css';
-import './kit/styles/controls.css';
-import './kit/styles/document.css';
-import './shell/top-bar.css';
-import './shell/navigation.css';
-import './kit/styles/page.css';
 
 // Below the menu, which the user may need meanwhile.
 message.config({ duration: 6, maxCount: 4, top: 84 });

@@ -1,7 +1,5 @@
-/** Keys of the browser's storage that the shell and the kit share with other screens. */
+/** Under this key stands the id of the product plan that is open. The shell writes it, too. */
 export const SELECTED_PLAN = 'sop.selected';
-export const LAST_PLAN_PAGE = 'sop.plan.page';
-export const PALETTE = 'appearance.color';
 
 /** What is stored under a key on this machine; null when there is nothing or the storage fails. */
 export function readStored(key: string): string | null {

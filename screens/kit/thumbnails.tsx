@@ -4,7 +4,7 @@ import type { ThumbnailReply } from '../../contract/tasks.ts';
 import { invokeBridge } from './bridge.ts';
 import type { invokeCommand } from './command.ts';
 import { localImageUrl } from './local-image.ts';
-import './styles/task-table.css';
+import './styles/thumbnails.css';
 
 export interface ThumbnailRow {
   record_id?: string;

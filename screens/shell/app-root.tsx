@@ -3,13 +3,14 @@ import zhCN from 'antd/locale/zh_CN';
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../contract/app.ts';
 import { ActionFeedbackBanner } from '../kit/actions/index.ts';
-import { useAppearance } from '../kit/appearance/theme-provider.tsx';
 import { invokeCommand } from '../kit/command.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { failureText } from '../kit/ui-report.ts';
 import { AppShell } from './app-shell.tsx';
+import { useAppearance } from './appearance/theme-provider.tsx';
 import { whenIdle } from './on-demand.ts';
+import './shell.css';
 
 // No update is offered in the first seconds.
 const UpdatePanel = whenIdle(async () => (await import('./updates/update-panel.tsx')).UpdatePanel);

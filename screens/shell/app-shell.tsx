@@ -6,14 +6,14 @@ import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
-import { CommanderUiBridge } from './commander-bridge.tsx';
-import { isPlanPage, NAV_ENTRIES, workspaceOf } from './navigation.tsx';
-import { NavigationBar } from './navigation-bar.tsx';
+import { CommanderUiBridge } from './commander/commander-bridge.tsx';
+import { NavigationBar } from './menu/navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
+import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
 import { IDLE_STATUS, nextStatus } from './status.ts';
-import { TopBar } from './top-bar.tsx';
+import { TopBar } from './top-bar/top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
 import { useNavigation } from './use-navigation.ts';
 
@@ -110,7 +110,7 @@ function useConflictDialogs() {
     () =>
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
-        const load = () => import('./shared-data-conflicts.tsx');
+        const load = () => import('./conflicts/shared-data-conflicts.tsx');
         // Nobody else would try again.
         const { openConflictDialog } = await load().catch(load);
         openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);

@@ -1,5 +1,5 @@
 import type { PageKey } from '../../contract/pages.ts';
-import { PAGE_DESCRIPTIONS, pageLabel } from './navigation.tsx';
+import { PAGE_DESCRIPTIONS, pageLabel } from './pages.tsx';
 
 export function PageHeader({ page }: { page: PageKey }) {
   return (

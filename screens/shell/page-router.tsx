@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { AppInfo } from '../../contract/app.ts';
 import type { PageKey } from '../../contract/pages.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
-import { HomePage } from './home-page.tsx';
+import { HomePage } from './home/home-page.tsx';
 import { onDemand } from './on-demand.ts';
 import type { Status } from './status.ts';
 import { UpcomingPage } from './upcoming-page.tsx';

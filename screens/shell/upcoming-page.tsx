@@ -1,5 +1,5 @@
 import type { PageKey } from '../../contract/pages.ts';
-import { NAV_ENTRIES } from './navigation.tsx';
+import { NAV_ENTRIES } from './pages.tsx';
 
 /** Holds the place of a page that isn't open yet, and says what it will be for. */
 export function UpcomingPage({ page, purpose }: { page: PageKey; purpose: string }) {

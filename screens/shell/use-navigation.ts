@@ -2,9 +2,12 @@ import { useCallback, useRef, useState } from 'react';
 import type { PageKey } from '../../contract/pages.ts';
 import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
-import { LAST_PLAN_PAGE, readStored, writeStored } from '../kit/storage.ts';
+import { readStored, writeStored } from '../kit/storage.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { isPlanPage, workspaceOf } from './navigation.tsx';
+import { isPlanPage, workspaceOf } from './pages.tsx';
+
+/** Under this key stands the section of the product plan that the window opens with. */
+const LAST_PLAN_PAGE = 'sop.plan.page';
 
 /** Keys that stand for a page without being one. */
 const ALIASES = {

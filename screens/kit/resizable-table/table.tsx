@@ -2,7 +2,7 @@ import { Table, type TableColumnType, type TableProps } from 'antd';
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { type ColumnWidths, sum, useColumnWidths } from './column-widths.ts';
 import { ColumnResizeGrip } from './resize-grip.tsx';
-import '../styles/task-table.css';
+import '../styles/resizable-table.css';
 
 const SELECTION_WIDTH = 36;
 const SELECTION_MINIMUM = 32;

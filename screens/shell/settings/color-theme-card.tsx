@@ -1,8 +1,8 @@
 import { Card } from 'antd';
 import type { CSSProperties, ReactNode } from 'react';
 import { PALETTES } from '../../../contract/appearance.ts';
-import { PALETTE_TABLE } from '../../kit/appearance/palettes.ts';
-import { useAppearance } from '../../kit/appearance/theme-provider.tsx';
+import { PALETTE_TABLE } from '../appearance/palettes.ts';
+import { useAppearance } from '../appearance/theme-provider.tsx';
 import './appearance.css';
 
 /** The choice of the palette. What stands inside it follows it. */

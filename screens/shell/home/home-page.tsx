@@ -1,10 +1,10 @@
 import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from '@ant-design/icons';
 import { type ReactNode, useEffect, useState } from 'react';
-import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
-import { invokeCommand } from '../kit/command.ts';
-import { RUNS_ICON } from './navigation.tsx';
-import { RobotIcon } from './robot-icon.tsx';
-import type { Status } from './status.ts';
+import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
+import { invokeCommand } from '../../kit/command.ts';
+import { RUNS_ICON } from '../pages.tsx';
+import { RobotIcon } from '../robot-icon.tsx';
+import type { Status } from '../status.ts';
 import './home.css';
 
 interface Counter {

@@ -1,16 +1,17 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useEffect, useRef, useState } from 'react';
-import type { Palette } from '../../contract/appearance.ts';
-import type { CommanderUiRequest } from '../../contract/commander.ts';
-import type { PageKey } from '../../contract/pages.ts';
-import { ActionButton } from '../kit/actions/index.ts';
-import { type Appearance, useAppearance } from '../kit/appearance/theme-provider.tsx';
-import { invokeCommand, invokeInBackground } from '../kit/command.ts';
-import type { Navigate } from '../kit/navigate.ts';
-import { tellFailure } from '../kit/tell-failure.ts';
-import { NO_LIMIT } from '../kit/time-limit.ts';
-import { failureText } from '../kit/ui-report.ts';
+import type { Palette } from '../../../contract/appearance.ts';
+import type { CommanderUiRequest } from '../../../contract/commander.ts';
+import type { PageKey } from '../../../contract/pages.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx';
+import './commander.css';
 
 type Arguments = CommanderUiRequest['args'];
 

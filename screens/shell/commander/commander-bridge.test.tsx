@@ -3,9 +3,9 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import type { SidecarEvent } from '../../contract/events.ts';
-import { ThemeProvider } from '../kit/appearance/theme-provider.tsx';
-import type { Destination } from '../kit/navigate.ts';
+import type { SidecarEvent } from '../../../contract/events.ts';
+import type { Destination } from '../../kit/navigate.ts';
+import { ThemeProvider } from '../appearance/theme-provider.tsx';
 import { CommanderUiBridge } from './commander-bridge.tsx';
 
 const toasts: unknown[] = [];

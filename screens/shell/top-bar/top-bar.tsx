@@ -1,11 +1,12 @@
-import { APP_TITLE, type AppInfo } from '../../contract/app.ts';
-import type { PageKey } from '../../contract/pages.ts';
-import type { Navigate } from '../kit/navigate.ts';
-import { StatusTag } from '../kit/tones.tsx';
-import { pageLabel } from './navigation.tsx';
-import { RobotIcon } from './robot-icon.tsx';
-import type { Status } from './status.ts';
+import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
+import type { PageKey } from '../../../contract/pages.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { pageLabel } from '../pages.tsx';
+import { RobotIcon } from '../robot-icon.tsx';
+import type { Status } from '../status.ts';
 import { UpdateButton } from './update-button.tsx';
+import './top-bar.css';
 
 interface TopBarProps {
   page: PageKey;

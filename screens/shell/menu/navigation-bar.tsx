@@ -1,6 +1,7 @@
-import type { PageKey } from '../../contract/pages.ts';
-import type { Navigate } from '../kit/navigate.ts';
-import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS, PLAN_SECTIONS } from './navigation.tsx';
+import type { PageKey } from '../../../contract/pages.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { isPlanPage, NAV_ENTRIES, PAGE_DESCRIPTIONS, PLAN_SECTIONS } from '../pages.tsx';
+import './navigation.css';
 
 const MENU = NAV_ENTRIES.filter(entry => entry.key !== 'version');
 

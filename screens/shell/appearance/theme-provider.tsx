@@ -8,8 +8,8 @@ import {
   useState,
 } from 'react';
 import { PALETTES, type Palette } from '../../../contract/appearance.ts';
-import { invokeBridge } from '../bridge.ts';
-import { PALETTE, readStored, writeStored } from '../storage.ts';
+import { invokeBridge } from '../../kit/bridge.ts';
+import { readStored, writeStored } from '../../kit/storage.ts';
 import { DEFAULT_PALETTE, PALETTE_TABLE, type PaletteRecord } from './palettes.ts';
 
 export interface Appearance {
@@ -23,6 +23,7 @@ export interface Appearance {
 
 const OWN_COLORS = ['icon', 'accent', 'glow', 'bg', 'panel', 'border'] as const;
 
+const PALETTE = 'appearance.color';
 /** Says that the palette was chosen on this machine, whatever it is. */
 const PALETTE_KEPT = 'appearance.color.kept';
 

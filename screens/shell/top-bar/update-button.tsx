@@ -1,7 +1,7 @@
 import { CloudSyncOutlined } from '@ant-design/icons';
-import type { UpdatePhase } from '../../contract/updates.ts';
-import { PHASE_TEXTS } from './updates/phase-texts.ts';
-import { useUpdates } from './updates/update-state.ts';
+import type { UpdatePhase } from '../../../contract/updates.ts';
+import { PHASE_TEXTS } from '../updates/phase-texts.ts';
+import { useUpdates } from '../updates/update-state.ts';
 
 /** The phases in which an update waits for the user or is on its way, as the button names them. */
 const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {

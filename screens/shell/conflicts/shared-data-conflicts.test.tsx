@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { SharedDataConflict } from '../../contract/events.ts';
+import type { SharedDataConflict } from '../../../contract/events.ts';
 import { formatConflictValue, SharedDataConflictList } from './shared-data-conflicts.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement, { onCaughtError: () => {} });

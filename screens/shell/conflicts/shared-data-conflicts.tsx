@@ -1,7 +1,7 @@
-import type { SharedDataConflict } from '../../contract/events.ts';
-import { ActionModal } from '../kit/actions/index.ts';
-import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import '../kit/styles/dialogs.css';
+import type { SharedDataConflict } from '../../../contract/events.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
+import './conflicts.css';
 
 const ATTACHMENTS = '附件';
 
