@@ -1,6 +1,7 @@
 import './kit/styles/palette.css';
 import './kit/styles/document.css';
 import './kit/styles/controls.css';
+import './kit/styles/page.css';
 import { message } from 'antd';
 import { createRoot } from 'react-dom/client';
 import { AppRoot } from './shell/app-root.tsx';

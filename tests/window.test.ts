@@ -54,7 +54,7 @@ test('the home page counts the past runs, and the menu leads to every page', asy
     await openPage(String(key));
     assert.equal(await page.$('.region-error'), null, `${key} failed`);
     assert.equal(await page.$('.template-notice'), null, `${key} begins with an upgrade`);
-    assert.ok(await page.$('main .panel, main .ant-card'), `${key} is empty`);
+    assert.ok(await page.$('main .panel'), `${key} is empty`);
   }
   assert.doesNotMatch(program.log(), /ui-error/);
 });

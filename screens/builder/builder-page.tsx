@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
 import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CheckCard } from './check-card.tsx';
 import { createListing } from './create-and-start.ts';
@@ -17,6 +18,8 @@ import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
+
+type NoDraftProps = Pick<EditorState, 'records' | 'recordsFailure' | 'busy'> & { editor: DraftEditor };
 
 interface Props {
   navigate: Navigate;
@@ -38,11 +41,12 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
 
   return (
     <ClosedReasonContext value={closedReason(state)}>
-      <div className="builder" inert={state.leaving}>
+      <div className="page builder" inert={state.leaving}>
         <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
         <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
           <TargetBar
             records={records}
+            recordsFailure={state.recordsFailure}
             stores={stores}
             draft={draft}
             editable={editable}
@@ -101,13 +105,24 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             </RegionErrorBoundary>
           </>
         )}
-        {/* Until the records are there, the draft that was open last may still come. */}
-        {!draft && records === null && (
-          <div className="page-loading" role="status" aria-label="正在读取填写记录" />
+        {!draft && (
+          <NoDraft records={records} recordsFailure={state.recordsFailure} busy={busy} editor={editor} />
         )}
-        {!draft && records !== null && <StartCard editor={editor} busy={busy} />}
       </div>
     </ClosedReasonContext>
+  );
+}
+
+function NoDraft({ records, recordsFailure, busy, editor }: NoDraftProps) {
+  if (records) return <StartCard editor={editor} busy={busy} />;
+  return (
+    <section className="panel appears-late">
+      {recordsFailure ? (
+        <FailedState title="填写记录没有读取成功" reason={recordsFailure} retry={editor.refreshRecords} />
+      ) : (
+        <LoadingState text="正在读取填写记录…" />
+      )}
+    </section>
   );
 }
 
@@ -124,7 +139,7 @@ function DraftTools({
   editor,
 }: Pick<EditorState, 'editable' | 'canUndo'> & { draft: Draft; editor: DraftEditor }) {
   return (
-    <div className="builder-tools" data-undo={canUndo || undefined}>
+    <div className="controls builder-tools" data-undo={canUndo || undefined}>
       <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
         <AutoTidyTool
           item={draft}

@@ -1,8 +1,9 @@
 import { CheckSquareOutlined, EditOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
-import { Card, message as toast } from 'antd';
+import { message as toast } from 'antd';
 import { memo, type RefObject, useEffect, useRef } from 'react';
 import type { Draft, DraftState } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CREATE_TASK_AGAIN, type Listing, MAIN_ACTIONS, OPEN_PENDING_TASKS } from './create-and-start.ts';
 import {
@@ -33,15 +34,11 @@ export const CheckCard = memo((props: Props) => {
   return (
     <Card
       id="builder-edit-formal"
-      className="builder-card check-card"
-      title={
-        <>
-          3. 检查并创建任务
-          <StatusLine {...props} />
-        </>
-      }
+      className="check-card"
+      title="3. 检查并创建任务"
+      note={<StatusLine {...props} />}
       // Above whatever a check or an edit changes in the card: no news moves the button that is being clicked.
-      extra={
+      actions={
         <>
           <ActionButton
             icon={<EditOutlined />}

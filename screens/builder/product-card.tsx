@@ -1,10 +1,11 @@
-import { Alert, Card, Input } from 'antd';
+import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { type Draft, type PickedImages, targetStores } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../kit/time-limit.ts';
 import { useTypedText } from '../kit/typed-text.ts';
@@ -27,7 +28,7 @@ interface Props {
 export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
   return (
-    <Card title="2. 填写商品" className="builder-card product-card">
+    <Card title="2. 填写商品" className="product-card">
       {dimension_notices.length > 0 && <Alert type="warning" showIcon title={dimension_notices.join('；')} />}
       <TitleField draft={draft} editable={editable} editor={editor} />
 
@@ -48,7 +49,7 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
       <section id="builder-edit-sku" aria-label="SKU">
         <div className="product-card-skus">
           <SkuCounts draft={draft} />
-          <p className="builder-hint">每个SKU都要有价格和对应图片；有问题的排在前面。</p>
+          <p className="hint">每个SKU都要有价格和对应图片；有问题的排在前面。</p>
         </div>
         <RegionErrorBoundary region="TaskBuilder.SharedSkuEditor" resetKey={draft.id}>
           <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
@@ -104,7 +105,7 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
 function Freight({ store }: { store?: StoreRecord }) {
   const setting = (key: string) => String((store && storeField(store, key)) || '未设置');
   return (
-    <p className="builder-hint">
+    <p className="hint">
       {store
         ? `运费模板：${setting('运费模板')} · 发货时效：${setting('发货时效')}`
         : '选择任务店铺后显示运费模板与发货时效'}

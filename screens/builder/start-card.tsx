@@ -1,5 +1,6 @@
 import { FormOutlined, PlusOutlined } from '@ant-design/icons';
 import { ActionButton } from '../kit/actions/index.ts';
+import { EmptyState } from '../kit/page/index.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
 import './start-card.css';
 
@@ -13,21 +14,23 @@ const STEPS = [
 export function StartCard({ editor, busy }: { editor: DraftEditor; busy: boolean }) {
   return (
     <section className="panel start-card">
-      <span className="start-card-icon" aria-hidden="true">
-        <FormOutlined />
-      </span>
-      <h3>开始填写一个商品</h3>
-      <p>点击“新建商品”开始；也可以继续上次未完成的填写。</p>
-      <ActionButton
-        type="primary"
-        uiRole="primary"
-        size="large"
-        icon={<PlusOutlined />}
-        disabled={busy}
-        onClick={() => void editor.createDraft('empty')}
-      >
-        新建商品
-      </ActionButton>
+      <EmptyState
+        icon={<FormOutlined />}
+        title="开始填写一个商品"
+        text="点击“新建商品”开始；也可以继续上次未完成的填写。"
+        actions={
+          <ActionButton
+            type="primary"
+            uiRole="primary"
+            size="large"
+            icon={<PlusOutlined />}
+            disabled={busy}
+            onClick={() => void editor.createDraft('empty')}
+          >
+            新建商品
+          </ActionButton>
+        }
+      />
       <ol>
         {STEPS.map(([name, text]) => (
           <li key={name}>

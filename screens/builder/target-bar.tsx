@@ -17,27 +17,30 @@ const STATE_LABELS: Record<DraftState, string> = {
 };
 
 interface Props
-  extends Pick<EditorState, 'records' | 'stores' | 'draft' | 'editable' | 'busy' | 'saveStatus'> {
+  extends Pick<
+    EditorState,
+    'records' | 'recordsFailure' | 'stores' | 'draft' | 'editable' | 'busy' | 'saveStatus'
+  > {
   editor: DraftEditor;
 }
 
 /** Which draft is open, and where and when it is to be listed. */
 export const TargetBar = memo((props: Props) => {
-  const { editor, records, draft, busy } = props;
+  const { editor, records, recordsFailure, draft, busy } = props;
   const copy = async () => {
     await editor.createDraft('copy');
     // The copy looks much like its original.
     if (editor.state().draft?.id !== draft?.id) void message.success('已复制，正在填写新商品');
   };
   return (
-    <section className="panel target-bar" aria-label="填写记录与上架目标">
-      <div className="target-bar-row">
+    <section className="panel page-bar target-bar" aria-label="填写记录与上架目标">
+      <div className="controls">
         <Select
           className="target-bar-records"
           aria-label="本地填写记录"
           placeholder="继续已有填写记录"
-          notFoundContent="还没有填写记录"
-          loading={records === null}
+          notFoundContent={recordsFailure || (records ? '还没有填写记录' : '正在读取填写记录…')}
+          loading={records === null && !recordsFailure}
           disabled={busy}
           showSearch={{ optionFilterProp: 'title' }}
           popupMatchSelectWidth={480}
@@ -96,7 +99,7 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
   const { editor, stores, editable } = props;
   const chosen = targetStores(draft.form);
   return (
-    <div className="target-bar-row" id="builder-edit-target">
+    <div className="controls" id="builder-edit-target">
       <label htmlFor="builder-stores">任务店铺</label>
       <Select
         id="builder-stores"

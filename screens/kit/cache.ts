@@ -1,5 +1,5 @@
 import type { PayloadArguments, PayloadOf, ResultOf } from '../../contract/commands/index.ts';
-import { invokeCommand } from './command.ts';
+import { invokeInBackground } from './command.ts';
 import { onWindowEvent } from './window-events.ts';
 
 /** Reads whose last answer a page may show until the new one has come. */
@@ -38,7 +38,7 @@ export function cachedCommandResult<T extends CacheableType>(
 /** Reads anew. The answer is kept, unless data has changed or a newer read has begun meanwhile. */
 export function cachedInvoke<T extends CacheableType>(type: T, payload?: PayloadOf<T>): Promise<ResultOf<T>> {
   const key = commandCacheKey(type, payload);
-  const read = invokeCommand(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {
+  const read = invokeInBackground(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {
     if (newest.get(key) === read) kept.set(key, result);
     return result;
   });

@@ -4,7 +4,7 @@ import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from './feishu-manual.ts
 import { failureText } from './ui-report.ts';
 import './styles/dialogs.css';
 
-/** Tells that a command failed, and where help is. */
+/** Says that a command has failed, and where the seller finds help. */
 export function CommandErrorDialog(error: unknown): void {
   const text = failureText(error);
   const { raw } = classifyFeishuError(text);

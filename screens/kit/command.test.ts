@@ -79,4 +79,5 @@ test('a read waits for no earlier one, and an answer that arrives after the data
   assert.deepEqual(await early, { feishu_name: '旧' });
   assert.deepEqual(cachedCommandResult('settings.get', {}), { feishu_name: '新' });
   assert.equal(sent, 3);
+  answers[0]?.resolve(null);
 });

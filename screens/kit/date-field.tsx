@@ -21,7 +21,7 @@ interface Props {
   latest?: string;
 }
 
-/** A day, typed or chosen from a calendar, whose own field keeps or forgets texts that it can't read. */
+/** A day, typed or chosen from a calendar. */
 export function DateField({
   label,
   disabled,
@@ -43,14 +43,14 @@ export function DateField({
   });
 
   const typeKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    // What the form would do next counts on what was typed.
+    // Enter must not submit the form with a date that can't be read.
     if (event.key === 'Enter' && readTyped(event.currentTarget.value, withTime) === null)
       event.preventDefault();
     typed.onKeyDown(event);
   };
   const leaveCalendar = () => {
     const focused = document.activeElement;
-    // Whoever has gone on to another field stays there.
+    // When the seller has gone on to another field, the focus stays there.
     if (focused === document.body || focused?.closest('.ant-picker, .ant-picker-dropdown'))
       input.current?.focus();
   };
@@ -69,7 +69,7 @@ export function DateField({
         aria-label="从日历选择"
         placeholder=""
         placement="bottomRight"
-        // A dialog keeps the focus among its own.
+        // A dialog takes the focus away from everything outside it.
         getPopupContainer={field => field.closest<HTMLElement>('[role=dialog]') ?? document.body}
         tabIndex={-1}
         inputReadOnly
@@ -94,7 +94,7 @@ function example(withTime: boolean): string {
 
 const TYPED = /^(\d{4})[-/年](\d\d?)[-/月](\d\d?)日?(?:[ T]+([01]?\d|2[0-3])[:：]([0-5]\d))?$/;
 
-/** A day in one of the ways in which spreadsheets write it; null when it can't be read. */
+/** Reads a day in any of the forms that spreadsheets use; null when it can't be read. */
 function readTyped(text: string, withTime: boolean): string | null {
   if (text.trim() === '') return '';
   const [, year, month = '', day = '', hour, minute] = TYPED.exec(text.trim()) ?? [];

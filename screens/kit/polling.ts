@@ -73,7 +73,8 @@ interface Polled<T> {
 
 /**
  * What a command answers, read again and again for as long as the page is on show. The page is drawn anew only when the
- * answer differs from the last one. With `show` the page takes over what it has learned in another way.
+ * answer differs from the last one. With `read` it reads at once, with `show` it takes over what it has learned in another
+ * way.
  */
 export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
   const [polled] = useState(() => followedState<Polled<T>>({}));
@@ -85,15 +86,17 @@ export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
     polled.change(keepEqual(before, { ...before, failure: undefined, ...news }));
   }
 
-  const read = useEffectEvent(async () => {
+  async function read(): Promise<void> {
     const isNewest = reads.begin();
     const news = await ask().then(
       content => ({ content }),
       failure => ({ failure: failureText(failure) }),
     );
     if (isNewest()) show(news);
-  });
-  useEffect(() => startPolling({ everyMs: () => everyMs, read }), [everyMs]);
+  }
 
-  return { ...useSyncExternalStore(polled.subscribe, polled.state), show };
+  const poll = useEffectEvent(read);
+  useEffect(() => startPolling({ everyMs: () => everyMs, read: poll }), [everyMs]);
+
+  return { ...useSyncExternalStore(polled.subscribe, polled.state), read, show };
 }

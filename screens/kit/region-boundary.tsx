@@ -5,7 +5,7 @@ import { reportUiError } from './ui-report.ts';
 interface Props {
   /** Names the region in the start-up log. */
   region: string;
-  /** A change of it gives the region another chance. */
+  /** When it changes, a failed region is tried again. */
   resetKey?: unknown;
   children?: ReactNode;
 }
@@ -18,7 +18,7 @@ interface State {
 /** How often the region has been tried again. */
 export const AttemptContext = createContext(0);
 
-/** Keeps the failure of one region away from the rest of the window. */
+/** When a part of the window fails, the rest of the window goes on. */
 export class RegionErrorBoundary extends Component<Props, State> {
   override state: State = { error: null, attempt: 0 };
 

@@ -8,7 +8,7 @@ import './styles/thumbnails.css';
 
 export interface ThumbnailRow {
   record_id?: string;
-  /** Only a round of several links has one. */
+  /** Only products that are published with several links have one. */
   plan_id?: string;
   task_key?: string;
   items?: readonly { task_key?: string }[];
@@ -16,14 +16,14 @@ export interface ThumbnailRow {
 
 interface Scope {
   name: string;
-  /** Also tells the scope from a later one of the same name. */
+  /** The products whose image was asked for. */
   asked: Set<string>;
   replies: ReadonlyMap<string, ThumbnailReply>;
 }
 
 /**
- * Fetches the first image of each row's product, once as long as the scope stays. The scope begins with the publish
- * date; what follows it only tells scopes apart.
+ * Fetches the first image of each row's product. While `scopeKey` stays the same, each is fetched once. The key begins
+ * with the publish date; anything may follow.
  */
 export function useTaskThumbnails<Row extends ThumbnailRow>(
   rows: readonly Row[],
@@ -70,9 +70,9 @@ function rowKey(row: ThumbnailRow): string {
   return row.plan_id ? `plan:${row.plan_id}` : `record:${row.record_id}`;
 }
 
-/** The first image of a product, small; larger while the pointer rests on it. */
+/** The first image of a product. It is shown large while the pointer rests on it. */
 export function TaskThumbnail({ image }: { image?: ThumbnailReply }) {
-  // Nobody knows yet whether there is one.
+  // Still being fetched.
   if (!image) return <span className="task-thumbnail-empty" />;
   const path = image.state === 'ready' ? image.path : undefined;
   return path ? <Thumbnail key={path} address={localImageUrl(path)} /> : <NoThumbnail />;

@@ -6,7 +6,7 @@ import { stateLabel } from './labels.ts';
 export type Tone = 'error' | 'warning' | 'success' | 'info' | 'neutral';
 export type WordTone = 'ok' | 'fail' | 'run' | 'wait' | 'warn' | 'cancel';
 
-/** The first group that a text matches decides: 未通过 is an error before 通过 is a success. */
+/** The first match decides. So 未通过 is an error, although it contains 通过. */
 const TONES: readonly [words: RegExp, tone: Tone][] = [
   [/失败|错误|不通过|未通过|异常|未登录|过期|拒绝|无效|error|failed|failure|invalid/, 'error'],
   [/取消|空闲|未检测|未记录|cancelled|canceled|idle/, 'neutral'],
@@ -38,7 +38,7 @@ const COLOR_TONES: Readonly<Record<string, WordTone>> = {
   blue: 'run',
 };
 
-/** The tone of a state; it also names the kind of an alert about it. */
+/** The tone of a state. An alert about the state has the same type. */
 export function statusTone(text: unknown): Tone {
   const words = String(text ?? '')
     .trim()
@@ -46,7 +46,7 @@ export function statusTone(text: unknown): Tone {
   return TONES.find(([pattern]) => pattern.test(words))?.[1] ?? 'info';
 }
 
-/** The colour in which a state word stands in a table; the tag's own colour decides when no word does. */
+/** The colour of a state's tag. It follows from the words, and only without a match from the given colour. */
 export function statusWordTone(text: unknown, color?: string): WordTone {
   const words = String(text ?? '').trim();
   return WORD_TONES.find(([pattern]) => pattern.test(words))?.[1] ?? COLOR_TONES[color ?? ''] ?? 'wait';
@@ -54,7 +54,7 @@ export function statusWordTone(text: unknown, color?: string): WordTone {
 
 interface StatusTagProps extends ComponentProps<'span'> {
   status?: string;
-  /** Overrides the tone that follows from the words. */
+  /** In place of the tone that follows from the words. */
   kind?: Tone;
 }
 

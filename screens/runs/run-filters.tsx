@@ -1,5 +1,5 @@
 import { Input, Select } from 'antd';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import {
   RUN_CANCELLED,
   RUN_FAILED,
@@ -17,27 +17,25 @@ const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN
 }));
 
 interface Props {
+  filter: RunRecordFilter;
+  change(filter: RunRecordFilter): void;
   busy: boolean;
-  load(filter: RunRecordFilter): void;
+  load(filter: RunRecordFilter): unknown;
+  reset(): void;
 }
 
 /** What the seller fills in here counts only once they press the search button. */
-export function RunFilters({ busy, load }: Props) {
-  const [filter, setFilter] = useState<RunRecordFilter>({});
+export function RunFilters({ filter, change, busy, load, reset }: Props) {
   const { store = '', product_code = '', status = '', date_from = '', date_to = '' } = filter;
-  const edit = (part: RunRecordFilter) => setFilter({ ...filter, ...part });
+  const edit = (part: RunRecordFilter) => change({ ...filter, ...part });
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    load({ ...filter, store: store.trim(), product_code: product_code.trim() });
-  };
-  const reset = () => {
-    setFilter({});
-    load({});
+    void load({ ...filter, store: store.trim(), product_code: product_code.trim() });
   };
 
   return (
-    <form className="run-filters" onSubmit={submit}>
+    <form className="controls run-filters" onSubmit={submit}>
       <Input
         aria-label="筛选店铺"
         placeholder="店铺，如 ST01"

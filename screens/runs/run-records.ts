@@ -82,9 +82,18 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
 
   function load(appliedFilter: RunRecordFilter): Promise<void> {
     return work(async () => {
-      const rows = await readRows(appliedFilter, PAGE_SIZE, 0);
+      const rows = await readRows(appliedFilter, PAGE_SIZE, 0).catch(failure => {
+        showFailure(failure);
+        throw failure;
+      });
       showRows({ rows: keepRows(state().rows, rows), hasMore: rows.length === PAGE_SIZE, appliedFilter });
     });
+  }
+
+  /** The page says then that the rows are old, or why there are none. */
+  function showFailure(failure: unknown): void {
+    const { message } = failure as Error;
+    change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
   }
 
   function loadMore(): Promise<void> {
@@ -133,8 +142,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
         await refreshDetail();
         change({ refreshError: '' });
       } catch (failure) {
-        const { message } = failure as Error;
-        change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
+        showFailure(failure);
       }
     },
     async openDetail(id) {

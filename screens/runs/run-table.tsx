@@ -1,4 +1,4 @@
-import { Empty, Table, type TableColumnType } from 'antd';
+import { Table, type TableColumnType } from 'antd';
 import type { RunRecord } from '../../contract/runs.ts';
 import { normalizeStoreCode } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
@@ -7,30 +7,32 @@ import { StatusTag } from '../kit/tones.tsx';
 import type { RunRecords, RunRecordsState } from './run-records.ts';
 import { RunTime } from './run-time.tsx';
 
-export function RunTable({ records, state }: { records: RunRecords; state: RunRecordsState }) {
-  const { rows, appliedFilter, busy } = state;
-  return (
-    <Table<RunRecord>
-      className="run-table"
-      size="small"
-      rowKey="id"
-      tableLayout="fixed"
-      sticky
-      pagination={false}
-      loading={{ spinning: busy, delay: 200 }}
-      dataSource={rows ?? []}
-      columns={columns(records)}
-      locale={{ emptyText: rows ? <NoRuns filtered={Object.values(appliedFilter).some(Boolean)} /> : ' ' }}
-    />
-  );
+interface Props extends Pick<RunRecordsState, 'busy' | 'hasMore'> {
+  rows: readonly RunRecord[];
+  records: RunRecords;
 }
 
-function NoRuns({ filtered }: { filtered: boolean }) {
+export function RunTable({ rows, hasMore, busy, records }: Props) {
   return (
-    <Empty
-      image={Empty.PRESENTED_IMAGE_SIMPLE}
-      description={filtered ? '没有符合筛选条件的记录' : '还没有运行记录，商品开始上架后会出现在这里'}
-    />
+    <>
+      <Table<RunRecord>
+        size="small"
+        rowKey="id"
+        tableLayout="fixed"
+        sticky
+        pagination={false}
+        loading={{ spinning: busy, delay: 200 }}
+        dataSource={rows}
+        columns={columns(records)}
+      />
+      {hasMore && (
+        <div className="run-more">
+          <ActionButton icon={null} loading={busy} onClick={() => void records.loadMore()}>
+            加载更多
+          </ActionButton>
+        </div>
+      )}
+    </>
   );
 }
 

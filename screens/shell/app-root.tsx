@@ -12,10 +12,10 @@ import { useAppearance } from './appearance/theme-provider.tsx';
 import { whenIdle } from './on-demand.ts';
 import './shell.css';
 
-// No update is offered in the first seconds.
+// An update is never offered in the first seconds.
 const UpdatePanel = whenIdle(async () => (await import('./updates/update-panel.tsx')).UpdatePanel);
 
-/** Everything on screen: the shell once the program has said what it is, and what lies above every page. */
+/** Everything on screen: the shell with its pages, and the notices that lie above them. */
 export function AppRoot() {
   const [appInfo, setAppInfo] = useState<AppInfo | null>(null);
   const [error, setError] = useState('');
@@ -24,7 +24,7 @@ export function AppRoot() {
   }, []);
 
   return (
-    <KitConfiguration>
+    <AntdSettings>
       <title>{APP_TITLE}</title>
       {error && (
         <div className="app-failure">
@@ -50,12 +50,12 @@ export function AppRoot() {
           <UpdatePanel />
         </Suspense>
       </RegionErrorBoundary>
-    </KitConfiguration>
+    </AntdSettings>
   );
 }
 
-/** Gives the control kit its language and the palette, in the page and in the dialogs that open outside it. */
-function KitConfiguration({ children }: { children: ReactNode }) {
+/** Sets language and palette for antd, in the page and in the dialogs that open outside it. */
+function AntdSettings({ children }: { children: ReactNode }) {
   const appearance = useAppearance();
   const configure = useMemo(() => {
     const algorithm = appearance?.isBusiness ? theme.defaultAlgorithm : theme.darkAlgorithm;

@@ -44,9 +44,9 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
 
   await post({ type: 'task.progress', stage: '上传图片', message: '第 2 张', progress: 45 });
   assert.deepEqual(texts('.status-pill .status-tag'), ['上传图片', '第 2 张']);
-  assert.deepEqual(texts('.step-progress output'), ['45%']);
+  assert.deepEqual(texts('.current-step output'), ['45%']);
   await post({ type: 'task.progress', stage: '已发布' });
-  assert.deepEqual(texts('.current-step h4, .step-progress output'), ['空闲', '0%']);
+  assert.deepEqual(texts('.current-step h4, .current-step output'), ['空闲', '0%']);
 
   await act(async () => fireWindowEvent('action-feedback-open', { page: 'nowhere' }));
   assert.deepEqual(texts('.page-heading h4'), ['首页']);

@@ -3,6 +3,7 @@ import type { AppInfo } from '../../contract/app.ts';
 import type { SharedDataConflict } from '../../contract/events.ts';
 import { setActionPage } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
+import { LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
@@ -17,7 +18,7 @@ import { TopBar } from './top-bar/top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
 import { useNavigation } from './use-navigation.ts';
 
-// Most days it has nothing to say.
+// Rarely has anything to show.
 const FeishuTemplatePanel = whenIdle(
   async () => (await import('./settings/feishu-template-panel.tsx')).FeishuTemplatePanel,
 );
@@ -31,7 +32,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   useConflictDialogs();
   useFeedbackTargets(navigate);
 
-  // The menu follows a click at once; the page before stays until the next one is ready.
+  // The menu follows a click at once. The old page stays on show until the new one is ready.
   const shownPage = useDeferredValue(page);
   const [storesVisited, setStoresVisited] = useState(false);
   if (shownPage === 'stores' && !storesVisited) setStoresVisited(true);
@@ -58,7 +59,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         aria-busy={shownPage !== page}
       >
         <PageHeader page={shownPage} />
-        {/* What outlives a change of the page stands here, the stores page from its first visit on. */}
+        {/* These stay when the page changes. So does the stores page, once it was opened. */}
         <RegionErrorBoundary region="任务指令器">
           <CommanderUiBridge navigate={navigate} />
         </RegionErrorBoundary>
@@ -96,9 +97,13 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   );
 }
 
-const PAGE_LOADING = <div className="page-loading" role="status" aria-label="正在打开页面" />;
+const PAGE_LOADING = (
+  <section className="panel appears-late">
+    <LoadingState text="正在打开页面…" />
+  </section>
+);
 
-/** The step that runs now, as the last event told it. */
+/** The step that runs now. */
 function useStatus() {
   const [status, setStatus] = useState(IDLE_STATUS);
   useEffect(() => window.listingApp.onEvent(event => setStatus(current => nextStatus(current, event))), []);
@@ -111,7 +116,7 @@ function useConflictDialogs() {
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
         const load = () => import('./conflicts/shared-data-conflicts.tsx');
-        // Nobody else would try again.
+        // A second attempt, since nobody else would make one.
         const { openConflictDialog } = await load().catch(load);
         openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
       }),
@@ -119,7 +124,7 @@ function useConflictDialogs() {
   );
 }
 
-/** Opens the page that the outcome of an action concerns. */
+/** Opens the page that belongs to the outcome of an action, when the seller asks for it there. */
 function useFeedbackTargets(navigate: Navigate) {
   useEffect(
     () =>

@@ -5,13 +5,13 @@ type Load<P> = () => Promise<ComponentType<P>>;
 
 const loads: Load<never>[] = [];
 
-/** A page whose code comes only when it is first shown, or when the window has nothing better to do. */
+/** A page whose code is loaded when it is first shown, or earlier when the window is idle. */
 export function onDemand<P extends object>(load: Load<P>) {
   loads.push(load as Load<never>);
   return loadable(load);
 }
 
-/** A part of the frame that the first page comes before. */
+/** A part of the frame that may appear after the first page. */
 export function whenIdle<P extends object>(load: Load<P>) {
   return loadable<P>(async () => {
     await idle();
@@ -19,7 +19,7 @@ export function whenIdle<P extends object>(load: Load<P>) {
   });
 }
 
-/** React never forgets that some code did not come: each attempt of the region around it begins anew. */
+/** React remembers for ever that code could not be loaded: each attempt of the region needs a new component. */
 function loadable<P extends object>(load: Load<P>) {
   const attempts: LazyExoticComponent<ComponentType<P>>[] = [];
   return memo((props: P) => {
@@ -29,16 +29,16 @@ function loadable<P extends object>(load: Load<P>) {
   });
 }
 
-/** Brings the code of all pages, one after the other, whenever the window is idle. */
+/** Loads the code of all pages, one after the other, whenever the window is idle. */
 export async function loadWhenIdle(): Promise<void> {
   for (const load of loads) {
     await idle();
-    // Whoever opens the page learns of it.
+    // The seller hears of a failure when they open the page.
     await load().catch(() => {});
   }
 }
 
-/** Lets what is on its way to the screen come first. */
+/** Waits until nothing more urgent has to be drawn. */
 async function idle(): Promise<void> {
   await new Promise(resolve => setTimeout(resolve, 500));
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }));

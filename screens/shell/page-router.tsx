@@ -30,7 +30,7 @@ const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会�
 
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
-  // The shell itself keeps this page, so that a login check goes on while another one is on show.
+  // The shell keeps this page itself, so that a login check goes on while another page is on show.
   stores: () => null,
   'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
   'new-product': PLAN,
@@ -50,7 +50,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   version: ({ appInfo }) => <VersionPage appInfo={appInfo} />,
 };
 
-/** The page that belongs to a key. One that nobody knows shows the settings. */
+/** The page that belongs to a key; for an unknown key, the settings. */
 export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
   return (PAGES[name] ?? PAGES.settings)(shell);
 }

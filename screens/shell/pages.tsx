@@ -22,7 +22,7 @@ interface NavEntry {
 export const RUNS_ICON = <HistoryOutlined />;
 const PREPARATION_ICON = <FormOutlined />;
 
-/** The pages that the user can go to, in the order of the menu. The version page is reached by its own button. */
+/** All pages, in the order of the menu. The version page isn't in the menu: it has a button in the top bar. */
 export const NAV_ENTRIES: readonly NavEntry[] = [
   { key: 'home', label: '首页', icon: <HomeOutlined /> },
   { key: 'stores', label: '店铺管理', icon: <ShopOutlined /> },
@@ -67,7 +67,7 @@ export const PAGE_DESCRIPTIONS: Record<PageKey, string> = {
   version: '查看当前版本，检查并安装更新',
 };
 
-/** The name under which the user knows a page. */
+/** What the seller reads as the name of a page. */
 export function pageLabel(page: PageKey): string {
   return [...PLAN_SECTIONS, ...NAV_ENTRIES].find(entry => entry.key === page)?.label ?? '';
 }
@@ -76,7 +76,7 @@ export function isPlanPage(page: string | null): page is PlanPage {
   return PLAN_PAGES.some(section => section === page);
 }
 
-/** The sections of the product plan are views of one workspace: going from one to the other leaves nothing. */
+/** All sections of the product plan are one workspace: who goes from one to the other doesn't leave the plan. */
 export function workspaceOf(page: PageKey): string {
   return isPlanPage(page) ? 'plan' : page;
 }

@@ -2,14 +2,14 @@ import { isProgress, type ProgressEvent, SIDECAR_OVER, type SidecarEvent } from 
 import { redactSecrets } from '../kit/error-text.ts';
 import { stateLabel } from '../kit/labels.ts';
 
-/** The work that is under way, as the screens show it. */
+/** The step that runs now, as the top bar and the home page show it. */
 export interface Status extends ProgressEvent {
   stage: string;
   message: string;
   progress: number;
 }
 
-/** What the frame shows while nothing is under way. */
+/** While nothing runs. */
 export const IDLE_STATUS: Status = { stage: '空闲', message: '等待任务', progress: 0 };
 
 const FINISH_WORDS = [
@@ -30,7 +30,7 @@ const FINISH_WORDS = [
   'cancelled',
 ];
 
-/** The status after an event: the step that runs, or the idle one when the last step has ended. */
+/** The status after an event. When a step has ended, the status is idle again. */
 export function nextStatus(status: Status, event: SidecarEvent): Status {
   if (event.type === SIDECAR_OVER) return IDLE_STATUS;
   if (!isProgress(event)) return status;

@@ -9,17 +9,17 @@ const QUESTION = {
   danger: true,
 };
 
-/** Holds the window back while products are being published, until the user has been asked. */
+/** Asks the seller before the window closes while products are being published. */
 export function useCloseGuard(): void {
   const publishing = usePublishing();
   useEffect(() => {
     if (!publishing) return;
-    window.addEventListener('beforeunload', holdBack);
-    return () => window.removeEventListener('beforeunload', holdBack);
+    window.addEventListener('beforeunload', askBeforeClosing);
+    return () => window.removeEventListener('beforeunload', askBeforeClosing);
   }, [publishing]);
 }
 
-/** The status on screen is that of whatever spoke last, and no measure for this. */
+/** The status in the top bar can't tell this: it shows whatever has reported last. */
 function usePublishing(): boolean {
   const [publishing, setPublishing] = useState(false);
   useEffect(
@@ -35,7 +35,7 @@ function usePublishing(): boolean {
 
 let asking = false;
 
-async function holdBack(event: Event): Promise<void> {
+async function askBeforeClosing(event: Event): Promise<void> {
   event.preventDefault();
   if (asking) return;
   asking = true;
@@ -43,7 +43,7 @@ async function holdBack(event: Event): Promise<void> {
     const load = () => import('../kit/actions/ask.tsx');
     const { ask } = await load().catch(load);
     if (!(await ask(QUESTION))) return;
-    window.removeEventListener('beforeunload', holdBack);
+    window.removeEventListener('beforeunload', askBeforeClosing);
     window.close();
   } finally {
     asking = false;

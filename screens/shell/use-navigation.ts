@@ -6,14 +6,14 @@ import { readStored, writeStored } from '../kit/storage.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { isPlanPage, workspaceOf } from './pages.tsx';
 
-/** Under this key stands the section of the product plan that the window opens with. */
+/** Holds the section of the product plan with which the window opens next time. */
 const LAST_PLAN_PAGE = 'sop.plan.page';
 
-/** Keys that stand for a page without being one. */
+/** Other names of pages. */
 const ALIASES = {
   'new-product': 'plan-basic',
   sop: 'plan-basic',
-  // What the plan was called before it had sections.
+  // Stored by versions in which the plan had no sections.
   plan: 'plan-basic',
   commander: 'agent',
 } as const satisfies Partial<Record<Destination, PageKey>>;
@@ -31,7 +31,7 @@ export function useNavigation() {
     const isNewest = requests.begin();
     if (workspaceOf(next) !== workspaceOf(current.current)) {
       if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
-      // Whoever has chosen another page meanwhile goes there, or stays.
+      // The seller has chosen another page meanwhile.
       if (!isNewest()) return false;
     }
     if (next === 'builder') setPlanHandoff(handoff ?? null);

@@ -8,9 +8,6 @@ import { NO_GROUP, storeGroup } from './store-filter.ts';
 
 interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
   stores: StoreRecord[];
-  reading: boolean;
-  /** What stands in place of the rows when there are none. */
-  emptyText: string;
   selectedIds: string[];
   onSelect: (ids: string[]) => void;
   onCheck: (store: StoreRecord) => void;
@@ -18,7 +15,7 @@ interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
   onConfirmIdentity: (store: StoreRecord, result: StoreVerifyResult) => void;
 }
 
-export function StoreTable({ stores, reading, emptyText, selectedIds, onSelect, ...row }: Props) {
+export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
   const { results, busy } = row;
   const columns: TableColumnType<StoreRecord>[] = [
     { title: '店铺编号', width: 76, render: (_, store) => storeCode(store) },
@@ -46,8 +43,6 @@ export function StoreTable({ stores, reading, emptyText, selectedIds, onSelect, 
       pagination={false}
       columns={columns}
       dataSource={stores}
-      loading={reading && stores.length === 0}
-      locale={{ emptyText }}
       rowClassName={store => (storeEnabled(store) ? '' : 'store-disabled')}
       rowSelection={{
         columnWidth: 36,

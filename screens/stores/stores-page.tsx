@@ -1,9 +1,10 @@
 import { ReloadOutlined, SearchOutlined } from '@ant-design/icons';
-import { Alert, Card, Input, Select } from 'antd';
+import { Alert, Input, Select } from 'antd';
 import { useEffect, useMemo, useState } from 'react';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
+import { Card, EmptyState, NoMatchState, ReadContent } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { confirmStoreIdentity } from './confirm-identity.tsx';
 import { GroupDialog } from './group-dialog.tsx';
@@ -21,7 +22,8 @@ interface Props {
 
 /** The seller's stores: their groups, and whether each one's browser is logged in to the right shop. */
 export function StoresPage({ navigate, shown }: Props) {
-  const { stores, loginHint, setupRequired, reading, loadStores, syncStores, changeStore } = useStoreList();
+  const { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore } =
+    useStoreList();
   const [check, { results, busy, binding, progress }] = useStoreLoginVerify();
   const [filter, setFilter] = useState<StoreFilter>({ search: '' });
   const [selectedIds, setSelectedIds] = useState<string[]>([]);
@@ -45,7 +47,7 @@ export function StoresPage({ navigate, shown }: Props) {
     <Card
       className="stores-card"
       title="店铺列表"
-      extra={
+      actions={
         <ActionButton
           icon={<ReloadOutlined />}
           loading={reading}
@@ -57,12 +59,12 @@ export function StoresPage({ navigate, shown }: Props) {
         </ActionButton>
       }
     >
-      <p className="stores-hint">
+      <p className="hint">
         登录方式：{loginHint || '使用各店铺自己的浏览器'}
         <br />
         复用已配置店铺的浏览器会话；需要扫码或验证码时请在对应窗口完成，随后自动核验。缺少平台店铺ID映射时仅显示身份待核实。
       </p>
-      <div className="stores-bar">
+      <div className="controls">
         <Input
           className="stores-search"
           aria-label="搜索店铺"
@@ -81,7 +83,7 @@ export function StoresPage({ navigate, shown }: Props) {
           value={filter.group}
           onChange={group => setFilter({ ...filter, group })}
         />
-        <div className="stores-bar stores-choice">
+        <div className="controls stores-choice">
           <ActionButton
             type="text"
             disabled={busy || listed.length === 0}
@@ -128,27 +130,36 @@ export function StoresPage({ navigate, shown }: Props) {
       {setupRequired ? (
         <SetupRequiredAlert navigate={navigate} />
       ) : (
-        <StoreTable
-          stores={listed}
-          results={results}
-          busy={busy}
-          reading={reading}
-          emptyText={emptyText(stores, reading)}
-          selectedIds={selectedIds}
-          onSelect={setSelectedIds}
-          onCheck={store => void check.run([store])}
-          onGroup={setGrouping}
-          onConfirmIdentity={(store, result) =>
-            confirmStoreIdentity(store, result, async () => {
-              await check.bind(store);
-              void loadStores();
-            })
-          }
-        />
+        <ReadContent name="店铺" content={stores} failure={failure} read={loadStores}>
+          {stores => {
+            if (stores.length === 0) return <NoStores reading={reading} sync={syncStores} />;
+            if (listed.length === 0)
+              return (
+                <NoMatchState title="没有符合条件的店铺" resetFilter={() => setFilter({ search: '' })} />
+              );
+            return (
+              <StoreTable
+                stores={listed}
+                results={results}
+                busy={busy}
+                selectedIds={selectedIds}
+                onSelect={setSelectedIds}
+                onCheck={store => void check.run([store])}
+                onGroup={setGrouping}
+                onConfirmIdentity={(store, result) =>
+                  confirmStoreIdentity(store, result, async () => {
+                    await check.bind(store);
+                    void loadStores();
+                  })
+                }
+              />
+            );
+          }}
+        </ReadContent>
       )}
       {progress && (
         <Alert
-          className="stores-progress alert-line"
+          className="alert-line notice-below"
           type="info"
           showIcon
           title={progress}
@@ -172,8 +183,21 @@ export function StoresPage({ navigate, shown }: Props) {
 
 const NOTHING_SELECTED = '请先选择店铺';
 
-function emptyText(stores: StoreRecord[] | null, reading: boolean): string {
-  if (reading) return '正在读取店铺';
-  if (!stores) return '店铺没有读取成功，请点“刷新识别”重试';
-  return stores.length === 0 ? '还没有店铺，请先在飞书店铺表中添加' : '没有符合条件的店铺';
+function NoStores({ reading, sync }: { reading: boolean; sync(): unknown }) {
+  return (
+    <EmptyState
+      title="还没有店铺"
+      text="请先在飞书店铺表中添加，刷新后会出现在这里。"
+      actions={
+        <ActionButton
+          uiRole="functional"
+          icon={<ReloadOutlined />}
+          loading={reading}
+          onClick={() => void sync()}
+        >
+          刷新识别
+        </ActionButton>
+      }
+    />
+  );
 }

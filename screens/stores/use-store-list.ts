@@ -5,7 +5,7 @@ import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { STEP_LIMIT, withTimeLimit } from '../kit/time-limit.ts';
+import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
@@ -15,6 +15,8 @@ export function useStoreList() {
   const [loginHint, setLoginHint] = useState('');
   const [setupRequired, setSetupRequired] = useState(false);
   const [reading, setReading] = useState(false);
+  /** Why the last read failed; empty when it did not. */
+  const [failure, setFailure] = useState('');
   const [reads] = useState(onlyNewest);
 
   const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
@@ -29,19 +31,19 @@ export function useStoreList() {
       if (!isNewest()) return;
       setStores(answer);
       setSetupRequired(false);
+      setFailure('');
     } catch (failure) {
       if (!isNewest()) return;
-      if (failureText(failure).includes(SETUP_REQUIRED_PHRASE)) setSetupRequired(true);
-      else tellFailure(failure);
+      const reason = failureText(failure);
+      if (reason.includes(SETUP_REQUIRED_PHRASE)) return setSetupRequired(true);
+      setFailure(reason);
+      tellFailure(failure);
     } finally {
       if (isNewest()) setReading(false);
     }
   }, []);
 
-  const loadStores = useCallback(
-    () => readStores(() => withTimeLimit(cachedInvoke('stores.list'))),
-    [readStores],
-  );
+  const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
   /** Reads the store table itself: only this finds stores that were just added there. */
   const syncStores = useCallback(
     () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
@@ -57,5 +59,5 @@ export function useStoreList() {
     );
   }, []);
 
-  return { stores, loginHint, setupRequired, reading, loadStores, syncStores, changeStore };
+  return { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore };
 }

@@ -2,6 +2,7 @@ import { SyncOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import { localDay } from '../../contract/days.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { EmptyState } from '../kit/page/index.ts';
 import { NO_FILTER } from './task-filters.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -12,23 +13,27 @@ export function EmptyDay() {
   const taskListBusy = useBoard(state => state.taskListBusy);
   const today = localDay(new Date());
   return (
-    <div className="task-list-empty">
-      <h3>{taskDate === today ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务</h3>
-      <p>刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里；也可以换一个发布日期查看。</p>
-      <ActionButton
-        uiRole="functional"
-        icon={<SyncOutlined />}
-        loading={taskListBusy}
-        onClick={() => void board.syncTaskList()}
-      >
-        同步任务
-      </ActionButton>
-      {taskDate !== today && (
-        <ActionButton disabled={taskListBusy} onClick={() => board.changeTaskDate(today)}>
-          看今天的任务
-        </ActionButton>
-      )}
-    </div>
+    <EmptyState
+      title={`${taskDate === today ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务`}
+      text="刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里；也可以换一个发布日期查看。"
+      actions={
+        <>
+          <ActionButton
+            uiRole="functional"
+            icon={<SyncOutlined />}
+            loading={taskListBusy}
+            onClick={() => void board.syncTaskList()}
+          >
+            同步任务
+          </ActionButton>
+          {taskDate !== today && (
+            <ActionButton disabled={taskListBusy} onClick={() => board.changeTaskDate(today)}>
+              看今天的任务
+            </ActionButton>
+          )}
+        </>
+      }
+    />
   );
 }
 
@@ -37,13 +42,17 @@ export function NothingFound() {
   const board = useTaskBoard();
   const filtered = useBoard(state => Boolean(state.taskQuery || state.storeFilter || state.phaseFilter));
   return (
-    <div className="task-list-empty">
-      <h3>{filtered ? '没有符合条件的商品' : '当天的商品都已处理完'}</h3>
-      <p>已上架的商品默认不显示，在筛选中选择“已上架”即可查看。</p>
-      <ActionButton onClick={() => board.applyTaskFilter({ ...NO_FILTER, phaseFilter: 'success' })}>
-        查看已上架商品
-      </ActionButton>
-      {filtered && <ActionButton onClick={() => board.applyTaskFilter(NO_FILTER)}>重置筛选</ActionButton>}
-    </div>
+    <EmptyState
+      title={filtered ? '没有符合条件的商品' : '当天的商品都已处理完'}
+      text="已上架的商品默认不显示，在筛选中选择“已上架”即可查看。"
+      actions={
+        <>
+          <ActionButton onClick={() => board.applyTaskFilter({ ...NO_FILTER, phaseFilter: 'success' })}>
+            查看已上架商品
+          </ActionButton>
+          {filtered && <ActionButton onClick={() => board.applyTaskFilter(NO_FILTER)}>重置筛选</ActionButton>}
+        </>
+      }
+    />
   );
 }

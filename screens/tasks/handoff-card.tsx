@@ -1,6 +1,7 @@
 import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
+import { Card } from '../kit/page/index.ts';
 import type { TaskHandoff } from '../kit/task-handoff.ts';
 import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -14,30 +15,31 @@ export function HandoffCard() {
   if (!handoff) return null;
 
   return (
-    <section className="panel handoff-card" aria-labelledby="handoff-title">
-      <h2 id="handoff-title" title={product?.商品标题}>
-        {product?.商品编码} 上架进度
-      </h2>
-      <HandoffProgress handoff={handoff} />
-      <div className="handoff-actions">
-        <ActionButton
-          type="text"
-          size="small"
-          icon={<EditOutlined />}
-          onClick={() => void openDraft(handoff.item_id)}
-        >
-          返回商品填写
-        </ActionButton>
-        <ActionButton
-          type="text"
-          size="small"
-          icon={<HistoryOutlined />}
-          onClick={() => void navigate('runs')}
-        >
-          查看运行记录
-        </ActionButton>
-      </div>
-    </section>
+    <Card
+      className="handoff-card"
+      title={<span title={product?.商品标题}>{product?.商品编码} 上架进度</span>}
+      note={<HandoffProgress handoff={handoff} />}
+      actions={
+        <>
+          <ActionButton
+            type="text"
+            size="small"
+            icon={<EditOutlined />}
+            onClick={() => void openDraft(handoff.item_id)}
+          >
+            返回商品填写
+          </ActionButton>
+          <ActionButton
+            type="text"
+            size="small"
+            icon={<HistoryOutlined />}
+            onClick={() => void navigate('runs')}
+          >
+            查看运行记录
+          </ActionButton>
+        </>
+      }
+    />
   );
 }
 

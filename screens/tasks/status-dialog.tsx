@@ -79,7 +79,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
       title="处理任务"
       onCancel={() => saving || close()}
       footer={
-        <div className="task-status-buttons">
+        <div className="controls">
           <ActionButton
             icon={<CloseOutlined />}
             disabled={saving}

@@ -66,7 +66,7 @@ export function TaskFilterPanel() {
   const phaseFilter = useBoard(state => state.phaseFilter);
   const idle = useBoard(isIdle);
   return (
-    <div className="task-filters">
+    <div className="controls task-filters">
       <Select
         aria-label="按店铺筛选"
         placeholder="全部店铺"
@@ -96,7 +96,7 @@ export function TaskFilterPanel() {
       >
         重置筛选
       </ActionButton>
-      <span className="task-hint">已上架的商品默认不显示，选择阶段“已上架”即可查看。</span>
+      <span className="hint">已上架的商品默认不显示，选择阶段“已上架”即可查看。</span>
     </div>
   );
 }

@@ -59,7 +59,7 @@ const LEGEND: readonly [label: string, tone: Tone][] = [
 
 export function TaskFooter() {
   return (
-    <div className="task-footer">
+    <div className="controls task-footer">
       <SelectionMenu />
       <ul className="task-legend" aria-label="颜色说明">
         {LEGEND.map(([label, tone]) => (

@@ -1,10 +1,10 @@
 import { ColumnWidthOutlined, FontSizeOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
+import { Card, ReadContent } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { BatchSummary } from './batch-progress.tsx';
-import type { BoardState } from './board/index.ts';
 import { EmptyDay, NothingFound } from './empty-list.tsx';
 import { FilterToggle, TaskFilterPanel, TaskSearch } from './task-filters.tsx';
 import { TaskFooter } from './task-footer.tsx';
@@ -18,8 +18,10 @@ export function TaskListCard() {
   const [largeText, setLargeText] = useState(() => readStored(LARGE_TEXT) !== 'false');
   const [filtersOpen, setFiltersOpen] = useState(false);
   const [resetColumnWidths, keepReset] = useState<() => void>();
-  const { navigate } = useTaskBoard();
-  const content = useBoard(listContent);
+  const { navigate, reloadTasks } = useTaskBoard();
+  const taskCount = useBoard(state => state.taskRows?.length);
+  const failure = useBoard(state => state.taskReadFailure);
+  const setupRequired = useBoard(state => state.setupRequired);
   const total = useBoard(state => state.visibleRows.length);
 
   const toggleText = () => {
@@ -27,15 +29,17 @@ export function TaskListCard() {
     setLargeText(!largeText);
   };
   return (
-    <section
-      className={`panel task-list-card task-readable ${largeText ? '' : 'task-standard'}`}
-      aria-labelledby="task-list-title"
-    >
-      <header>
-        <h2 id="task-list-title">待上架商品</h2>
-        <small>共 {total} 个商品</small>
-        <BatchSummary />
-        <div className="task-list-controls">
+    <Card
+      className={`task-list-card task-readable ${largeText ? '' : 'task-standard'}`}
+      title="待上架商品"
+      note={
+        <>
+          共 {taskCount === undefined ? '—' : total} 个商品
+          <BatchSummary />
+        </>
+      }
+      actions={
+        <>
           <ActionButton icon={<FontSizeOutlined />} aria-pressed={largeText} onClick={toggleText}>
             {largeText ? '大字 ✓' : '标准'}
           </ActionButton>
@@ -44,22 +48,32 @@ export function TaskListCard() {
           <ActionButton icon={<ColumnWidthOutlined />} onClick={() => resetColumnWidths?.()}>
             恢复列宽
           </ActionButton>
-        </div>
-      </header>
+        </>
+      }
+    >
       {filtersOpen && <TaskFilterPanel />}
-      {content === 'setup' && <SetupRequiredAlert navigate={navigate} />}
-      {content === 'loading' && <p className="task-list-loading">正在读取任务…</p>}
-      {content === 'empty' && <EmptyDay />}
-      {content === 'hidden' && <NothingFound />}
-      {content === 'products' && <TaskTable onResetReady={keepReset} />}
-      <TaskFooter />
-    </section>
+      {setupRequired ? (
+        <>
+          <SetupRequiredAlert navigate={navigate} />
+          <TaskFooter />
+        </>
+      ) : (
+        <ReadContent
+          name="任务"
+          content={taskCount}
+          failure={failure}
+          read={() => reloadTasks().catch(() => {})}
+        >
+          {taskCount => (
+            <>
+              {taskCount === 0 && <EmptyDay />}
+              {taskCount > 0 && total === 0 && <NothingFound />}
+              {total > 0 && <TaskTable onResetReady={keepReset} />}
+              <TaskFooter />
+            </>
+          )}
+        </ReadContent>
+      )}
+    </Card>
   );
-}
-
-function listContent({ setupRequired, taskRows, visibleRows }: BoardState) {
-  if (setupRequired) return 'setup';
-  if (taskRows === null) return 'loading';
-  if (taskRows.length === 0) return 'empty';
-  return visibleRows.length === 0 ? 'hidden' : 'products';
 }

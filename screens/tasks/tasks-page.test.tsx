@@ -121,7 +121,7 @@ test('buttons and the menu of the selection can be used when they would do somet
   const before = board.state();
   for (const [name, facts, buttons, menu] of cases) {
     await change({ ...before, selectedRecordIds: [], chosenStoreIds: [], ...facts });
-    assert.deepEqual(usable('.task-toolbar-actions button:not(.ant-btn-loading)'), buttons, name);
+    assert.deepEqual(usable('.task-toolbar .controls-end button:not(.ant-btn-loading)'), buttons, name);
     if (menu.length === 0) continue;
     await press('批量操作', '.task-footer');
     assert.deepEqual(usable('[role=menuitem]'), menu, name);

@@ -34,7 +34,7 @@ export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
 
   return (
     <BoardContext value={board}>
-      <div className="tasks">
+      <div className="page">
         {Object.entries(REGIONS).map(([name, Region]) => (
           <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
             <Region />

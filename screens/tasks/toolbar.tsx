@@ -31,7 +31,7 @@ export function Toolbar() {
   const maySchedule = useBoard(allowed.schedule);
   const mayStart = useBoard(allowed.start);
   return (
-    <section className="panel task-toolbar" aria-label="上架操作">
+    <section className="panel page-bar controls task-toolbar" aria-label="上架操作">
       <label htmlFor="task-stores">
         <ShopOutlined aria-hidden /> 目标店铺
       </label>
@@ -49,7 +49,7 @@ export function Toolbar() {
       <ActionButton icon={<SyncOutlined />} loading={taskListBusy} onClick={() => void board.syncTaskList()}>
         同步任务
       </ActionButton>
-      <div className="task-toolbar-actions">
+      <div className="controls-end">
         <ActionButton
           icon={<SafetyCertificateOutlined />}
           loading={prechecking}

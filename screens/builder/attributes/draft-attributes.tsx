@@ -91,7 +91,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
       {fromSource ? (
         <SourceReference category={source_category} />
       ) : (
-        <p className="attribute-hint">
+        <p className="hint">
           {schema.platform_rules
             ? '以下是该店铺在这个类目下的平台规则。'
             : '还没有读取该店铺的平台规则，以下属性供参考。'}
@@ -114,7 +114,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
       ))}
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
       {!fromSource && !reading && path && schema.fields.length === 0 && schema.warnings.length === 0 && (
-        <p className="attribute-hint">这个类目没有属性建议，可以添加自定义属性。</p>
+        <p className="hint">这个类目没有属性建议，可以添加自定义属性。</p>
       )}
 
       <AttributeFields

@@ -15,11 +15,14 @@ export function createReads({ facts, change }: FactStore) {
   async function readRecords(): Promise<void> {
     try {
       const records = await invokeInBackground('builder.list');
-      change({ records });
+      change({ records, recordsFailure: '' });
       const { draft } = facts();
       if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
     } catch (failure) {
-      change({ records: facts().records ?? [], error: userErrorText(failure) });
+      const reason = userErrorText(failure);
+      const { records, draft, error } = facts();
+      // Where there is nothing else to show, the reason stands in the middle of the page.
+      change({ recordsFailure: reason, error: records || draft ? reason : error });
     }
   }
 

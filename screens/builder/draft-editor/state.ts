@@ -20,6 +20,8 @@ export interface BuilderStatusMessage {
 interface Shown {
   /** Null until they were read. */
   records: DraftSummary[] | null;
+  /** Why they were not; empty when they were, or are still being read. */
+  recordsFailure: string;
   stores: StoreRecord[];
   draft: Draft | null;
   /** An action runs. */
@@ -77,6 +79,7 @@ export const NO_DRAFT = {
 const NOTHING_YET: Facts = {
   ...NO_DRAFT,
   records: null,
+  recordsFailure: '',
   stores: [],
   shown: false,
   deleted: false,

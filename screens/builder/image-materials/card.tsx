@@ -1,9 +1,9 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
-import { Card } from 'antd';
 import { memo, useCallback } from 'react';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { Card } from '../../kit/page/index.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { BusyTitle } from './busy-title.tsx';
@@ -45,10 +45,10 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
   return (
     <Card
       id="builder-edit-materials"
-      className="builder-card image-materials"
+      className="image-materials"
       aria-busy={busy}
       title={<BusyTitle text="1. 图片素材" busy={busy} />}
-      extra={
+      actions={
         <ActionButton
           uiRole="functional"
           icon={<FolderOpenOutlined />}
@@ -59,11 +59,11 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
         </ActionButton>
       }
     >
-      <p>
+      <p className="hint">
         文件夹里的“主图”“详情图”“SKU”“资质”会自动归类。
         {item.assets.length > 0 && '重新选择会替换现有的全部图片。'}
       </p>
-      <div className="image-materials-imports">
+      <div className="controls">
         {IMPORTS.map(([category, label]) => (
           <ActionButton
             key={category}
@@ -95,7 +95,7 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
           <span>{folders.map(({ folder, count }) => `${folderName(folder)}（${count}张）`).join('、')}</span>
         )}
       </div>
-      <p>点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
+      <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
       <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
     </Card>
   );

@@ -2,6 +2,7 @@ import { Tag } from 'antd';
 import { Fragment, useCallback } from 'react';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { EmptyState } from '../../kit/page/index.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { ImageControls } from './image-controls.tsx';
 import type { ChangeImages } from './previews.tsx';
@@ -26,7 +27,7 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
       }),
     [change],
   );
-  if (images.length === 0) return <p className="image-list-empty">这一类还没有图片</p>;
+  if (images.length === 0) return <EmptyState title="这一类还没有图片" />;
 
   // Only the main images have an order.
   const ordered = images[0]?.category === 'main';

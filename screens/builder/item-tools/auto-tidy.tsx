@@ -68,14 +68,14 @@ function PreviewText({ preview }: { preview: TidyPreview }) {
   );
   return (
     <div className="auto-tidy">
-      <p className="auto-tidy-note">
+      <p className="hint">
         预览确定性的标题、编码、图片和类目属性整理；冲突保留人工判断，已有价格、库存与商品事实保持。应用后可撤销，不会创建任务或发布。
       </p>
       <Lines title="将要修改" lines={preview.changes} none="没有需要修改的内容" />
       <Lines title="仍需核对" lines={preview.to_check} none="没有需要核对的内容" />
       {conflicts.length > 0 && <Lines title="内容冲突" lines={conflicts} />}
       {candidates.length > 0 && <Lines title="属性候选" lines={candidates} />}
-      <p className="auto-tidy-note">需要核对的内容不会自动填写，请在页面上确认。</p>
+      <p className="hint">需要核对的内容不会自动填写，请在页面上确认。</p>
     </div>
   );
 }
@@ -91,7 +91,7 @@ function Lines({ title, lines, none }: { title: string; lines: string[]; none?: 
           ))}
         </ul>
       ) : (
-        <p className="auto-tidy-note">{none}</p>
+        <p className="hint">{none}</p>
       )}
     </section>
   );

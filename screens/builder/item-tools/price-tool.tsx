@@ -45,7 +45,7 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
   const { amount, refusal } = readAmount(change, text);
 
   return (
-    <div className="price-tool">
+    <div className="controls price-tool">
       <Select
         className="price-tool-change"
         aria-label="调价方式"

@@ -26,7 +26,7 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
 
   return (
     <div className="title-tool">
-      <div className="title-tool-line">
+      <div className="controls">
         <ActionButton
           size="small"
           icon={<BulbOutlined />}
@@ -51,11 +51,11 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
             </ActionButton>
           </>
         )}
-        <span className="title-tool-hint">根据当前标题推荐，采用后可撤销</span>
+        <span className="hint">根据当前标题推荐，采用后可撤销</span>
       </div>
       {suggestions && (
         <div className="title-tool-suggestions">
-          {suggestions.notice && <p className="title-tool-hint">{suggestions.notice}</p>}
+          {suggestions.notice && <p className="hint">{suggestions.notice}</p>}
           {suggestions.titles.map((title, index) => (
             <div className="title-tool-suggestion" key={title}>
               <span>

@@ -12,7 +12,7 @@ export interface Question {
 
 export type Ask = typeof ask;
 
-/** Puts a question to the seller. Anything else than the OK is a no. */
+/** Asks the seller a question. True only when they press the OK button. */
 export function ask({ title, content, okText, cancelText, danger }: Question): Promise<boolean> {
   return new Promise(resolve => {
     ActionModal.confirm({
@@ -20,7 +20,7 @@ export function ask({ title, content, okText, cancelText, danger }: Question): P
       content: <p className="question">{content}</p>,
       okText,
       cancelText,
-      // Whoever presses Enter at once has not read what they would agree to.
+      // A seller who presses Enter at once has not read the question.
       autoFocusButton: 'cancel',
       okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
       onOk: () => resolve(true),

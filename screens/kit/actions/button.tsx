@@ -17,7 +17,7 @@ import { type ActionRecord, startAction, useRunning } from './store.ts';
 /** Whether the form around a button is being submitted. */
 export const FormPendingContext = createContext(false);
 
-/** Why a region as a whole can't be used now. Its disabled buttons say so unless they know better. */
+/** Why a part of the page can't be used now. Its disabled buttons say so, unless they have a reason of their own. */
 export const ClosedReasonContext = createContext('');
 
 export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, 'onClick'> {
@@ -28,7 +28,7 @@ export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, '
   uiRole?: UiRole;
 }
 
-/** A button whose click runs as a tracked action: busy while it runs, so that nothing is started twice. */
+/** A button whose click runs as a tracked action. It is busy meanwhile, so that nothing is started twice. */
 export function ActionButton({
   onClick,
   children,
@@ -51,7 +51,7 @@ export function ActionButton({
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
-    // The reason that a disabled button has around it makes a new element of it.
+    // When the button is disabled, React makes a new element of it, because a tooltip comes around it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     const key = actionButtonKey(event.currentTarget, label);
     const run = startAction(key, label, () => onClick?.(event));

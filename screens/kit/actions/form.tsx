@@ -9,7 +9,7 @@ export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form
   onFinish?: (values: Values) => unknown;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: the kit's forms take their values untyped unless told otherwise.
+// biome-ignore lint/suspicious/noExplicitAny: antd's forms don't know the type of their values unless they are told.
 function TrackedForm<Values = any>({ onFinish, disabled, ...form }: ActionFormProps<Values>) {
   const key = `form|${form.name || form.id || 'form'}`;
   const running = useRunning(() => getActionRecord(key));

@@ -1,5 +1,5 @@
 /**
- * Buttons, dialogs, menus and forms whose work is tracked. Screens use these in place of the control kit's own.
+ * Buttons, dialogs, menus and forms whose work is tracked. Pages use these in place of antd's.
  *
  * The shell gives them three things:
  * - `setActionPage(page)` at every page change.

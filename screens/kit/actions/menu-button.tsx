@@ -7,7 +7,7 @@ interface Props extends Omit<ActionButtonProps, 'onClick' | 'ref'> {
   menu: MenuProps;
 }
 
-/** A button with a menu that the keyboard reaches, too: into it as it opens, and back to the button. */
+/** A button with a menu. The focus goes into the menu when it opens, and back to the button afterwards. */
 export function MenuButton({ menu, ...button }: Props) {
   const control = useRef<HTMLButtonElement>(null);
   const returnFocus = () => {
@@ -15,7 +15,7 @@ export function MenuButton({ menu, ...button }: Props) {
     if (focused === document.body || focused?.closest('[role=menu]')) control.current?.focus();
   };
   const choose: MenuProps['onClick'] = item => {
-    // What opens now gives the focus back to where it was.
+    // First of all: a dialog that opens now gives the focus back to where it was.
     returnFocus();
     menu.onClick?.(item);
   };
@@ -32,7 +32,7 @@ export function MenuButton({ menu, ...button }: Props) {
   );
 }
 
-/** Otherwise the same Enter would press whatever has the focus once an item was chosen. */
+/** The Enter that chooses an item must not also press the button that gets the focus next. */
 function keepEnter(event: KeyboardEvent): void {
   if (event.key === 'Enter') event.preventDefault();
 }

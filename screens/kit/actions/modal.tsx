@@ -11,13 +11,13 @@ export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
 }
 
 export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
-  /** The dialog stays open, with a busy button, until a returned promise settles; a failure keeps it open. */
+  /** The dialog stays open until a returned promise settles, and after a failure. */
   onOk?: () => unknown;
 }
 
 const CANCELS = '.ant-modal-close, .ant-modal-footer > .ant-btn:not(.ant-btn-primary)';
 
-/** Forgets what was typed with the press that cancels: its field is left only then, and would demand a sound text. */
+/** Drops an unfinished text as soon as the mouse goes down: leaving its field would ask the seller to correct it. */
 function forgetWithPress({ target, currentTarget }: MouseEvent): void {
   if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping();
 }
@@ -38,7 +38,7 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
       cancelButtonProps={dialogButton(modal.cancelButtonProps, DEFAULT_ROLE, <CloseOutlined />)}
       wrapProps={{ onMouseDownCapture: forgetWithPress }}
       onCancel={event => {
-        // The keyboard cancels as well.
+        // Escape cancels as well.
         forgetTyping();
         modal.onCancel?.(event);
       }}
@@ -49,12 +49,12 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
 
 type OpenDialog = typeof Modal.confirm;
 
-/** One of the kit's stand-alone dialogs, with its OK as a tracked action. */
+/** One of antd's stand-alone dialogs, with its OK as a tracked action. */
 function trackedDialog(open: OpenDialog) {
   return ({ onOk, ...dialog }: ActionDialogProps): ReturnType<OpenDialog> => {
     const key = `confirm|${childrenText(dialog.title)}`;
     const label = childrenText(dialog.okText) || '确认';
-    // The dialog hands a failure on to nobody unless it is told that someone else waits for the outcome.
+    // Without this, antd reports a failure of the action as an unhandled one.
     const silent = { isSilent: () => true };
     return open({
       ...dialog,
@@ -70,7 +70,7 @@ function dialogButton(button: ButtonProps = {}, role: UiRole, icon: ButtonProps[
   return { 'data-ui-role': role, ...button, icon: ariaHiddenIcon(button.icon ?? icon) };
 }
 
-/** A dialog whose OK runs as a tracked action, with the kit's stand-alone dialogs in the same manner. */
+/** A dialog whose OK runs as a tracked action. So do antd's stand-alone dialogs: `confirm`, `info` and so on. */
 export const ActionModal = Object.assign(TrackedModal, {
   useModal: Modal.useModal,
   destroyAll: Modal.destroyAll,

@@ -1,7 +1,7 @@
 import { CheckOutlined, DeleteOutlined, PlusOutlined, ToolOutlined } from '@ant-design/icons';
 import { cloneElement, isValidElement, type ReactNode } from 'react';
 
-/** What a button is for; the style sheet gives each role its colours. */
+/** What a button is for. `controls.css` gives each role its colours. */
 export type UiRole = 'primary' | 'functional' | 'delete' | 'add' | 'normal';
 
 export const DEFAULT_ROLE: UiRole = 'normal';
@@ -13,7 +13,7 @@ export const ROLE_ICONS: Readonly<Record<string, ReactNode>> = {
   add: <PlusOutlined />,
 };
 
-/** Icons only decorate a label: assistive technology shall not read them out. */
+/** The icon only decorates the label, so screen readers skip it. */
 export function ariaHiddenIcon(icon: ReactNode): ReactNode {
   return isValidElement<{ 'aria-hidden'?: boolean }>(icon)
     ? cloneElement(icon, { 'aria-hidden': true })

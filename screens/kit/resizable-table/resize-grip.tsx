@@ -10,7 +10,7 @@ interface Props {
   onDone: () => void;
 }
 
-/** The strip at the right edge of a column's header by which the column is made wider or narrower. */
+/** The strip at the right edge of a column's header. Dragging it makes the column wider or narrower. */
 export function ColumnResizeGrip({ label, width, onResize, onDone }: Props) {
   const drag = useRef<{ x: number; width: number } | null>(null);
 

@@ -14,11 +14,11 @@ export interface ResizableTableProps<R> extends Omit<TableProps<R>, 'columns' | 
   /** One width per column, in pixels and without the selection column. */
   defaults: readonly number[];
   minimums: readonly number[];
-  /** Receives a function that answers the reset operation, so that a state setter can keep it. */
+  /** Receives a function that returns the reset function. So a `setState` can be given here. */
   onResetReady?: (answerReset: () => () => void) => void;
 }
 
-/** A table whose columns the user can drag or move by keyboard to the widths that suit them. */
+/** A table whose columns the seller can make wider and narrower, by mouse or by keyboard. */
 export function ResizableTable<R extends object>({
   columns,
   storageKey,
@@ -102,7 +102,7 @@ function grip(label: string, { widths, resize, save }: ColumnWidths, column: num
   );
 }
 
-/** How much room the columns have inside the element that the reference is given to; 0 until it is measured. */
+/** The width that the columns can take inside the element with this reference; 0 until it was measured. */
 function useAvailableWidth() {
   const wrapper = useRef<HTMLDivElement>(null);
   const [available, setAvailable] = useState(0);

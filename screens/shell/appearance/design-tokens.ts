@@ -1,26 +1,26 @@
 import type { ThemeConfig } from 'antd';
 import type { ColorSet } from './palettes.ts';
 
-/** What the user fills in. Its colours, like all that a palette doesn't hold itself, stand in the style sheet. */
+/** For the fields of forms. The variables are set in `kit/styles/palette.css`. */
 const FIELD = {
   colorBorder: 'var(--business-input-border)',
   colorBgContainer: 'var(--business-input-bg)',
   hoverBg: 'var(--business-input-bg)',
   activeBg: 'var(--business-input-bg)',
-  // Where the cursor stands is no failure, even where the palette's main colour is red.
+  // Not the palette's main colour: a red frame would say that the field has an error.
   hoverBorderColor: 'var(--ui-focus)',
   activeBorderColor: 'var(--ui-focus)',
   activeShadow: 'none',
   activeOutlineColor: 'transparent',
 };
 
-/** A palette as the control kit takes it. */
+/** A palette as a theme of antd. */
 export function designTokens(colors: ColorSet): ThemeConfig {
   return {
     token: {
       colorPrimary: colors.primary,
       colorLink: colors.primary,
-      // Plain news is no failure, even where the palette's main colour is red.
+      // Not the palette's main colour: red news would look like a failure.
       colorInfo: colors.statusRunFg,
       colorLinkHover: colors.primaryHover,
       colorBgLayout: colors.pageBg,

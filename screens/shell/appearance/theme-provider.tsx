@@ -24,7 +24,7 @@ export interface Appearance {
 const OWN_COLORS = ['icon', 'accent', 'glow', 'bg', 'panel', 'border'] as const;
 
 const PALETTE = 'appearance.color';
-/** Says that the palette was chosen on this machine, whatever it is. */
+/** Stored as soon as a palette is kept on this machine. */
 const PALETTE_KEPT = 'appearance.color.kept';
 
 const AppearanceContext = createContext<Appearance | null>(null);
@@ -33,13 +33,13 @@ export function useAppearance(): Appearance | null {
   return useContext(AppearanceContext);
 }
 
-/** Gives everything inside it one palette and keeps the choice. */
+/** Gives all of the window one palette, and remembers the seller's choice. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  // An object of its own for every choice: choosing the same palette again applies it again.
+  // A new object for every choice, so that choosing the same palette again applies it again.
   const [choice, setChoice] = useState(() => ({ name: readSavedPalette() }));
   const setName = useCallback((name: Palette) => setChoice({ name }), []);
 
-  // Before the first paint, so that nothing is ever shown without its colours.
+  // Before the first paint: nothing may be shown without its colours.
   useLayoutEffect(() => applyPalette(choice.name), [choice]);
 
   const appearance = useMemo(() => {

@@ -20,7 +20,7 @@ interface Screens {
   setPalette: Appearance['setName'] | undefined;
 }
 
-/** What the commander can have done without the seller. Anything else asks for a connection or key. */
+/** What the commander may do without the seller. For any other action, the seller types in a connection or key. */
 const ACTIONS: Readonly<Record<string, (args: Arguments, screens: Screens) => unknown>> = {
   'appearance.set': changePalette,
   'page.open': openPage,
@@ -42,7 +42,7 @@ const PAGES: readonly PageKey[] = [
   'version',
 ];
 
-/** Does on screen what the task commander asks for, and shows when it waits for the seller. */
+/** Does on screen what the task commander asks for, and tells the seller when it waits for them. */
 export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
   const { awaited, checking, finish, cancel } = useRequests(navigate);
   if (!awaited) return null;
@@ -76,7 +76,7 @@ function useRequests(navigate: Navigate) {
   const setPalette = useAppearance()?.setName;
   /** The same request may be delivered twice. */
   const taken = useRef(new Set<string>());
-  /** The request whose input the seller has yet to give. Events come faster than renderings: the reference leads. */
+  /** The request that waits for the seller, known at once. `awaited` follows with the next rendering. */
   const newest = useRef<CommanderUiRequest | null>(null);
   const [awaited, setAwaited] = useState<CommanderUiRequest | null>(null);
   const [checked, setChecked] = useState<CommanderUiRequest | null>(null);
@@ -133,7 +133,7 @@ function useRequests(navigate: Navigate) {
   return { awaited, checking: awaited !== null && checked === awaited, finish, cancel };
 }
 
-/** It stands far down on the page, which comes with code of its own. */
+/** Scrolls to the connection card. The settings page may still be loading. */
 async function showConnection() {
   for (let look = 0; look < 40; look += 1) {
     const card = document.querySelector('.connection-card');
@@ -160,7 +160,7 @@ function resolve({ token }: CommanderUiRequest, result: unknown) {
   return invokeCommand('commander.ui_result', { token, result });
 }
 
-/** Whoever asked may have stopped waiting. */
+/** A refusal that can't be delivered is dropped: nobody waits for it any more. */
 function refuse({ token }: CommanderUiRequest, error: string): void {
   invokeCommand('commander.ui_result', { token, error }).catch(() => {});
 }

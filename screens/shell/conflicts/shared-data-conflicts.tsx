@@ -5,7 +5,7 @@ import './conflicts.css';
 
 const ATTACHMENTS = '附件';
 
-/** Fields of a value that only say where it lies. */
+/** Fields that only say where a value is stored. */
 const BOOKKEEPING = ['record_id', 'table_id', 'revision', 'updated_at'];
 
 export function openConflictDialog(conflicts: SharedDataConflict[] | undefined): void {

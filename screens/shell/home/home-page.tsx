@@ -1,7 +1,9 @@
 import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from '@ant-design/icons';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
-import { invokeCommand } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { Card, FailedNotice } from '../../kit/page/index.ts';
+import { failureText } from '../../kit/ui-report.ts';
 import { RUNS_ICON } from '../pages.tsx';
 import { RobotIcon } from '../robot-icon.tsx';
 import type { Status } from '../status.ts';
@@ -38,14 +40,18 @@ const COUNTERS: readonly Counter[] = [
 
 /** How the last runs ended, and what is being done now. */
 export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
-  /** Null while nobody knows: zeros would say that nothing was published. */
+  /** Null until they were read. Zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
-  useEffect(() => {
-    invokeCommand('runs.list', { limit: 20 }).then(
-      answer => setRuns(answer ?? []),
-      () => {},
-    );
+  const [failure, setFailure] = useState('');
+  const read = useCallback(async () => {
+    try {
+      setRuns((await invokeInBackground('runs.list', { limit: 20 })) ?? []);
+      setFailure('');
+    } catch (failure) {
+      setFailure(failureText(failure));
+    }
   }, []);
+  useEffect(() => void read(), [read]);
 
   return (
     <div className="home-page">
@@ -64,8 +70,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
           );
         })}
       </div>
-      <section className="panel current-step">
-        <h3>执行进度</h3>
+      <Card className="current-step" title="执行进度">
         <div className="current-step-body">
           <span className="current-step-robot" aria-hidden="true">
             <RobotIcon />
@@ -75,13 +80,14 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
             <h4>{stage}</h4>
             <p>{message}</p>
             <small>完成度</small>
-            <div className="step-progress">
+            <div className="progress-line">
               <progress className="progress" aria-label="完成度" max={100} value={progress} />
               <output>{progress}%</output>
             </div>
           </div>
         </div>
-      </section>
+      </Card>
+      {failure && <FailedNotice title="运行记录没有读取成功" reason={failure} retry={read} />}
     </div>
   );
 }

@@ -11,8 +11,8 @@ interface NavigationBarProps {
 }
 
 /**
- * The menu of the pages, with the sections of the product plan in a row below while one of them is on show. It is made
- * of plain elements: the control kit's menu takes as long to come up as the rest of the first page.
+ * The menu of the pages. While the product plan is on show, its sections stand in a second row. It is made of plain
+ * elements: antd's own menu takes as long to appear as the rest of the first page.
  */
 export function NavigationBar({ page, navigate }: NavigationBarProps) {
   const onPlan = isPlanPage(page);
@@ -63,7 +63,7 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
   );
 }
 
-/** Tells what a page is for, without going there. */
+/** Says what a page is for, before the seller goes there. */
 function PageNote({ page, label }: { page: PageKey; label: string }) {
   const description = PAGE_DESCRIPTIONS[page];
   return (

@@ -1,8 +1,9 @@
 import { SyncOutlined } from '@ant-design/icons';
-import { Alert, Card, Typography } from 'antd';
+import { Alert, Typography } from 'antd';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
+import { Card } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
 import { statusTone } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
@@ -10,7 +11,7 @@ import { failureText } from '../../kit/ui-report.ts';
 const POLL_MS = 4000;
 const READ_FAILED = '类目状态读取失败';
 
-/** The marketplace's categories as this machine has them, and their renewal. */
+/** Which categories of the marketplace this machine has, and a button that renews them. */
 export function CategorySyncCard() {
   const { content: status, failure, show } = usePolled(POLL_MS, () => invokeInBackground('category.status'));
   const { phase, message, running, data } = status ?? {};
@@ -26,11 +27,11 @@ export function CategorySyncCard() {
     );
 
   return (
-    <Card title="商品类目" className="settings-card">
+    <Card title="商品类目">
       <p className="settings-fact">
         类目版本：{status ? `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条` : '—'}
       </p>
-      <p className="settings-note">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
+      <p className="hint">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
       {notice && <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={notice} />}
       {names.length > 0 && (
         <Alert

@@ -1,11 +1,11 @@
-import { Card } from 'antd';
 import type { CSSProperties, ReactNode } from 'react';
 import { PALETTES } from '../../../contract/appearance.ts';
+import { Card } from '../../kit/page/index.ts';
 import { PALETTE_TABLE } from '../appearance/palettes.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
 import './appearance.css';
 
-/** The choice of the palette. What stands inside it follows it. */
+/** Lets the seller choose the palette. The card's children stand below it. */
 export function ColorThemeCard({ children }: { children?: ReactNode }) {
   const appearance = useAppearance();
   return (
@@ -45,7 +45,7 @@ export function ColorThemeCard({ children }: { children?: ReactNode }) {
             );
           })}
         </div>
-        <p className="appearance-note">切换立即生效，自动保存到本机。</p>
+        <p className="hint">切换立即生效，自动保存到本机。</p>
       </Card>
       {children}
     </>

@@ -1,4 +1,4 @@
-import { Alert, Card, Slider } from 'antd';
+import { Alert, Slider } from 'antd';
 import { useEffect, useState } from 'react';
 import {
   DISPLAY_STEP,
@@ -10,6 +10,7 @@ import {
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
+import { Card } from '../../kit/page/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import './appearance.css';
 
@@ -23,10 +24,10 @@ const PRESETS = [
 
 const MARKS = Object.fromEntries([80, 90, 100, 110, 120].map(percent => [percent, `${percent}%`]));
 
-/** How large the whole window is drawn. The host keeps the value; the keys and the wheel change it too. */
+/** Lets the seller choose how large the window is drawn. Keys and mouse wheel change the same value. */
 export function DisplaySizeCard() {
   const [applied, setApplied] = useState(100);
-  /** Where the user has dragged the slider, until the window follows: it must not grow under the pointer. */
+  /** Where the seller drags the slider. The window changes only afterwards: it must not grow under the pointer. */
   const [dragged, setDragged] = useState<number | null>(null);
   const [error, setError] = useState('');
 
@@ -62,7 +63,7 @@ export function DisplaySizeCard() {
   return (
     <Card title={TITLE} className="display-card">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own */}
-      <div role="group" aria-label="常用显示大小" className="display-presets">
+      <div role="group" aria-label="常用显示大小" className="controls display-presets">
         {PRESETS.map(preset => (
           <ActionButton
             key={preset.percent}
@@ -86,7 +87,7 @@ export function DisplaySizeCard() {
         onChange={setDragged}
         onChangeComplete={value => void choose(value)}
       />
-      <p className="appearance-note">
+      <p className="hint">
         整个窗口一起缩放。也可以按住 Ctrl 滚动滚轮，或按 Ctrl +、Ctrl - 调整，Ctrl 0 恢复标准大小。
       </p>
       {error && <Alert type="error" showIcon title={redactSecrets(error)} />}

@@ -1,17 +1,20 @@
 import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
-import { Card, Input, message } from 'antd';
-import { useEffect, useState } from 'react';
+import { Input, message } from 'antd';
+import { useCallback, useEffect, useState } from 'react';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
+import { failureText } from '../../kit/ui-report.ts';
 import { fireWindowEvent } from '../../kit/window-events.ts';
 
-/** What of the connection is kept while it is unsaved. The secret never is. */
+/** What the seller has typed and not saved yet. The secret is never kept. */
 type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
 
 const UNSAVED = 'settings.form';
@@ -21,26 +24,30 @@ export function FeishuConnectionForm() {
   const [form] = ActionForm.useForm<SettingsChange>();
   const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
 
-  useEffect(() => {
-    let shown = true;
-    cachedInvoke('settings.get').then(
-      stored => {
-        if (!shown) return;
-        const known = knownConnection(stored);
-        for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
-          if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
-        }
-      },
-      error => {
-        if (shown) tellFailure(error);
-      },
-    );
-    return () => {
-      shown = false;
-    };
-  }, [form]);
+  const [readFailure, setReadFailure] = useState('');
+  const [reads] = useState(onlyNewest);
 
-  /** Only what was changed: the rest may still be on its way. */
+  const read = useCallback(async () => {
+    const isNewest = reads.begin();
+    try {
+      const known = knownConnection(await cachedInvoke('settings.get'));
+      if (!isNewest()) return;
+      setReadFailure('');
+      for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
+        if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
+      }
+    } catch (error) {
+      if (!isNewest()) return;
+      setReadFailure(failureText(error));
+      tellFailure(error);
+    }
+  }, [form]);
+  useEffect(() => {
+    void read();
+    return reads.dropOpen;
+  }, [read]);
+
+  /** Keeps only what was changed. The other fields may not have been read yet. */
   const keepUnsaved = ({ feishu_app_secret: _, ...changed }: Partial<SettingsChange>) => {
     if (Object.keys(changed).length === 0) return;
     writePageState(UNSAVED, { ...(readPageState(UNSAVED) as Connection | undefined), ...changed });
@@ -58,12 +65,24 @@ export function FeishuConnectionForm() {
     form.setFieldValue('feishu_app_secret', '');
     void message.success('飞书连接已保存');
     fireWindowEvent('feishu-settings-changed');
-    // The command answers nothing by which the tracked action could tell how it went.
+    // Tells the tracked action that the save has succeeded.
     return { ok: true };
   }
 
   return (
-    <Card title={<ConnectionTitle />} className="settings-card connection-card">
+    <Card
+      className="connection-card"
+      title="飞书连接"
+      actions={
+        <ActionButton size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual()}>
+          查看飞书配置说明
+        </ActionButton>
+      }
+    >
+      <p className="hint">
+        <strong>{MANUAL_NOTICE}</strong>
+        <span>{MANUAL_HINT}</span>
+      </p>
       <ActionForm<SettingsChange>
         form={form}
         name="feishu-connection"
@@ -106,28 +125,12 @@ export function FeishuConnectionForm() {
           保存设置
         </ActionButton>
       </ActionForm>
+      {readFailure && <FailedNotice title="已保存的连接没有读取成功" reason={readFailure} retry={read} />}
     </Card>
   );
 }
 
-function ConnectionTitle() {
-  return (
-    <>
-      <div className="connection-title">
-        飞书连接
-        <ActionButton uiRole="normal" size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual()}>
-          查看飞书配置说明
-        </ActionButton>
-      </div>
-      <p className="connection-hints">
-        <strong>{MANUAL_NOTICE}</strong>
-        <span>{MANUAL_HINT}</span>
-      </p>
-    </>
-  );
-}
-
-/** What the form can show: the unsaved entry before what is stored. */
+/** What the seller has typed, else what is stored. */
 function knownConnection(stored: Settings | null | undefined): Connection {
   const unsaved = readPageState(UNSAVED) as Connection | undefined;
   return {

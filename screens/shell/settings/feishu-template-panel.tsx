@@ -1,9 +1,10 @@
 import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
-import { Alert, Card } from 'antd';
+import { Alert } from 'antd';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import type { Navigate } from '../../kit/navigate.ts';
+import { Card } from '../../kit/page/index.ts';
 import { TemplateReport } from './template-report.tsx';
 import { type TemplateFailure, useTemplateStatus } from './use-template-status.ts';
 import './settings.css';
@@ -11,12 +12,12 @@ import './settings.css';
 const BUSY = '正在处理飞书数据表，请稍候';
 
 interface FeishuTemplatePanelProps {
-  /** The whole panel; else one line, and only when the tables need an upgrade. */
+  /** Shows the whole panel; else one line, and that only when the tables need an upgrade. */
   expanded: boolean;
   navigate: Navigate;
 }
 
-/** How far the seller's Feishu tables match what this version expects, and their upgrade. */
+/** Says whether the seller's Feishu tables have all fields that this version needs, and adds what is missing. */
 export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelProps) {
   const { status, failure, setFailure, busy, read, upgrade } = useTemplateStatus();
 
@@ -44,9 +45,9 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
 
   const obstacle = upgradeObstacle(status, busy);
   return (
-    <div className="settings-column">
-      <Card title="飞书模板" className="settings-card">
-        <p className="settings-note">
+    <div className="page form-page">
+      <Card title="飞书模板">
+        <p className="hint">
           店铺、任务与运行记录保存在你的飞书多维表格里。这里核对表格的字段是否齐全，缺少的可以自动补上。
         </p>
         {failure && (
@@ -55,7 +56,7 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
             showDetail={detail => setFailure(current => current && { ...current, detail })}
           />
         )}
-        <div className="settings-actions">
+        <div className="controls">
           <ActionButton
             icon={<ReloadOutlined spin={busy} />}
             aria-label="重新检查"
@@ -82,7 +83,7 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
   );
 }
 
-/** Why there can be no upgrade now; empty when there can. */
+/** Why an upgrade isn't possible now; empty when it is. */
 function upgradeObstacle(status: TemplateStatus | null, busy: boolean): string {
   if (busy) return BUSY;
   if (!status) return '还没有读到模板状态，请重新检查';
@@ -97,7 +98,7 @@ function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) =
     content: `将对飞书数据表做 ${status.actions?.length} 项改动，开始前会先备份表格结构。`,
     okText: '开始升级',
     onOk: () => {
-      // The panel shows how it goes. A dialog that stayed open after a failure would offer the same upgrade again.
+      // The panel shows how it goes. After a failure, an open dialog would offer the same upgrade again.
       dialog.destroy();
       return upgrade(status.fingerprint);
     },

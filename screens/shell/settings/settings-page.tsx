@@ -4,10 +4,10 @@ import { DisplaySizeCard } from './display-size-card.tsx';
 import { FeishuConnectionForm } from './feishu-connection-form.tsx';
 import './settings.css';
 
-/** What holds for this machine and all its stores. */
+/** The settings of this machine. They hold for all stores. */
 export function SettingsPage() {
   return (
-    <div className="settings-column">
+    <div className="page form-page">
       <CategorySyncCard />
       <ColorThemeCard>
         <DisplaySizeCard />

@@ -20,7 +20,7 @@ const APPLIED_COLUMNS: TableProps<TemplateRun['applied'][number]>['columns'] = [
   { title: '结果', dataIndex: 'status', render: result => <ToneTag color="green">{result}</ToneTag> },
 ];
 
-/** What the sidecar found in the seller's Feishu tables, and what the last upgrade did to them. */
+/** What was found in the seller's Feishu tables, and what the last upgrade changed in them. */
 export function TemplateReport({ status }: { status: TemplateStatus }) {
   const { compatible, current, version, blocking = [], actions = [], note, backup_path, last_run } = status;
   const rows = [
@@ -29,7 +29,7 @@ export function TemplateReport({ status }: { status: TemplateStatus }) {
   ];
   return (
     <>
-      {note && <p className="settings-note">{redactSecrets(note)}</p>}
+      {note && <p className="hint">{redactSecrets(note)}</p>}
       <Alert
         type={compatible ? 'success' : 'warning'}
         showIcon
@@ -46,7 +46,7 @@ export function TemplateReport({ status }: { status: TemplateStatus }) {
         empty="没有需要处理的字段"
       />
       {last_run && <LastRun run={last_run} />}
-      {backup_path && <p className="template-path">结构备份：{backup_path}</p>}
+      {backup_path && <p className="hint template-path">结构备份：{backup_path}</p>}
     </>
   );
 }
@@ -68,7 +68,7 @@ function LastRun({ run }: { run: TemplateRun }) {
         columns={APPLIED_COLUMNS}
         empty="没有改动字段"
       />
-      <p className="template-path">备份与执行记录：{run.backup_path}</p>
+      <p className="hint template-path">备份与执行记录：{run.backup_path}</p>
     </>
   );
 }

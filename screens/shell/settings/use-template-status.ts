@@ -21,11 +21,11 @@ const UPGRADE_IN_DOUBT =
 export function useTemplateStatus() {
   const [status, setStatus] = useState<TemplateStatus | null>(null);
   const [failure, setFailure] = useState<TemplateFailure | null>(null);
-  /** The newest question is unanswered. Those before it no longer count: their answers may never come. */
+  /** The newest question has no answer yet. Only the newest counts, since some are never answered. */
   const [busy, setBusy] = useState(false);
   const [questions] = useState(onlyNewest);
 
-  /** Reads anew. An upgrade that has failed before stays in sight, unless nothing is left to upgrade. */
+  /** Reads anew. The failure of an upgrade stays on show, unless nothing is left to upgrade. */
   const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
     const isNewest = questions.begin();
     setBusy(true);
@@ -43,7 +43,7 @@ export function useTemplateStatus() {
     setBusy(false);
   }, []);
 
-  /** Carries out the changes that the user saw under this fingerprint. It is sent once, whatever comes of it. */
+  /** Makes the changes that the seller has seen; the fingerprint names them. A failed upgrade is not sent again. */
   const upgrade = useCallback(
     async (fingerprint: string) => {
       const isNewest = questions.begin();

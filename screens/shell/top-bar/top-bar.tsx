@@ -15,7 +15,7 @@ interface TopBarProps {
   navigate: Navigate;
 }
 
-/** Where the user is, what the program is, and what it is doing. */
+/** Shows which page is open, which program this is, and what it is doing. */
 export function TopBar({ page, appInfo, status, navigate }: TopBarProps) {
   return (
     <header className="top-bar">
@@ -52,7 +52,7 @@ function StatusPill({ status: { stage, message } }: { status: Status }) {
   );
 }
 
-/** A product's way from one shop window to the next. */
+/** Only decorates: a way with three stops. */
 function Route() {
   return (
     <svg className="top-bar-route" viewBox="0 0 44 12" width="44" height="12" aria-hidden="true">

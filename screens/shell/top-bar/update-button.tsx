@@ -3,7 +3,7 @@ import type { UpdatePhase } from '../../../contract/updates.ts';
 import { PHASE_TEXTS } from '../updates/phase-texts.ts';
 import { useUpdates } from '../updates/update-state.ts';
 
-/** The phases in which an update waits for the user or is on its way, as the button names them. */
+/** What the button says while there is an update. */
 const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {
   available: PHASE_TEXTS.available,
   downloading: '更新下载中',
@@ -12,7 +12,7 @@ const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {
 };
 
 interface UpdateButtonProps {
-  /** Of the running program. */
+  /** Of the program that runs now. */
   version: string;
   open(): void;
 }

@@ -1,8 +1,9 @@
 import { CloudDownloadOutlined, LogoutOutlined, RocketOutlined, SyncOutlined } from '@ant-design/icons';
-import { Alert, Card } from 'antd';
+import { Alert } from 'antd';
 import { useEffect, useState } from 'react';
 import type { UpdatePhase } from '../../../contract/updates.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { Card } from '../../kit/page/index.ts';
 import { PHASE_TEXTS } from './phase-texts.ts';
 import { ReleaseNotes, showFailure, UpdateError, UpdateProgress } from './update-facts.tsx';
 import {
@@ -16,7 +17,7 @@ import {
 
 const INSTALL = '退出并安装';
 
-/** Phases in which a check would only disturb. */
+/** In these phases there is nothing to check. */
 const OCCUPIED: readonly UpdatePhase[] = ['checking', 'downloading', 'installing'];
 
 export function UpdateCard() {
@@ -40,12 +41,12 @@ export function UpdateCard() {
       title: '退出软件并安装更新',
       content: '进行中的工作结束后，软件会自动退出并开始安装，装好后重新打开。请先保存正在填写的内容。',
       okText: INSTALL,
-      // The card shows how it goes; the question is answered.
+      // The dialog closes at once. The card shows how it goes.
       onOk: () => void run('updates.install'),
     });
 
   return (
-    <Card title="软件更新" className="settings-card">
+    <Card title="软件更新">
       {maintenance.maintenance && <MaintenanceAlert />}
       <UpdateProgress update={update}>
         {PHASE_TEXTS[phase]}
@@ -53,7 +54,7 @@ export function UpdateCard() {
       </UpdateProgress>
       <ReleaseNotes notes={update.notes} />
       <UpdateError error={update.error} />
-      <div className="settings-actions">
+      <div className="controls">
         <ActionButton
           icon={<SyncOutlined />}
           loading={phase === 'checking' || asked === 'updates.check'}
@@ -86,9 +87,7 @@ export function UpdateCard() {
           </ActionButton>
         )}
       </div>
-      <p className="settings-note">
-        启动后及每4小时自动检查。有新版时提示，点击后下载；运行任务时不会自动安装。
-      </p>
+      <p className="hint">启动后及每4小时自动检查。有新版时提示，点击后下载；运行任务时不会自动安装。</p>
     </Card>
   );
 }

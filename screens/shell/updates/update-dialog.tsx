@@ -7,13 +7,13 @@ import { PHASE_TEXTS } from './phase-texts.ts';
 import { ReleaseNotes, showFailure, UpdateError, UpdateProgress } from './update-facts.tsx';
 import { askUpdater, readMaintenance, useUpdates } from './update-state.ts';
 
-const PATIENCE_MS = 30_000;
+const LONGEST_WAIT_MS = 30_000;
 const OVERDUE = '安装还没有开始。可以先关闭这个提示，准备好后软件仍会自动退出并安装。';
 
-/** What "立即更新" is doing. */
+/** What the button “立即更新” is doing. */
 type Step = 'downloading' | 'installing';
 
-/** Opens by itself, once for each new version. */
+/** Offers an update. It opens by itself, once for each new version. */
 export function UpdateDialog() {
   const { update } = useUpdates();
   const { phase, version } = update;
@@ -24,11 +24,11 @@ export function UpdateDialog() {
     setOpen(true);
   }
 
-  // The version page shall have it when it opens.
+  // Read early, so that the version page has it when it opens.
   useEffect(() => void readMaintenance(), []);
 
   const [step, setStep] = useState<Step | null>(null);
-  /** An attempt from before the dialog was closed goes no further. */
+  /** When the dialog is closed, its attempt doesn't go on to the next step. */
   const [attempts] = useState(onlyNewest);
 
   async function updateNow() {
@@ -57,7 +57,7 @@ export function UpdateDialog() {
   }
 
   const installing = step === 'installing' || phase === 'installing';
-  const overdue = useOverdue(open && installing);
+  const overdue = useLongWait(open && installing);
   const closable = !installing || overdue;
 
   return (
@@ -77,7 +77,7 @@ export function UpdateDialog() {
       mask={{ closable: closable && step === null }}
       onCancel={close}
       footer={
-        <div className="update-actions">
+        <div className="controls">
           <ActionButton disabled={installing} disabledReason="正在安装，请稍候" onClick={close}>
             稍后更新
           </ActionButton>
@@ -116,12 +116,12 @@ function explain(phase: UpdatePhase, step: Step | null): string {
   return '下载完成后，软件会退出并安装，装好后自动重新打开。请先保存正在填写的内容。';
 }
 
-/** Whether it has gone on for so long that nobody should be held back by it any more. */
-function useOverdue(waiting: boolean): boolean {
+/** Whether the seller has waited so long that they may close the dialog. */
+function useLongWait(waiting: boolean): boolean {
   const [overdue, setOverdue] = useState(false);
   useEffect(() => {
     if (!waiting) return;
-    const timer = setTimeout(() => setOverdue(true), PATIENCE_MS);
+    const timer = setTimeout(() => setOverdue(true), LONGEST_WAIT_MS);
     return () => {
       clearTimeout(timer);
       setOverdue(false);

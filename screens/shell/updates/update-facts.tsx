@@ -5,11 +5,11 @@ import { redactSecrets } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 
-/** The phase with its bar beside it, so that a download that begins moves nothing. */
+/** The phase of the update. The bar stands beside it, so that nothing moves when a download begins. */
 export function UpdateProgress({ update, children }: { update: UpdateState; children: ReactNode }) {
   const { phase, percent } = update;
   return (
-    <div className="update-progress">
+    <div className="progress-line update-progress">
       <StatusTag status={phase}>{children}</StatusTag>
       {(phase === 'downloading' || phase === 'downloaded') && (
         <>

@@ -5,7 +5,7 @@ import { onlyNewest } from '../../kit/only-newest.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 
-/** What the window knows of its program's update. All that shows it follows the updater together. */
+/** What the window knows about updates. The top bar, the dialog and the version page share it. */
 interface Updates {
   update: UpdateState;
   maintenance: MaintenanceRecord;
@@ -24,7 +24,7 @@ export function useUpdates(): Updates {
   return useSyncExternalStore(follow, () => updates);
 }
 
-/** Sends the updater a command and takes its answer over. */
+/** Sends a command to the updater and shows its answer. */
 export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
   const tell = (error: string) => learn({ update: { ...updates.update, error } });
   tell('');
@@ -34,7 +34,7 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
     learn({ update });
     return update;
   } catch (failure) {
-    // The update stays ready. Whoever comes back after minutes reads why it was not installed.
+    // The update stays ready. The seller may look only minutes later, and then reads why it was not installed.
     if (command === 'updates.install') tell(failureText(failure));
     throw failure;
   } finally {
@@ -45,7 +45,7 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
 export async function readUpdate(): Promise<void> {
   const before = updates.update;
   const update = await invokeCommand('updates.status').catch(() => null);
-  // What the updater has told since is newer than its answer. A test version answers without a phase.
+  // News that came meanwhile is newer than this answer. A test version answers without a phase.
   if (update && updates.update === before) learn({ update: { ...NO_UPDATE, ...update } });
 }
 

@@ -1,18 +1,17 @@
-import { Card } from 'antd';
 import { APP_TITLE, type AppInfo } from '../../../contract/app.ts';
+import { Card } from '../../kit/page/index.ts';
 import { RobotIcon } from '../robot-icon.tsx';
 import { UpdatePanel } from './update-panel.tsx';
-import '../settings/settings.css';
 
 export function VersionPage({ appInfo }: { appInfo: AppInfo }) {
   return (
-    <div className="settings-column">
-      <Card title="版本信息" className="settings-card">
+    <div className="page form-page">
+      <Card title="版本信息">
         <div className="version-facts">
           <RobotIcon />
           <div>
             <h4>{APP_TITLE}</h4>
-            <p className="settings-note">把商品整理成完整的上架资料，一次发布到多家店铺</p>
+            <p className="hint">把商品整理成完整的上架资料，一次发布到多家店铺</p>
           </div>
           <strong>V{appInfo.version}</strong>
         </div>

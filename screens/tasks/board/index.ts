@@ -108,7 +108,14 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
       reads.dropTaskReads();
       writeStored(LAST_TASK_DATE, taskDate);
       const lastRun = readLastRun(taskDate);
-      change({ taskDate, lastRun, taskRows: null, selectedRecordIds: [], chosenStoreIds: [] });
+      change({
+        taskDate,
+        lastRun,
+        taskRows: null,
+        taskReadFailure: '',
+        selectedRecordIds: [],
+        chosenStoreIds: [],
+      });
       // Begins with a read of the new day.
       endPolling?.();
       if (shown()) endPolling = pollBoard({ state, ...reads });

@@ -30,10 +30,11 @@ export function openingFacts(): BoardFacts {
   return {
     taskDate,
     taskRows: null,
+    taskReadFailure: '',
     liveStatus: {},
     storeLogins: null,
     precheckResults: {},
-    taskSchedules: [],
+    taskSchedules: null,
     lastRun: readLastRun(taskDate),
     setupRequired: false,
 

@@ -1,6 +1,7 @@
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
+import { userErrorText } from '../../kit/error-text.ts';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -16,7 +17,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
       invokeInBackground('tasks.list', { publish_date: state().taskDate }),
       invokeInBackground('tasks.prechecks'),
     ]);
-    return { taskRows, precheckResults, latestHandoff: readLatestTaskHandoff() };
+    return { taskRows, taskReadFailure: '', precheckResults, latestHandoff: readLatestTaskHandoff() };
   });
   const executions = inOrder(async () => {
     const entries = await invokeInBackground('tasks.status');
@@ -31,7 +32,15 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
   }
 
   return {
-    readTasks: () => takeOver([tasks]),
+    async readTasks(): Promise<void> {
+      const { taskDate } = state();
+      try {
+        await takeOver([tasks]);
+      } catch (failure) {
+        if (taskDate === state().taskDate) change({ taskReadFailure: userErrorText(failure) });
+        throw failure;
+      }
+    },
     reloadLiveStatus: () => takeOver([executions]),
     /** Reads the checks from before this visit. They replace none that was made since. */
     async readEarlierChecks(): Promise<void> {

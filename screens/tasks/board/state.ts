@@ -29,12 +29,15 @@ export interface BoardFacts extends TaskFilters {
   taskDate: string;
   /** Null until the day's tasks were read. */
   taskRows: readonly ListingTaskRow[] | null;
+  /** Why the last attempt to read them failed; empty when it did not. */
+  taskReadFailure: string;
   liveStatus: LiveStatus;
   /** The stores with their latest login checks; null until a task has failed because of a login. */
   storeLogins: readonly StoreRecord[] | null;
   /** The latest check of each task, by task key. */
   precheckResults: Readonly<Record<string, PrecheckResult>>;
-  taskSchedules: readonly TaskSchedule[];
+  /** Null until they were read. */
+  taskSchedules: readonly TaskSchedule[] | null;
   lastRun: LastRunRecord | null;
   /** The tasks can't be read before the seller has connected their tables. */
   setupRequired: boolean;

@@ -15,7 +15,7 @@ export function TaskActions({ task, execution }: Props) {
   // A batch stays live for the tasks that it has already done with, too.
   const goesOn = execution?.execution_live && RUNNING_STATES.includes(execution.state);
   return (
-    <div className="task-details-actions">
+    <div className="controls">
       <ActionButton
         size="small"
         icon={execution?.paused ? <PlayCircleOutlined /> : <PauseOutlined />}

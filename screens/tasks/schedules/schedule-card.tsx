@@ -1,7 +1,9 @@
 import { ClockCircleOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useState } from 'react';
+import type { TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { Card } from '../../kit/page/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
 import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
@@ -11,6 +13,32 @@ import './schedules.css';
 export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);
+  return (
+    <Card
+      data-action-section="schedules"
+      title={
+        <>
+          <ClockCircleOutlined aria-hidden /> 定时上架计划
+        </>
+      }
+      note="到点自动启动所选任务"
+      actions={
+        <ActionButton icon={<ReloadOutlined />} onClick={() => void board.refreshSchedules()}>
+          刷新
+        </ActionButton>
+      }
+    >
+      {schedules === null && <p className="hint appears-late">还没有读到计划，可以点“刷新”再试一次。</p>}
+      {schedules?.length === 0 && (
+        <p className="hint">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
+      )}
+      {schedules && schedules.length > 0 && <Schedules schedules={schedules} />}
+    </Card>
+  );
+}
+
+function Schedules({ schedules }: { schedules: readonly TaskSchedule[] }) {
+  const board = useTaskBoard();
   const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
   const [page, setPage] = useState(1);
 
@@ -24,53 +52,35 @@ export function ScheduleCard() {
     await refreshPlans(board);
   };
   return (
-    <section
-      className="panel schedule-card"
-      aria-labelledby="schedule-card-title"
-      data-action-section="schedules"
-    >
-      <header>
-        <h2 id="schedule-card-title">
-          <ClockCircleOutlined aria-hidden /> 定时上架计划 <small>到点自动启动所选任务</small>
-        </h2>
-        <ActionButton icon={<ReloadOutlined />} onClick={() => void board.refreshSchedules()}>
-          刷新
+    <>
+      <Alert
+        type="info"
+        showIcon
+        title="到点前请保持软件和对应店铺浏览器打开并已登录；错过执行时间后不会自动补执行。"
+      />
+      <div className="controls">
+        <ActionButton onClick={selectPage}>全选当前页可取消计划</ActionButton>
+        <ActionButton onClick={() => setSelectedIds([])}>清除勾选</ActionButton>
+        <ActionButton
+          uiRole="delete"
+          disabled={selectedIds.length === 0}
+          disabledReason="请先勾选计划"
+          onClick={() => cancel(selectedIds)}
+        >
+          取消所选 {selectedIds.length} 项
         </ActionButton>
-      </header>
-      {schedules.length === 0 ? (
-        <p className="schedule-empty">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
-      ) : (
-        <>
-          <Alert
-            type="info"
-            showIcon
-            title="到点前请保持软件和对应店铺浏览器打开并已登录；错过执行时间后不会自动补执行。"
-          />
-          <div className="schedule-selection">
-            <ActionButton onClick={selectPage}>全选当前页可取消计划</ActionButton>
-            <ActionButton onClick={() => setSelectedIds([])}>清除勾选</ActionButton>
-            <ActionButton
-              uiRole="delete"
-              disabled={selectedIds.length === 0}
-              disabledReason="请先勾选计划"
-              onClick={() => cancel(selectedIds)}
-            >
-              取消所选 {selectedIds.length} 项
-            </ActionButton>
-          </div>
-          <ScheduleTable
-            schedules={schedules}
-            page={page}
-            turnTo={next => {
-              setPage(next);
-              setSelectedIds([]);
-            }}
-            selectedIds={selectedIds}
-            select={setSelectedIds}
-            cancel={id => cancel([id])}
-          />
-        </>
-      )}
-    </section>
+      </div>
+      <ScheduleTable
+        schedules={schedules}
+        page={page}
+        turnTo={next => {
+          setPage(next);
+          setSelectedIds([]);
+        }}
+        selectedIds={selectedIds}
+        select={setSelectedIds}
+        cancel={id => cancel([id])}
+      />
+    </>
   );
 }

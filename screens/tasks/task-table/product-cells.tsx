@@ -24,7 +24,7 @@ interface Props {
 export function NumberCell({ product: { row } }: Props) {
   return (
     <>
-      <div className="task-code">{row.任务编号}</div>
+      <div>{row.任务编号}</div>
       <div className="task-secondary">{row.商品编码}</div>
     </>
   );

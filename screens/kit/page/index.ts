@@ -1,0 +1,19 @@
+/**
+ * The parts of a page. Put together like this, a page needs no styles of its own:
+ *
+ *     <div className="page">
+ *       <section className="panel page-bar controls">fields <div className="controls-end">buttons</div></section>
+ *       <Card title="店铺列表" note="6 家" actions={<ActionButton>同步店铺</ActionButton>}>
+ *         <p className="hint">What the seller should know here.</p>
+ *         <ReadContent name="店铺" {...usePolled(5000, () => invokeInBackground('stores.list'))}>
+ *           {stores => stores.length > 0 ? <StoreTable stores={stores} /> : <EmptyState title="还没有店铺" />}
+ *         </ReadContent>
+ *       </Card>
+ *     </div>
+ *
+ * `page.test.tsx` shows a list with a filter. A page of forms has the class `form-page` as well. Fields and buttons in a
+ * row stand in an element with the class `controls`.
+ */
+export { Card } from './card.tsx';
+export { ReadContent } from './read-content.tsx';
+export { EmptyState, FailedNotice, FailedState, LoadingState, NoMatchState } from './states.tsx';
