@@ -282,6 +282,7 @@ test('a sidecar that does not end by itself is killed only with `force`', async 
   t.mock.timers.tick(1);
   await Promise.all([gentle, forced]);
   assert.throws(() => process.kill(child, 0), { code: 'ESRCH' });
+  await assert.rejects(sidecar.invoke('pid'), /正在退出/);
 });
 
 test('a sidecar that ends unexpectedly is started again, one that was told to end is not', async t => {

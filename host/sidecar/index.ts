@@ -1,5 +1,6 @@
 import { SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
 import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './command.ts';
@@ -18,8 +19,8 @@ export interface Sidecar {
   /** The number of requests without an answer. With `maxAgeMs`, older ones don't count. */
   openRequests(maxAgeMs?: number): number;
   /**
-   * Ends the sidecar's input and waits until the sidecar has ended. With `force`, it is killed after 5 seconds. The
-   * next command starts it again.
+   * Ends the sidecar's input and waits until the sidecar has ended. The next command starts it again. With `force`, it
+   * is killed after 5 seconds, and it never starts again: the program ends.
    */
   end(options?: { force: boolean }): Promise<void>;
 }
@@ -59,6 +60,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   /** How many times in a row the sidecar has ended without being told to. */
   let unexpectedExits = 0;
   let restartTimer: NodeJS.Timeout | undefined;
+  let over = false;
 
   async function start(): Promise<Run> {
     const machineId = await options.machineId();
@@ -96,6 +98,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
   }
 
   async function invoke(type: string, payload: object = {}): Promise<unknown> {
+    if (over) throw refuse('软件正在退出');
     if (!current) {
       clearTimeout(restartTimer);
       current = start();
@@ -134,6 +137,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       return [...started].reduce((count, run) => count + run.openRequests(since), waiting);
     },
     async end({ force } = { force: false }) {
+      over ||= force;
       current = undefined;
       clearTimeout(restartTimer);
       const ended = [...runs].map(run =>
