@@ -20,7 +20,7 @@ interface Props {
 /** The image of a SKU: a click on it adds one from the computer, the list beside it takes one that is there. */
 export function ImageCell({ sku, asset, editable, draft, assets, pick, choose }: Props) {
   return (
-    <div className="sku-image">
+    <div>
       <button
         type="button"
         className="sku-image-upload"

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react';
+import { type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-texts.ts';
 import { typedPrice } from '../../../contract/money.ts';
@@ -50,11 +50,15 @@ export const SkuCells = memo(
     return (
       <>
         {span > 0 && (
-          <td className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'} rowSpan={span}>
+          <td
+            className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'}
+            rowSpan={span}
+            style={{ '--rows': span } as CSSProperties}
+          >
             <SharedCell line={line} editable={editable} hasSpec={props.hasSpec1} work={work} />
           </td>
         )}
-        <td>
+        <td className="sku-second">
           <TextCell
             {...field}
             column="规格二"
@@ -65,7 +69,7 @@ export const SkuCells = memo(
             send={text => work.setText([id], 'value2', typedSpecValue(text))}
           />
         </td>
-        <td>
+        <td className="sku-price">
           <TextCell
             {...field}
             column="价格"
@@ -74,7 +78,7 @@ export const SkuCells = memo(
             send={text => work.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>
-        <td>
+        <td className="sku-stock">
           <TextCell
             {...field}
             column="库存"
@@ -84,7 +88,7 @@ export const SkuCells = memo(
           />
         </td>
         {planned && <PlannedColumns line={line} planned={planned} editable={editable} work={work} />}
-        <td>
+        <td className="sku-image">
           {props.imagePlanOnly && !line.image ? (
             <span className="sku-placeholder">由图片规划生成</span>
           ) : (
@@ -99,7 +103,7 @@ export const SkuCells = memo(
             />
           )}
         </td>
-        <td>
+        <td className="sku-code">
           <TextCell
             {...field}
             column="SKU编码"
@@ -108,7 +112,7 @@ export const SkuCells = memo(
             send={code => work.set(id, { code })}
           />
         </td>
-        <td>
+        <td className="sku-action">
           <button
             type="button"
             className="sku-remove"
@@ -183,15 +187,15 @@ function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps)
   });
   return (
     <>
-      <td>
+      <td className="sku-source">
         <TextCell
           {...field('specification')}
           column="来源规格"
           send={text => work.set(id, { source_specification: text || undefined })}
         />
       </td>
-      <td>
-        <div className="sku-quantity">
+      <td className="sku-quantity">
+        <div>
           <TextCell
             {...field('quantity')}
             column="销售数量"
@@ -208,10 +212,8 @@ function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps)
           />
         </div>
       </td>
-      <td>
-        <span className="sku-depicted" data-guessed={planned.depicted ? undefined : true}>
-          {planned.depicted || '未识别'}
-        </span>
+      <td className="sku-depicted">
+        <span data-guessed={planned.depicted ? undefined : true}>{planned.depicted || '未识别'}</span>
       </td>
     </>
   );

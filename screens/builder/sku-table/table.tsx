@@ -17,39 +17,16 @@ interface Props {
   work: SkuWork;
 }
 
-const PLANNED_COLUMNS = [
-  ['来源规格', 150],
-  ['销售数量', 150],
-  ['图片数量', 120],
-] as const;
-
 /** A table of the browser's own: a hundred rows of the kit's would be slow to show and to change. */
 export function SkuTable({ item, lines, groups, selected, select, editable, work, ...props }: Props) {
   const rows = new Map(lines.map(line => [line.id, line]));
   const planned = lines.some(line => line.planned);
-  const columns = [
-    [<ColumnTitle key="1" title="规格一" name={props.spec1} />, 150],
-    [<ColumnTitle key="2" title="规格二" name={props.spec2} />, 130],
-    ['价格（元）', 92],
-    ['库存', 80],
-    ...(planned ? PLANNED_COLUMNS : []),
-    ['SKU图', 196],
-    ['SKU编码', 136],
-    ['操作', 56],
-  ] as const;
-  const width = columns.reduce((sum, [, column]) => sum + column, 60);
   const ticked = new Set(selected);
   const all = lines.length > 0 && lines.every(({ id }) => ticked.has(id));
 
   return (
     <div className="sku-scroll">
-      <table className={planned ? 'sku-table sku-table-planned' : 'sku-table'} style={{ minWidth: width }}>
-        <colgroup>
-          <col style={{ width: 60 }} />
-          {columns.map(([, width], index) => (
-            <col key={index} style={{ width }} />
-          ))}
-        </colgroup>
+      <table className={planned ? 'sku-table sku-table-planned' : 'sku-table'}>
         <thead>
           <tr>
             <th className="sku-tick">
@@ -64,11 +41,24 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
                 onChange={() => select(all ? [] : lines.map(({ id }) => id))}
               />
             </th>
-            {columns.map(([title], index) => (
-              <th key={index} className={index === 0 ? 'sku-first' : undefined}>
-                {title}
-              </th>
-            ))}
+            <th className="sku-first">
+              <ColumnTitle title="规格一" name={props.spec1} />
+            </th>
+            <th className="sku-second">
+              <ColumnTitle title="规格二" name={props.spec2} />
+            </th>
+            <th className="sku-price">价格（元）</th>
+            <th className="sku-stock">库存</th>
+            {planned && (
+              <>
+                <th className="sku-source">来源规格</th>
+                <th className="sku-quantity">销售数量</th>
+                <th className="sku-depicted">图片数量</th>
+              </>
+            )}
+            <th className="sku-image">SKU图</th>
+            <th className="sku-code">SKU编码</th>
+            <th className="sku-action">操作</th>
           </tr>
         </thead>
         <tbody>
