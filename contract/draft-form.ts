@@ -1,7 +1,7 @@
 import type { DraftForm } from './drafts.ts';
 import { isRecord, isTooDeep } from './payload.ts';
 
-/** Returns the part of a value that the program can use; undefined when it can use nothing of it. */
+/** Returns the usable part of a value, or undefined when nothing of it is usable. */
 type Reading = (value: unknown) => unknown;
 
 const text: Reading = value => (typeof value === 'string' ? value : undefined);
@@ -16,13 +16,13 @@ function listOf(read: Reading): Reading {
   };
 }
 
-/** Reads each field of a record in the way that is given for its name. All other fields may hold anything. */
+/** Reads each field of a record as `fields` says. Other fields can have any value. */
 function recordOf(fields: Record<string, Reading>, others = anything): Reading {
   return value => {
     if (!isRecord(value)) return undefined;
     const read = (key: string) => {
       const reading = Object.hasOwn(fields, key) ? fields[key] : others;
-      // A field that is not filled in.
+      // Null stands for an empty field.
       return value[key] === null ? null : reading?.(value[key]);
     };
     const keys = Object.keys(value);
@@ -57,13 +57,13 @@ const FORM: Record<string, Reading> = {
 };
 const readForm = recordOf(FORM);
 
-/** The first field of a form whose value the program can't use. */
+/** The name of the first field with a value that the program can't use. */
 export function unusableField(form: DraftForm): string | undefined {
   const usable = readForm(form) as DraftForm;
   return Object.keys(form).find(key => usable[key] !== form[key]);
 }
 
-/** A form without values that the program can't use, and without fields that are not filled in. */
+/** The form without empty fields, and without values that the program can't use. */
 export function usableForm(form: DraftForm): DraftForm {
   const fields = Object.entries(readForm(form) as DraftForm);
   return Object.fromEntries(fields.filter(([key, field]) => field !== null || !Object.hasOwn(FORM, key)));

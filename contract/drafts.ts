@@ -3,7 +3,7 @@ import { trimmed } from './readiness/draft-parts.ts';
 /** A listing draft: the form with a product's data, and its images. Chinese keys are columns of the Feishu tables. */
 export interface Draft {
   id: string;
-  /** The seller knows the draft by it. Its materials folder has the same name. */
+  /** The draft's name for the seller. Its materials folder has the same name. */
   code: string;
   /** Counts the accepted changes, from 1. */
   revision: number;
@@ -13,7 +13,7 @@ export interface Draft {
   form: DraftForm;
   assets: DraftAsset[];
   last_check?: DraftCheck | null;
-  /** The product record, once the draft was committed. */
+  /** The product record, after the draft was committed. */
   steps?: { product?: { id: string } };
   task_record?: { 任务编号: string; status: string } | null;
   source_goods_id?: string;
@@ -32,7 +32,7 @@ export interface DraftSummary {
   state: DraftState;
 }
 
-/** Images that a draft gets. With `replace_id` the image replaces another one, with `sku_id` that SKU shows it. */
+/** Images to add to a draft. With `replace_id` one replaces another image, with `sku_id` one becomes the image of that SKU. */
 export interface AddedImages {
   id: string;
   revision: number;
@@ -65,13 +65,13 @@ export interface DraftForm {
   category1?: string;
   category2?: string;
   category3?: string;
-  /** What the two values of every SKU stand for, such as colour and size. */
+  /** The names of the two values that every SKU has, such as colour and size. */
   spec1?: string;
   spec2?: string;
   attributes?: DraftAttribute[];
   qualifications?: { name: string; image: string }[];
   skus?: DraftSku[];
-  /** Prices and stocks of single stores that differ from the SKU's own: by store, then by SKU. */
+  /** Prices and stocks that are different in some stores. The keys are the store's id, then the SKU's id. */
   store_overrides?: Record<string, Record<string, { price?: number; stock?: number }>>;
   [key: string]: unknown;
 }
@@ -98,7 +98,7 @@ export type AssetCategory = 'main' | 'detail' | 'sku' | 'qualification' | 'unuse
 
 export interface DraftAsset {
   id: string;
-  /** The file's name as the seller knows it. */
+  /** The original name of the file. */
   name: string;
   category: AssetCategory;
   /** The file's name in the draft's own folder. */
@@ -115,7 +115,7 @@ export interface SourceCategory {
 
 /** What the formal check of a draft found. */
 export interface DraftCheck {
-  /** No errors, and no warnings that the seller still has to approve. */
+  /** There are no errors, and no warnings that the seller has to approve. */
   ok: boolean;
   requires_confirmation: boolean;
   errors: string[];
@@ -147,21 +147,21 @@ export interface ReviewItem {
   suggestion: string;
 }
 
-/** Titles that are proposed for a draft. */
+/** Proposed titles for a draft. */
 export interface TitleSuggestions {
-  /** Of the draft. */
+  /** The id of the draft. */
   id: string;
   titles: string[];
   recommended: string;
   notice: string;
 }
 
-/** What a tidy-up by fixed rules would change. Nothing is changed until the seller applies the patch. */
+/** The changes that fixed rules propose for a draft. Nothing changes until the seller applies the patch. */
 export interface TidyPreview {
-  /** Of the draft. */
+  /** The id of the draft. */
   id: string;
   changes: string[];
-  /** What a person still has to look at. */
+  /** What the seller has to check. */
   to_check: string[];
   conflicts: { name: string; alternatives: string[] }[];
   attribute_candidates: { name: string; values: string[]; sources: string[] }[];
@@ -169,11 +169,11 @@ export interface TidyPreview {
   patch: Partial<DraftForm>;
 }
 
-/** Which image fits which SKU, judged by names. */
+/** Proposed images for SKUs, found by comparing names. */
 export interface SkuImageMatch {
-  /** Of the draft. */
+  /** The id of the draft. */
   id?: string;
-  /** The draft's, when the match was made. */
+  /** The draft's revision for which the images were found. */
   revision: number;
   rows: {
     sku_id: string;
@@ -186,7 +186,7 @@ export interface SkuImageMatch {
   }[];
 }
 
-/** The draft as the seller approved it. The commit is refused when the draft has changed since then. */
+/** The draft that the seller approved. The commit is refused when the draft has changed since. */
 export interface ApprovedDraft {
   id: string;
   revision: number;
@@ -194,7 +194,7 @@ export interface ApprovedDraft {
   approved_assets: DraftAsset[];
 }
 
-/** A materials folder has one folder for each kind of image. */
+/** The folders inside a materials folder, one for each kind of image. */
 export const MATERIAL_FOLDERS = {
   主图: 'main',
   详情图: 'detail',
@@ -203,16 +203,16 @@ export const MATERIAL_FOLDERS = {
 } as const satisfies Record<string, AssetCategory>;
 export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 
-/** Below the project root: each draft has a folder there for its images, named after its id. */
+/** The folder for images, below the project root. Each draft has a folder in it, named after its id. */
 export const DRAFT_IMAGES = 'runtime/task-builder';
 
 export const MOST_SKUS = 100;
-/** How many images a draft takes at once. */
+/** The most images that can be added at once. */
 export const MOST_IMAGES = 250;
 /** In bytes: 20 MB. */
 export const LARGEST_IMAGE = 20 * 1024 * 1024;
 
-/** What the SKU table shows in a row without a stock. */
+/** The stock of a SKU that has none of its own. */
 export const USUAL_STOCK = 5000;
 
 /** In yuan. A lower price may be a typing error, so the seller has to approve it. */
@@ -222,25 +222,25 @@ export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
 }
 
-/** The three levels of a product's category. A level that isn't chosen is an empty text. */
+/** The three levels of a product's category. A missing level is an empty text. */
 export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
   return [category1, category2, category3].map(name => name ?? '');
 }
 
-/** What a SKU is called, such as "白色 / 大号". */
+/** The name of a SKU, such as "白色 / 大号". */
 export function skuLabel({ value1, value2 }: Partial<DraftSku>): string {
   return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 
-/** Until its commit, a draft's code is the code of its product with this in front. */
+/** Before the commit, the draft's code is the product's code with this text in front. */
 export const DRAFT_MARK = '草稿-';
 
-/** The code that the product of a draft has, or will have. */
+/** The code of the draft's product, also before the product is created. */
 export function productCode({ code }: Pick<Draft, 'code'>): string {
   return code.replace(DRAFT_MARK, '');
 }
 
-/** The price and the stock that a store gets: its own values where it has them. */
+/** The price and the stock for one store. It may have values of its own. */
 export function storeOffer(
   sku: DraftSku,
   { store_overrides }: DraftForm,
@@ -250,7 +250,7 @@ export function storeOffer(
   return { price: own?.price ?? sku.price, stock: own?.stock ?? sku.stock ?? USUAL_STOCK };
 }
 
-/** In yuan, and a whole number of cents. */
+/** Whether a value is a price: in yuan, above zero, with whole cents. */
 export function isPrice(value: unknown): value is number {
   return (
     typeof value === 'number' &&
@@ -260,7 +260,7 @@ export function isPrice(value: unknown): value is number {
   );
 }
 
-/** The stores that a draft is meant for. */
+/** The ids of the stores in which the draft will be listed. */
 export function targetStores({ store_ids, store_id }: DraftForm): string[] {
   if (store_ids && store_ids.length > 0) return store_ids;
   return store_id ? [store_id] : [];

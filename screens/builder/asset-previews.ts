@@ -1,13 +1,13 @@
 import type { DraftAsset } from '../../contract/drafts.ts';
 import { invokeInBackground } from '../kit/command.ts';
 
-/** An image as it lies on the disk: once its file is replaced, it is another one. */
+/** An image and its file. With another file, it must be read again. */
 type AssetFile = Pick<DraftAsset, 'id' | 'file'>;
 
 /** The address of an image; null when it can't be shown, undefined until that is known. */
 export type PreviewAddress = string | null | undefined;
 
-/** The small images of one draft. All its thumbnails share them, and the last one to go takes them along. */
+/** The small images of one draft. All its thumbnails share them. They are dropped with the last thumbnail. */
 interface DraftPreviews {
   thumbnails: Set<() => void>;
   addresses: Map<string, PreviewAddress>;
@@ -18,19 +18,19 @@ const SHOWN_ADDRESS = /^(?:data|https?):/;
 
 const drafts = new Map<string, DraftPreviews>();
 const waiting: { draft: string; asset: AssetFile; previews: DraftPreviews }[] = [];
-let asked = 0;
+let reading = 0;
 
-/** Has an image fetched for a thumbnail, unless it is there. Returns the function that ends the interest in it. */
+/** Reads an image for a thumbnail, unless it is known. Returns the function to call when the thumbnail closes. */
 export function watchPreview(draft: string, asset: AssetFile, changed: () => void): () => void {
   const previews = drafts.get(draft) ?? { thumbnails: new Set(), addresses: new Map() };
   drafts.set(draft, previews);
   previews.thumbnails.add(changed);
   const key = fileKey(asset);
-  // What couldn't be shown for an earlier thumbnail may have been mended since.
+  // An image that failed before is tried again.
   if (!previews.addresses.has(key) || previews.addresses.get(key) === null) {
     previews.addresses.set(key, undefined);
     waiting.push({ draft, asset, previews });
-    askNext();
+    readNext();
   }
   return () => {
     previews.thumbnails.delete(changed);
@@ -42,18 +42,18 @@ export function previewAddress(draft: string, asset: AssetFile): PreviewAddress 
   return drafts.get(draft)?.addresses.get(fileKey(asset));
 }
 
-function askNext(): void {
-  while (asked < MOST_AT_ONCE) {
+function readNext(): void {
+  while (reading < MOST_AT_ONCE) {
     const next = waiting.shift();
     if (!next) return;
     const { draft, asset, previews } = next;
     if (previews.thumbnails.size === 0) continue;
-    asked += 1;
+    reading += 1;
     const answered = (address: string | null) => {
-      asked -= 1;
+      reading -= 1;
       previews.addresses.set(fileKey(asset), address && SHOWN_ADDRESS.test(address) ? address : null);
       for (const changed of previews.thumbnails) changed();
-      askNext();
+      readNext();
     };
     invokeInBackground('builder.preview', { id: draft, asset_id: asset.id }).then(answered, () =>
       answered(null),

@@ -8,7 +8,7 @@ interface ThumbProps {
   draft: string;
   asset: DraftAsset;
   size: number;
-  /** What stands in place of the image until it is there, and when it can't be shown. */
+  /** The texts that are shown until the image has been read, and when that fails. */
   texts: { loading: string; failed: string };
 }
 
@@ -55,7 +55,7 @@ function AssetThumb({ draft, asset, size, texts }: ThumbProps) {
   );
 }
 
-/** The address of an image, which is asked for once the element with the returned reference comes into sight. */
+/** The address of an image. It is read when the element with the reference `frame` comes into sight. */
 function useAssetPreview(draft: string, { id, file }: DraftAsset) {
   const [inSight, setInSight] = useState(false);
   const frame = useCallback((element: HTMLElement) => {

@@ -26,7 +26,7 @@ interface Props {
   leaveGuard: LeaveGuardSlot;
 }
 
-/** Where a seller fills one listing draft, from its first image to its publish tasks. */
+/** The page on which a seller fills in a listing draft, from its first image to its publish tasks. */
 export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
   const [listing] = useState(() => createListing({ editor, ask, navigate }));
@@ -131,7 +131,7 @@ function closedReason({ draft, editable, busy }: EditorState): string {
   return draft && !editable ? '商品已提交创建，不能再修改' : '';
 }
 
-/** What changes many fields at once, and takes it back. */
+/** Changes many fields at once, and undoes that. */
 function DraftTools({
   draft,
   editable,
@@ -153,7 +153,7 @@ function DraftTools({
         icon={<UndoOutlined />}
         disabled={!canUndo}
         disabledReason="没有可以撤销的整理或批量修改"
-        // Leaving a field sends its text, and an edit would take the snapshot away.
+        // When a field loses the focus, it sends its text. That edit would make the undo impossible.
         onMouseDown={event => event.preventDefault()}
         onClick={() => editor.undo()}
       >

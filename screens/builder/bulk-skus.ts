@@ -3,7 +3,7 @@ import { typedSpecValue } from '../../contract/listing-texts.ts';
 import { typedPrice } from '../../contract/money.ts';
 import { failureText } from '../kit/ui-report.ts';
 
-/** The rows of a pasted table: two spec values and a price, one SKU a line. A refusal names the line. */
+/** Reads SKUs from a pasted table. Each line has two spec values and a price. An error names its line. */
 export function skusFromText(text: string): DraftSku[] {
   const lines = text.replace(/(?:\r?\n\s*)+$/, '').split(/\r?\n/);
   const first = lines.findIndex(line => line.trim() !== '');
@@ -29,7 +29,7 @@ function skuFromLine(line: string): DraftSku {
   };
 }
 
-/** The form's rows and the added ones. The single empty row of a new draft gives way to them. */
+/** The SKUs of the form and the new ones. The single empty SKU of a new draft is replaced. */
 export function withAddedSkus({ skus = [] }: DraftForm, added: DraftSku[]): DraftSku[] {
   const kept = skus.length === 1 && skus.every(isEmpty) ? [] : skus;
   if (kept.length + added.length > MOST_SKUS) throw new Error(`最多${MOST_SKUS}个SKU`);

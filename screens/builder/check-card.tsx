@@ -28,7 +28,7 @@ interface Props extends Shown {
   listing: Listing;
 }
 
-/** The last step: what is about to be created, whether it may be, and the way to the publish tasks. */
+/** The last step: shows what will be created, checks it, and creates the publish tasks. */
 export const CheckCard = memo((props: Props) => {
   const { draft, stores, editable, busy, check, checkCurrent, editor, listing } = props;
   return (
@@ -37,7 +37,7 @@ export const CheckCard = memo((props: Props) => {
       className="check-card"
       title="3. 检查并创建任务"
       note={<StatusLine {...props} />}
-      // Above whatever a check or an edit changes in the card: no news moves the button that is being clicked.
+      // In the head, because new messages below would move the buttons under the mouse.
       actions={
         <>
           <ActionButton
@@ -83,7 +83,7 @@ export const CheckCard = memo((props: Props) => {
   );
 });
 
-/** The steps of the main action one by one, for when it stopped on the way. */
+/** The steps of the main action one by one, for use after a failure. */
 function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { state: DraftState }) {
   const uncommitted = state === 'editing' || state === 'syncing';
   const steps = [
@@ -154,7 +154,7 @@ function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderS
   return { kind: 'warning', text: `上次检查后内容有变化，请重新检查${found}` };
 }
 
-/** An action that went wrong further up the page says so there, too. */
+/** When the card is out of sight, a failure is also shown as a toast. */
 function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<HTMLElement | null>) {
   useEffect(() => {
     if (message?.kind !== 'error' && message?.kind !== 'warning') return;
@@ -164,7 +164,7 @@ function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<H
   }, [message, line]);
 }
 
-/** The rest stands in the card. */
+/** The whole text is in the card. */
 function inBrief(text: string): string {
   return text.length > 60 ? `${text.slice(0, 60)}…` : text;
 }

@@ -1,7 +1,7 @@
 import type { ReadinessStatus } from '../../contract/readiness/index.ts';
 import { ToneTag } from '../kit/tones.tsx';
 
-/** What the seller reads of a status, and in which colour. */
+/** The text and the colour of each status. */
 const checkStatusLabels: Record<ReadinessStatus, { label: string; color: string }> = {
   blocked: { label: '待补齐', color: 'red' },
   needs_check: { label: '待检查', color: 'orange' },

@@ -67,14 +67,14 @@ const handedOver = () => [...Object.keys(sessionStorage), ...Object.keys(localSt
 
 const SELECTION = 'builder.selected builder.targets builder.taskdate';
 
-test('the road to the publish tasks goes on from wherever the draft stands', async () => {
-  const roads: [state: DraftState, steps: string][] = [
+test('a draft in any state gets all steps that it still needs', async () => {
+  const cases: [state: DraftState, steps: string][] = [
     ['editing', 'check get commit get authorize → tasks'],
     ['syncing', 'check get commit get authorize → tasks'],
     ['created', 'get authorize → tasks'],
     ['ready', 'get → tasks'],
   ];
-  for (const [state, expected] of roads) {
+  for (const [state, expected] of cases) {
     sessionStorage.clear();
     await open(state);
     await listing.createAndStart();
@@ -86,8 +86,8 @@ test('the road to the publish tasks goes on from wherever the draft stands', asy
   }
 });
 
-test('wherever the road ends early, nothing is handed over and the page says why', async () => {
-  const ends: [type: string, answer: () => unknown, steps: string, told: RegExp][] = [
+test('when a step fails, nothing is handed over and the page says why', async () => {
+  const cases: [type: string, answer: () => unknown, steps: string, told: RegExp][] = [
     ['builder.check', () => WARNED, 'check get', /^已返回修改/],
     [
       'builder.check',
@@ -126,7 +126,7 @@ test('wherever the road ends early, nothing is handed over and the page says why
     ],
   ];
   agreed = false;
-  for (const [type, answer, expected, told] of ends) {
+  for (const [type, answer, expected, told] of cases) {
     await open('editing');
     answers = { [type]: answer };
     await listing.createAndStart();
@@ -138,7 +138,7 @@ test('wherever the road ends early, nothing is handed over and the page says why
   }
 });
 
-test('once the page was left, nothing is written and no other page opened', async () => {
+test('after the page was left, nothing is written and no other page opened', async () => {
   await open('created');
   answers['builder.authorize'] = () => {
     editor.end();

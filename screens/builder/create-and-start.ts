@@ -7,11 +7,11 @@ import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST } from './draft-editor/index.ts';
 
-/** Takes a draft from the form to its running publish tasks. Each answers once it has ended, however it went. */
+/** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
 export interface Listing {
-  /** Goes on from wherever the draft stands, up to the start. */
+  /** Takes all steps that the draft still needs, and starts the tasks. */
   createAndStart(): Promise<void>;
-  /** The same road in single steps, for when something went wrong on it. */
+  /** The same steps one by one, for use after a failure. */
   createTask(): Promise<void>;
   joinList(): Promise<void>;
   openPendingTasks(): Promise<void>;
@@ -23,7 +23,7 @@ interface ListingServices {
   navigate: Navigate;
 }
 
-/** What the main action is called, by how far the draft has come. */
+/** The name of the main action, for each state of the draft. */
 export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
   editing: '创建并开始上架',
   syncing: '继续核对并上架',
@@ -46,10 +46,10 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
     return draft;
   }
 
-  /** Answers the check when that is where the road ends. */
+  /** Checks the draft and creates its product. When the check stops this, its result is returned. */
   async function commit({ id }: Draft): Promise<DraftCheck | undefined> {
     const check = await editor.checkWithApproval();
-    if (!check.ok || check.requires_confirmation || !editor.shown()) return check;
+    if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
     await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;
   }
@@ -73,8 +73,8 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
       if (check) return check;
     }
     let draft = await readCreated(open.id);
-    if (draft.state === 'created' && editor.shown()) draft = await authorize(draft);
-    if (!editor.shown()) return undefined;
+    if (draft.state === 'created' && editor.isPageOpen()) draft = await authorize(draft);
+    if (!editor.isPageOpen()) return undefined;
     writeTaskHandoff(draft);
     selectTasks(draft);
     await navigate('tasks');
@@ -108,13 +108,13 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
       if (!agreed) return;
       await editor.runBuilderAction(async open => {
         const draft = await authorize(open);
-        if (editor.shown()) selectTasks(draft);
+        if (editor.isPageOpen()) selectTasks(draft);
       }, JOIN_LIST);
     },
     async openPendingTasks() {
       await editor.runBuilderAction(async open => {
         await invokeInBackground('tasks.sync', { publish_date: open.form.publish_date ?? '' }, STEP_LIMIT);
-        if (!editor.shown()) return;
+        if (!editor.isPageOpen()) return;
         selectTasks(open);
         await navigate('tasks');
       }, OPEN_PENDING_TASKS);
@@ -126,7 +126,7 @@ function isCreated({ state }: Draft): boolean {
   return state === 'created' || state === 'ready';
 }
 
-/** The publish tasks open with this product selected. */
+/** Selects this product on the page of publish tasks. */
 function selectTasks({ form, steps }: Draft): void {
   sessionStorage.setItem(TASK_DATE, form.publish_date ?? '');
   sessionStorage.setItem(TASK_STORES, JSON.stringify(targetStores(form)));

@@ -1,7 +1,7 @@
 import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts';
 
 const FIELDS = ':is(input, textarea):enabled:not([data-sku-id])';
-/** Without the tick. */
+/** The fields of a SKU's row, without its checkbox. */
 const SKU_FIELDS = '[data-column]';
 const MARKED_MS = 1800;
 
@@ -9,11 +9,11 @@ let unmark = () => {};
 
 type Hint = Pick<CheckIssue, 'message' | 'sku_id' | 'attribute'>;
 
-/** Brings the place into view that a hint is about, puts the cursor there and marks it for a moment. */
+/** Scrolls to the field that a hint is about, focuses it and marks it for a moment. */
 export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }): void {
   const places = [skuRow(hint.sku_id), attributeCell(hint), anchor(key)].filter(place => place !== null);
-  // The values of a SKU wait for the names of the specs, which are chosen above the rows.
-  const target = wayToAdd(hint) ?? places.find(place => fieldIn(place, hint)) ?? places[0];
+  // The value fields of a SKU are disabled until the specs have names. Then the place above the table is used.
+  const target = addButton(hint) ?? places.find(place => fieldIn(place, hint)) ?? places[0];
   if (!target) return;
 
   for (const section of target.querySelectorAll('details')) section.open = true;
@@ -44,16 +44,16 @@ function attributeCell({ attribute, message }: Hint): HTMLElement | null {
   return [...cells].find(({ dataset }) => isMeant(dataset.attributeName)) ?? null;
 }
 
-/** An attribute that only some stores ask for has no field yet. */
-function wayToAdd(hint: Hint): HTMLElement | null {
+/** The button for a new attribute, when the hint is about one that has no field yet. */
+function addButton(hint: Hint): HTMLElement | null {
   if (!hint.message.startsWith('属性“') || attributeCell(hint)) return null;
   return document.querySelector('.attribute-fields [data-ui-role=add]');
 }
 
-/** The field that the message names, else the first, unless it is disabled. */
+/** The field that the message names, or else the first one. Nothing when it is disabled. */
 function fieldIn(place: HTMLElement, { message }: Hint): HTMLElement | undefined {
   const isSku = place.dataset.skuId !== undefined;
-  // A SKU is named by its values, and these may be any words.
+  // The message begins with the SKU's own values, which could contain the name of a field.
   const words = isSku ? message.slice(message.indexOf('：')) : message;
   const fields = [...place.querySelectorAll<HTMLElement>(isSku ? SKU_FIELDS : FIELDS)];
   const named = fields.find(field => {

@@ -16,7 +16,7 @@ const REVIEWED_DRAFT = 'sop.review.builder';
 
 type Shown<K extends keyof EditorState> = Pick<EditorState, K> & { editor: DraftEditor };
 
-/** What the page is for, and for whom the draft is filled. */
+/** Explains the page, and says when a product plan needs this draft. */
 export function Introduction({
   draft,
   busy,
@@ -54,7 +54,7 @@ export function Introduction({
   );
 }
 
-/** What went wrong, or takes long. Stays in sight wherever the seller is on the page. */
+/** Failures and long waits. They stay in sight while the page scrolls. */
 export const Failures = memo(
   ({
     error,
@@ -92,17 +92,17 @@ function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
           </p>
         </>
       }
-      action={<WaysOut saveFailure={saveFailure} editor={editor} />}
+      action={<SaveFailureActions saveFailure={saveFailure} editor={editor} />}
     />
   );
 }
 
-function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
+function SaveFailureActions({ saveFailure, editor }: Shown<'saveFailure'>) {
   if (saveFailure.includes(DRAFT_GONE))
     return <ActionButton onClick={() => void editor.saveAsNew()}>另存为新商品</ActionButton>;
   return (
     <>
-      {/* Somebody else's work is in the way: trying again would not change that. */}
+      {/* After somebody else has changed the draft, the same save would fail again. */}
       {!saveFailure.includes(REVISION_CONFLICT) && (
         <ActionButton
           uiRole="functional"
@@ -119,7 +119,7 @@ function WaysOut({ saveFailure, editor }: Shown<'saveFailure'>) {
 
 const LONG_WAIT_MS = 20_000;
 
-/** Nobody has to sit out an action that gets no answer. */
+/** Says that the seller can leave the page while a long action runs. */
 function LongWait({ busy }: Pick<EditorState, 'busy'>) {
   const [long, setLong] = useState(false);
   useEffect(() => {
@@ -150,7 +150,7 @@ const LOST_AT = new Intl.DateTimeFormat('zh-CN', {
   minute: '2-digit',
 });
 
-/** Offers what an earlier visit could not save any more. */
+/** Offers to restore edits that an earlier visit could not save. */
 export const LostEdits = memo(
   ({ lostEdits, editable, editor }: Shown<'lostEdits' | 'editable'>) =>
     lostEdits && (
@@ -179,23 +179,23 @@ export const LostEdits = memo(
     ),
 );
 
-const WAYS_ON: Partial<Record<DraftState, string>> = {
+const NEXT_STEPS: Partial<Record<DraftState, string>> = {
   syncing: '上次创建没有完成。继续时会先核对远端记录，不会重复创建。',
   created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
   ready: '已在上架列表中。继续后转到上架任务开始执行。',
 };
 
-/** What a seller can do who finds a mistake in a listing that is closed for good. */
-const WAYS_TO_CHANGE: Partial<Record<DraftState, string>> = {
+/** How the seller can still correct a draft that is locked. */
+const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
   created: '资料不能再改。要修改，请点“复制为新商品”，改好后用新商品上架。',
   ready:
     '资料不能再改。要修改，请点“复制为新商品”，只选还没有上架的店铺。这些店铺的原任务，请在上架任务里标记为已取消。',
 };
 
-/** A draft that has left the form is not yet where it was meant to go. */
+/** The product was created, but its tasks have not been started. Offers the next step. */
 export const ContinueNotice = memo(
   ({ state, busy, listing }: { state: DraftState; busy: boolean; listing: Listing }) =>
-    WAYS_ON[state] && (
+    NEXT_STEPS[state] && (
       <Alert
         className="builder-notice"
         type="info"
@@ -203,8 +203,8 @@ export const ContinueNotice = memo(
         title={MAIN_ACTIONS[state]}
         description={
           <>
-            <p>{WAYS_ON[state]}</p>
-            <p>{WAYS_TO_CHANGE[state]}</p>
+            <p>{NEXT_STEPS[state]}</p>
+            <p>{HOW_TO_CORRECT[state]}</p>
           </>
         }
         action={

@@ -11,7 +11,7 @@ interface Props {
   checkCurrent?: boolean;
 }
 
-/** What is about to be created, in short. */
+/** A summary of what will be created. */
 export function ListingPlanOverview({ item, stores = [], check, checkCurrent = false }: Props) {
   const { form } = item;
   const { summary, sections } = ListingCheckSections(item, stores, { check, checkCurrent });

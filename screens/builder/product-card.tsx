@@ -24,7 +24,7 @@ interface Props {
   editor: DraftEditor;
 }
 
-/** What the buyer will read, and what the marketplace asks about the product. */
+/** The product's title, category, attributes, SKUs and certificates. */
 export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
   return (
@@ -72,7 +72,7 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
     value: draft.form.title ?? '',
     send(text) {
       editor.editBuilderForm({ title: typedTitle(text) });
-      // The pause has been waited for. The save tells of its failure itself.
+      // The field has waited for the pause already. A failure of the save is shown by the editor.
       editor.saveBuilderItem().catch(() => {});
     },
     pauseMs: 500,
@@ -125,8 +125,8 @@ function SkuCounts({ draft }: { draft: Draft }) {
 
 function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   const [selected, select] = useState<string[]>([]);
-  // Hundreds of fields take a while to draw. They close at once as a whole, and look it when there is time: not at all
-  // when the action is over by then.
+  // Drawing hundreds of disabled fields takes long. So the whole table is locked at once, and its fields look disabled a
+  // little later, or never when the action ends before that.
   const looksEditable = useDeferredValue(editable);
   const pickImages = useCallback(
     (images: Pick<PickedImages, 'category' | 'sku_id'>) =>

@@ -41,7 +41,7 @@ const KIND_TONES: Record<IssueKind, Tone> = {
   可自动处理: 'success',
 };
 
-/** How far a draft is, what it still lacks and for which store. */
+/** Shows how complete a draft is, what is missing, and for which store. */
 export const ListingReadinessPanel = memo(function ListingReadinessPanel({
   item,
   stores = [],
@@ -132,7 +132,7 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
                 <button
                   type="button"
                   aria-label={`定位：${hint.message}`}
-                  // Leaving a field may bring another hint in the place of this one before the click has come.
+                  // Without this, the field loses the focus first, and another hint may take this place before the click.
                   onMouseDown={event => event.preventDefault()}
                   onClick={() => onNavigate?.(hint.target, hint)}
                 >

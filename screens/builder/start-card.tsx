@@ -10,7 +10,7 @@ const STEPS = [
   ['检查并上架', '逐店检查，通过后创建任务并开始上架'],
 ] as const;
 
-/** Stands where the draft's cards will be. */
+/** Shown instead of the draft's cards while no draft is open. */
 export function StartCard({ editor, busy }: { editor: DraftEditor; busy: boolean }) {
   return (
     <section className="panel start-card">

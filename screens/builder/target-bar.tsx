@@ -24,12 +24,12 @@ interface Props
   editor: DraftEditor;
 }
 
-/** Which draft is open, and where and when it is to be listed. */
+/** The open draft, its target stores and its publish date. */
 export const TargetBar = memo((props: Props) => {
   const { editor, records, recordsFailure, draft, busy } = props;
   const copy = async () => {
     await editor.createDraft('copy');
-    // The copy looks much like its original.
+    // The copy looks like the original, so the seller is told.
     if (editor.state().draft?.id !== draft?.id) void message.success('已复制，正在填写新商品');
   };
   return (
@@ -114,7 +114,7 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
         options={stores.map(store => ({
           value: store.record_id,
           label: storeLabel(store),
-          // A store that was disabled since can still be taken out.
+          // A chosen store that was disabled later can still be removed.
           disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
         }))}
         value={chosen}
@@ -135,7 +135,7 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
   );
 }
 
-/** The open draft is always among them, with the title that is being typed and not the one of the last reading. */
+/** The list of drafts. It always has the open draft, with its newest title. */
 function recordOptions(records: DraftSummary[], draft: Draft | null) {
   const open = draft && { id: draft.id, title: draft.form.title || draft.code, state: draft.state };
   const listed = records.map(record => (record.id === open?.id ? open : record));

@@ -9,8 +9,8 @@ interface Answer<T> {
 }
 
 /**
- * What a command answers to a question of the page; null stands for none. With another question, and with `read`, it is
- * asked anew: the last answer to the same question stays until then, and one that comes too late is dropped.
+ * The answer of a command to a question; null stands for no question. `ask` is called for each new question, and again
+ * with `read`. Until the new answer comes, the last one to the same question stays. Answers to old questions are dropped.
  */
 export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
   const [reads, setReads] = useState(0);
@@ -18,16 +18,16 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
 
   useEffect(() => {
     if (question === null) return;
-    let awaited = true;
+    let wanted = true;
     const take = (answer: Pick<Answer<T>, 'content' | 'failure'>) => {
-      if (awaited) setLast({ question, reads, ...answer });
+      if (wanted) setLast({ question, reads, ...answer });
     };
     ask().then(
       content => take({ content }),
       failure => take({ failure: userErrorText(failure) }),
     );
     return () => {
-      awaited = false;
+      wanted = false;
     };
   }, [question, reads]);
 

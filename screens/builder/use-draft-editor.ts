@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { Ask } from '../kit/actions/index.ts';
 import { createDraftEditor, type DraftEditor, type EditorState, guardWindow } from './draft-editor/index.ts';
 
-/** The page's editor for as long as the page is on show, and what it shows. */
+/** The editor of the builder page while it is open, and what the page shows. */
 export function useDraftEditor(ask: Ask): [DraftEditor, EditorState] {
   const [editor] = useState(() => createDraftEditor(ask));
   const state = useSyncExternalStore(editor.subscribe, editor.state);

@@ -10,9 +10,9 @@ import { SuggestedInput } from './suggested-input.tsx';
 interface CellProps {
   row?: ShownRow;
   definition?: AttributeDefinition;
-  /** Shown as a question of the marketplace, whether or not it is answered. */
+  /** Show the attribute as a question of the marketplace, even when it has a value. */
   asked: boolean;
-  /** What is wrong with the row, in words. */
+  /** What is wrong with the row; empty when nothing is. */
   problem: string;
   suggestions: string[];
   placeholder: string;
@@ -20,7 +20,7 @@ interface CellProps {
   edits: AttributeEdits;
 }
 
-/** One attribute: its name, what is asked of it, and its value. */
+/** One attribute: its name, the marketplace's demands, and its value. */
 export const AttributeCell = memo((props: CellProps) => {
   const { row, definition, asked, problem, suggestions, placeholder, editable, edits } = props;
   const name = row?.name ?? definition?.name ?? '';
@@ -66,7 +66,7 @@ export const AttributeCell = memo((props: CellProps) => {
             aria-label={`填入${name}`}
             disabled={!editable || !typed.value.trim()}
             disabledReason="先选择或填写一个值"
-            // The field keeps the focus: leaving it would fill the value in before the click has come.
+            // The field must keep the focus. Otherwise its value is sent before the click, and the button is gone.
             onMouseDown={event => event.preventDefault()}
             onClick={() => typed.onBlur()}
           >
@@ -131,7 +131,7 @@ function RowCaption({ row, definition, problem, editable, edits }: RowCaptionPro
 function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEdits; close(): void }) {
   const { row, editable, edits, close } = props;
   const typed = useTypedText({ value: row.name, send: name => edits.edit(row, { name }) });
-  /** A name is followed by its value, not by the buttons between them. */
+  /** After the name, the seller enters the value. The buttons between them are skipped. */
   const finish = (event: KeyboardEvent) => {
     const onwards = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey);
     if (!onwards || event.nativeEvent.isComposing) return;

@@ -11,9 +11,9 @@ import {
   type AttributeField,
   arrangeFields,
   attributeFields,
-  followRows,
   MOST_ATTRIBUTES,
   type ShownRow,
+  withKnownKeys,
 } from './attribute-rows.ts';
 import './attributes.css';
 
@@ -21,7 +21,7 @@ interface Props {
   attributes?: DraftAttribute[];
   /** What the marketplace asks for. */
   definitions: AttributeDefinition[];
-  /** Names whose values stay shown as answers to what is asked for. */
+  /** Names of attributes that keep their place among the questions although they have a value. */
   answered?: ReadonlySet<string>;
   /** What is wrong with an attribute, by its name. */
   problems?: ReadonlyMap<string, string>;
@@ -35,10 +35,10 @@ interface Props {
 const NO_ATTRIBUTES: DraftAttribute[] = [];
 const NO_SUGGESTIONS: string[] = [];
 
-/** A click that ends the typing has reached its aim by then; only now may things move. */
-const SETTLED_MS = 300;
+/** Fields may move only after the click with which the seller has left a field. */
+const REORDER_DELAY_MS = 300;
 
-/** All attributes of a product in one grid: what is asked for, what is filled in, and the seller's own. */
+/** All attributes of a product: those that the marketplace asks for, and those that the seller has added. */
 export function AttributeFields(props: Props) {
   const { attributes = NO_ATTRIBUTES, definitions, answered, problems, suggestions, editable, edits } = props;
   const [held, setHeld] = useState<Arrangement | null>(null);
@@ -53,7 +53,7 @@ export function AttributeFields(props: Props) {
   const grid = useRef<HTMLDivElement>(null);
   const add = () => {
     flushSync(() => edits.add('', ''));
-    // The last one without a name, whose second field is for its value.
+    // The new attribute is the last one without a name. It has two fields, and the first is for the name.
     const fields = grid.current?.querySelectorAll<HTMLInputElement>('[data-attribute-name=""] input');
     fields?.[fields.length - 2]?.focus();
   };
@@ -84,7 +84,7 @@ export function AttributeFields(props: Props) {
         setHeld(held => held ?? { main, optional });
       }}
       onBlur={() => {
-        leaving.current = setTimeout(() => setHeld(null), SETTLED_MS);
+        leaving.current = setTimeout(() => setHeld(null), REORDER_DELAY_MS);
       }}
     >
       <div className="attribute-grid" ref={grid}>
@@ -111,7 +111,7 @@ export function AttributeFields(props: Props) {
 
 function useShownRows(attributes: DraftAttribute[]): ShownRow[] {
   const before = useRef<ShownRow[]>([]);
-  const rows = useMemo(() => followRows(before.current, attributes), [attributes]);
+  const rows = useMemo(() => withKnownKeys(before.current, attributes), [attributes]);
   useLayoutEffect(() => {
     before.current = rows;
   }, [rows]);

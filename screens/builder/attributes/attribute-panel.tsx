@@ -9,12 +9,12 @@ type Props = { editable: boolean; change: ChangeForm } & (
   | {
       mode: 'productPlan';
       item: PlannedProduct;
-      /** Tells one stored state of the attributes from another. */
+      /** A text that changes each time the attributes were saved. */
       persistedSignature?: string;
     }
 );
 
-/** The attributes of a product against what the marketplace asks about its category. */
+/** The attributes of a product, and what the marketplace asks for in its category. */
 export function AttributePanel(props: Props) {
   return props.mode === 'productPlan' ? <PlanAttributes {...props} /> : <DraftAttributes {...props} />;
 }

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
 import { patchedForm } from '../draft-editor/index.ts';
-import { attributeEdits, followRows } from './attribute-rows.ts';
+import { attributeEdits, withKnownKeys } from './attribute-rows.ts';
 
 const row = (name: string, value = ''): DraftAttribute => ({ name, value });
 
-test('a row keeps its key while it is edited and while others come and go', () => {
-  const shown = followRows([], [row('材质'), row(''), row('', '红'), row('产地', '浙江')]);
+test('a row keeps its key while it is edited, and while others are added or removed', () => {
+  const shown = withKnownKeys([], [row('材质'), row(''), row('', '红'), row('产地', '浙江')]);
   const [material, blank, red, origin] = shown.map(({ key }) => key);
   const cases: [change: string, rows: DraftAttribute[], keys: (string | undefined)[]][] = [
     ['removed', [row(''), row('', '红'), row('产地', '浙江')], [blank, red, origin]],
@@ -21,18 +21,18 @@ test('a row keeps its key while it is edited and while others come and go', () =
   assert.equal(new Set(shown.map(({ key }) => key)).size, 4);
   for (const [change, rows, keys] of cases)
     assert.deepEqual(
-      followRows(shown, rows).map(({ key }) => key),
+      withKnownKeys(shown, rows).map(({ key }) => key),
       keys,
       change,
     );
 });
 
-test('an edit reaches its row after the list has moved, and no row once it has gone', () => {
+test('an edit finds its row after the list has changed, and changes no other row when it was removed', () => {
   let form: DraftForm = { attributes: [row('产地', '浙江'), row('材质', '棉'), row('产地', '广东')] };
   const edits = attributeEdits(patch => {
     form = patchedForm(form, patch);
   });
-  const [first, second, third] = followRows([], form.attributes ?? []);
+  const [first, second, third] = withKnownKeys([], form.attributes ?? []);
   assert.ok(first && second && third);
   edits.remove(first);
   edits.edit(third, { value: '福建' });

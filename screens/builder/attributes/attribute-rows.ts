@@ -4,20 +4,20 @@ import type { ChangeForm } from '../draft-editor/index.ts';
 
 export const MOST_ATTRIBUTES = 100;
 
-/** An attribute as it is on screen. Its key stays with it while it is edited and while others come and go. */
+/** An attribute on screen. It keeps its key while it is edited, and while others are added or removed. */
 export interface ShownRow extends DraftAttribute {
   key: string;
   index: number;
 }
 
-/** A place in the panel: an attribute of the form, or one that the marketplace asks for and that is still open. */
+/** A field of the panel: an attribute of the form, or one that the marketplace asks for and that is still empty. */
 export interface AttributeField {
   key: string;
   row?: ShownRow;
   definition?: AttributeDefinition;
 }
 
-/** The order on screen. The optional ones lie folded up below the others. */
+/** The order on screen. Optional fields are below the others, in a closed section. */
 export interface Arrangement {
   main: AttributeField[];
   optional: AttributeField[];
@@ -31,18 +31,18 @@ export interface AttributeEdits {
 
 type SameRow = (old: ShownRow, row: DraftAttribute, index: number) => boolean;
 
-/** From the surest sign that a row is still the one it was to the weakest. */
+/** Ways to find an old row again, the safest first. */
 const SAME_ROW: SameRow[] = [
   (old, row, index) => old.index === index && isRow(old, row),
   isRow,
   (old, row, index) => old.index === index && old.name === row.name,
 ];
 
-/** Gives the rows the keys that they had before. A row that did not change stays the same object. */
-export function followRows(before: ShownRow[], rows: DraftAttribute[]): ShownRow[] {
+/** Gives the rows the keys that they had before. An unchanged row stays the same object. */
+export function withKnownKeys(before: ShownRow[], rows: DraftAttribute[]): ShownRow[] {
   const left = new Set(before);
   const known = new Map<number, ShownRow>();
-  const recognise = (same: SameRow) => {
+  const findAgain = (same: SameRow) => {
     for (const [index, row] of rows.entries()) {
       const old = known.has(index) ? undefined : [...left].find(old => same(old, row, index));
       if (!old) continue;
@@ -50,9 +50,9 @@ export function followRows(before: ShownRow[], rows: DraftAttribute[]): ShownRow
       known.set(index, old);
     }
   };
-  SAME_ROW.forEach(recognise);
-  // One row of many is different: it was renamed.
-  if (left.size === 1 && before.length === rows.length) recognise(() => true);
+  SAME_ROW.forEach(findAgain);
+  // Only one row is left over: the seller has renamed it.
+  if (left.size === 1 && before.length === rows.length) findAgain(() => true);
 
   const keys = new Set([...known.values()].map(({ key }) => key));
   return rows.map((row, index) => {
@@ -62,7 +62,7 @@ export function followRows(before: ShownRow[], rows: DraftAttribute[]): ShownRow
   });
 }
 
-/** The rows, and what is asked for beyond them. An open attribute keeps its key when it is filled in. */
+/** The fields for all rows, and for attributes that the marketplace asks for and that have no row yet. */
 export function attributeFields(rows: ShownRow[], definitions: AttributeDefinition[]): AttributeField[] {
   const keys = new Set(rows.map(({ key }) => key));
   const names = new Set(rows.map(({ name }) => name));
@@ -78,30 +78,30 @@ export function attributeFields(rows: ShownRow[], definitions: AttributeDefiniti
 }
 
 /**
- * What is asked for comes first, then the rows that need attention. While the seller is in one of the fields, all of
- * them keep the places that they had, and new ones follow at the end.
+ * Puts empty fields that the marketplace asks for first, then the rows that need attention. While the seller is in one of
+ * the fields, all fields keep their places (`held`), and new ones come at the end.
  */
 export function arrangeFields(
   fields: AttributeField[],
   needsAttention: (row: ShownRow) => boolean,
   held: Arrangement | null,
 ): Arrangement {
-  const folded = new Set(held?.optional.map(({ key }) => key));
+  const wasOptional = new Set(held?.optional.map(({ key }) => key));
   const places = new Map(held?.main.map(({ key }, place) => [key, place]));
-  const isFolded = ({ key, row, definition }: AttributeField) =>
-    folded.has(key) || !(places.has(key) || row || definition?.required || definition?.important);
+  const isOptional = ({ key, row, definition }: AttributeField) =>
+    wasOptional.has(key) || !(places.has(key) || row || definition?.required || definition?.important);
   const place = ({ key, row, definition }: AttributeField) => {
     if (held) return places.get(key) ?? places.size;
     if (row) return needsAttention(row) ? 2 : 3;
     return definition?.required ? 0 : 1;
   };
   return {
-    main: fields.filter(field => !isFolded(field)).toSorted((one, other) => place(one) - place(other)),
-    optional: fields.filter(isFolded),
+    main: fields.filter(field => !isOptional(field)).toSorted((one, other) => place(one) - place(other)),
+    optional: fields.filter(isOptional),
   };
 }
 
-/** What the seller does with attributes, sent as changes of the form as it is by then. */
+/** The seller's edits of attributes, as patches of the newest form. */
 export function attributeEdits(change: ChangeForm): AttributeEdits {
   const replace = (next: (rows: DraftAttribute[]) => DraftAttribute[]) =>
     change(({ attributes = [] }) => ({ attributes: next(attributes) }));
@@ -120,7 +120,7 @@ export function attributeEdits(change: ChangeForm): AttributeEdits {
   };
 }
 
-/** Where the row is that was on screen; -1 when it has gone, so that no other row is touched. */
+/** The index of the row that was on screen; -1 when it was removed, so that no other row is changed. */
 function findRow(rows: DraftAttribute[], shown: ShownRow): number {
   const there = rows[shown.index];
   return there && isRow(there, shown) ? shown.index : rows.findIndex(row => isRow(row, shown));

@@ -8,25 +8,25 @@ export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: []
 const READ_FAILED = '类目属性没有读取成功。可以先填写自定义属性，稍后重新加载。';
 
 interface Options {
-  /** Nothing while there is nothing to read. */
+  /** Null while there is nothing to read. */
   request: AttributeRequest | null;
-  /** Whatever else makes a new read necessary. */
-  occasion?: string;
-  /** What the rules are for. Until a new answer has come, the rules of the same scope stay. */
+  /** The rules are also read again when this text changes. */
+  trigger?: string;
+  /** Names the store and category of the rules. Until a new answer comes, rules of the same scope stay. */
   scope: string;
-  /** A read waits until nothing has changed for so long. */
+  /** How long the request must stay the same before it is sent. */
   pauseMs: number;
 }
 
-/** The marketplace's rules for the attributes of a category, read again with every change. */
-export function useAttributeRules({ request, occasion = '', scope, pauseMs }: Options) {
-  const read = request ? JSON.stringify([request, occasion, scope]) : '';
+/** The marketplace's rules for the attributes of a category. They are read again for each new request. */
+export function useAttributeRules({ request, trigger = '', scope, pauseMs }: Options) {
+  const read = request ? JSON.stringify([request, trigger, scope]) : '';
   const [answer, setAnswer] = useState({ read: '', scope: '', schema: NO_RULES });
 
   useEffect(() => {
     if (!request) return;
     return readLater(request, pauseMs, schema =>
-      // Rules that say the same stay the same object: nothing is drawn or reported again for them.
+      // Equal rules stay the same object, so that nothing is drawn again for them.
       setAnswer(before => ({ read, scope, schema: keepEqual(before.schema, schema) })),
     );
   }, [read]);
@@ -34,24 +34,24 @@ export function useAttributeRules({ request, occasion = '', scope, pauseMs }: Op
   return {
     schema: answer.scope === scope ? answer.schema : NO_RULES,
     reading: request !== null && answer.read !== read,
-    /** Takes over rules that came in another way. */
-    adopt: useCallback(
+    /** Shows rules that were read elsewhere. */
+    setRules: useCallback(
       (scope: string, schema: AttributeSchema) => setAnswer(({ read }) => ({ read, scope, schema })),
       [],
     ),
   };
 }
 
-/** Returns the function that calls the read off, or drops its answer. */
+/** Reads after a pause. Returns the function that cancels this and drops a late answer. */
 function readLater(request: AttributeRequest, pauseMs: number, take: (schema: AttributeSchema) => void) {
-  let awaited = true;
+  let wanted = true;
   const timer = setTimeout(async () => {
     const failed = () => ({ ...NO_RULES, warnings: [READ_FAILED] });
     const schema = await invokeInBackground('builder.category_attributes', request).catch(failed);
-    if (awaited) take(schema);
+    if (wanted) take(schema);
   }, pauseMs);
   return () => {
-    awaited = false;
+    wanted = false;
     clearTimeout(timer);
   };
 }

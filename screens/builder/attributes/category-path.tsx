@@ -22,13 +22,13 @@ interface LevelProps extends PathProps {
   level: 0 | 1 | 2;
 }
 
-/** The patch that sets all levels; names beyond the third have no place in the form. */
+/** A patch that sets all three levels. More names are ignored, because the form has no field for them. */
 export function categoryPatch(names: string[]): Pick<DraftForm, (typeof categoryLevelKeys)[number]> {
   const [category1 = '', category2 = '', category3 = ''] = names;
   return { category1, category2, category3 };
 }
 
-/** The three levels of a product's category, each chosen from what the marketplace has below the one before. */
+/** The three levels of a product's category. Each is chosen from the marketplace's categories below the one before. */
 export function CategoryPathSelects(props: PathProps) {
   return (
     <div className="category-path">

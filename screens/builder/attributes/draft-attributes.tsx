@@ -18,7 +18,7 @@ interface Props {
   onState?(state: AttributeState): void;
 }
 
-/** The attributes of a draft, and how its category fits the marketplace's and that of the source product. */
+/** The attributes of a draft, and a comparison of its category with the marketplace and the source product. */
 export function DraftAttributes({ item, editable, change, onState }: Props) {
   const { form, source_category, source_goods_id, source_attributes } = item;
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
@@ -26,7 +26,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
   useReportedState(state, onState);
   const [categoryChanged, hideCategoryChange] = useCategoryChange(form);
 
-  // Without the marketplace's own rules, the source product is the only guide.
+  // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
   const definitions = fromSource ? NO_DEFINITIONS : schema.fields;
   const suggestions = useMemo(
@@ -133,7 +133,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
 
 const NO_DEFINITIONS: AttributeState['schema']['fields'] = [];
 
-/** Whether the category was changed under values that were filled in for another one, until the seller has read it. */
+/** Whether the category has changed since values were filled in. The seller can hide this notice. */
 function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
   const categories = JSON.stringify(categoryNames(form));
   const [last, setLast] = useState({ categories, changed: false });

@@ -20,7 +20,7 @@ const PAUSE_MS = 600;
 const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '平台属性读取超时，请稍后重新读取。' };
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
-/** The marketplace's rules for a draft's store and category, and what the seller can do about them. */
+/** The marketplace's rules for a draft's store and category, and the ways to read or confirm them. */
 export function useDraftRules(item: Draft, change: ChangeForm) {
   const { form, source_goods_id } = item;
   const categories = categoryNames(form);
@@ -29,9 +29,9 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
   const [refreshing, setRefreshing] = useState(false);
   const [confirmed, setConfirmed] = useState('');
 
-  const { schema, reading, adopt } = useAttributeRules({
+  const { schema, reading, setRules } = useAttributeRules({
     request: form.category1 && form.category2 ? { categories, store_id: form.store_id ?? '' } : null,
-    occasion: JSON.stringify([source_goods_id, reloads]),
+    trigger: JSON.stringify([source_goods_id, reloads]),
     scope,
     pauseMs: PAUSE_MS,
   });
@@ -41,7 +41,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
     [scope, schema, source_confirmed],
   );
 
-  // Null once the panel has gone.
+  // Null after the panel was closed.
   const latest = useRef<Draft | null>(item);
   useLayoutEffect(() => {
     latest.current = item;
@@ -49,10 +49,10 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       latest.current = null;
     };
   }, [item]);
-  /** Whether store and category are still those that the rules are read for. */
+  /** Whether the rules that are being read are still for this store and category. */
   const unchanged = () => latest.current !== null && attributeScope(latest.current) === scope;
 
-  /** Reads from the marketplace itself. A category that differs there is taken over only with the seller's consent. */
+  /** Reads the rules from the marketplace itself. When its category is different, the seller has to confirm it. */
   const refresh = async () => {
     setRefreshing(true);
     try {
@@ -70,7 +70,7 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       const found = categoryPatch(path);
       const { issues } = builderFieldIssues(item, { ...read, source_confirmed });
       const agrees = categoryNames(found).every((name, level) => name === categories[level]);
-      if (agrees && !issues.some(isCategoryIssue)) return adopt(scope, read);
+      if (agrees && !issues.some(isCategoryIssue)) return setRules(scope, read);
 
       ActionModal.confirm({
         title: '平台类目需要确认',
@@ -79,17 +79,17 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
         cancelText: '取消',
         onOk: () => {
           if (!unchanged()) throw new Error(SCOPE_CHANGED);
-          const adopted = attributeScope({ ...item, form: { ...form, ...found } });
+          const newScope = attributeScope({ ...item, form: { ...form, ...found } });
           change(found);
-          adopt(adopted, read);
-          setConfirmed(sourceKey(adopted, item));
+          setRules(newScope, read);
+          setConfirmed(sourceKey(newScope, item));
           setReloads(count => count + 1);
         },
       });
     } catch (failure) {
       const text = userErrorText(failure);
-      // Rules that were read for another category meanwhile stay.
-      if (unchanged()) adopt(scope, { ...NO_RULES, warnings: [text] });
+      // For another store or category, the rules on screen are still right.
+      if (unchanged()) setRules(scope, { ...NO_RULES, warnings: [text] });
       else if (latest.current) void message.warning(text);
     } finally {
       setRefreshing(false);
@@ -106,13 +106,13 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
   };
 }
 
-/** Tells the host which rules are on screen, once for each that differ. */
+/** Reports the rules on screen to the page, each time they change. */
 export function useReportedState(state: AttributeState, onState?: (state: AttributeState) => void): void {
   const report = useEffectEvent((state: AttributeState) => onState?.(state));
   useEffect(() => report(state), [state]);
 }
 
-/** About the category itself. Attributes without a name have an empty one too. */
+/** Whether an issue is about the category itself, and not about one attribute. */
 export function isCategoryIssue({ kind, attribute }: CheckIssue): boolean {
   return kind === '预警' && !attribute;
 }

@@ -23,7 +23,7 @@ interface Props {
 
 const PAUSE_MS = 200;
 
-/** The attributes of a planned product. What is answered stays in its place until it is saved. */
+/** The attributes of a planned product. A question that was just answered keeps its place until it is saved. */
 export function PlanAttributes({ item, editable, change, persistedSignature }: Props) {
   const { id, form, source_goods_id, source_attributes } = item;
   const categories = categoryNames(form);

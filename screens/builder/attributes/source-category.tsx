@@ -37,7 +37,7 @@ interface RecommendationsProps {
   change: ChangeForm;
 }
 
-/** Categories that suit the source product, each taken over with one click. */
+/** Categories that fit the source product. A click takes one over. */
 export function Recommendations({ category, form, editable, change }: RecommendationsProps) {
   const recommendations = category?.recommendations ?? [];
   if (recommendations.length === 0) return null;

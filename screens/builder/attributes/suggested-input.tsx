@@ -10,9 +10,9 @@ interface Props {
   typed: ReturnType<typeof useTypedText>;
 }
 
-/** A text field that proposes values and takes any other. A chosen value is sent at once. */
+/** A text field with a list of suggestions. Any other text is allowed too. A chosen suggestion is sent at once. */
 export function SuggestedInput({ label, placeholder, disabled, suggestions, typed }: Props) {
-  // What was typed since the list was opened, without a word that is still being put together.
+  // The text that was typed since the list was opened, without a word that the input method hasn't finished.
   const [filter, setFilter] = useState('');
   const wanted = filter.toLowerCase();
   const options = suggestions.filter(value => value.toLowerCase().includes(wanted));
@@ -53,7 +53,7 @@ export function SuggestedInput({ label, placeholder, disabled, suggestions, type
   );
 }
 
-/** The kit's open list would keep the key for itself. */
+/** The open list would handle Tab itself, and the focus would stay in the field. */
 function leaveWithTab(event: KeyboardEvent): void {
   if (event.key === 'Tab') event.stopPropagation();
 }

@@ -1,7 +1,7 @@
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { DraftAttribute } from '../../../contract/drafts.ts';
 
-/** The values to propose for each attribute: those of the source product, then those that the marketplace lists. */
+/** The suggested values for each attribute: first those of the source product, then those of the marketplace. */
 export function proposedValues(
   source: DraftAttribute[] | undefined,
   definitions: AttributeDefinition[],

@@ -3,13 +3,13 @@ import { settleTyping } from '../../kit/typed-text.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';
 
-/** Runs one action at a time and tells how it went. One that is started beside another is ignored. */
+/** Runs one action at a time and shows how it ended. While one runs, others are ignored. */
 export function createActionRunner({ facts, change }: FactStore, afterwards: () => void) {
   return async function run<R>(task: () => R | Promise<R>, label?: string): Promise<Awaited<R> | undefined> {
     const { busy, draft } = facts();
     if (busy) return undefined;
     const id = draft?.id ?? '';
-    // Whoever starts an action has finished typing. With it, the fields close.
+    // The action disables the fields, so the text that is being typed is taken over now.
     settleTyping();
     change({ busy: true, error: '' });
     if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });

@@ -5,13 +5,13 @@ import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { approveWarnings } from './questions.ts';
 import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
 
-/** A check may have to look up a lot. */
+/** A check may take long. */
 const CHECK_LIMIT = {
   ...STEP_LIMIT,
   unanswered: '助手服务没有回应，检查没有完成。请再检查一次。',
 };
 
-/** Has the open draft checked, and its warnings approved by the seller. */
+/** Checks the open draft, and asks the seller to approve its warnings. */
 export function createCheck(
   { facts, change, signature }: FactStore,
   ask: Ask,
@@ -19,7 +19,7 @@ export function createCheck(
 ) {
   return () => check();
 
-  /** Approves exactly the warnings that were shown: a draft that changed meanwhile is not let through. */
+  /** The seller approves only the warnings that they have seen. When the draft has changed meanwhile, this fails. */
   async function check(approvedWarnings?: string[]): Promise<DraftCheck> {
     const { id, revision } = openedDraft(facts());
     const approved = approvedWarnings !== undefined;
@@ -32,14 +32,14 @@ export function createCheck(
       throw new Error('资料在检查期间有改动，已读取最新内容，请重新检查');
     }
     if (!hasUnsavedEdits(facts())) {
-      // The check has filled in the codes that were left empty.
+      // The check fills in missing SKU codes.
       change({ draft: stored, storedForm: stored.form });
       checkedSignature = signature();
     }
     const warnings = approvedWarnings ?? result.warnings;
     change({ check: { ...result, warnings }, checkedSignature });
-    // An approval doesn't help a draft that has errors as well.
+    // With errors, the draft can't be created anyway, so there is nothing to approve.
     if (!result.requires_confirmation || approved || result.errors.length > 0) return result;
-    return (await ask(approveWarnings(warnings))) && facts().shown ? check(warnings) : result;
+    return (await ask(approveWarnings(warnings))) && facts().pageOpen ? check(warnings) : result;
   }
 }

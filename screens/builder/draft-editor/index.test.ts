@@ -76,7 +76,7 @@ const never = () => new Promise(() => {});
 const saves = () => sent.filter(command => command.startsWith('builder.save'));
 const title = (editor: DraftEditor) => editor.state().draft?.form.title;
 
-/** Lets so much time pass, and whatever follows from it. */
+/** Lets this time pass, and waits until all that follows is done. */
 async function pass(ms = 0): Promise<void> {
   await settle();
   mock.timers.tick(ms);
@@ -141,7 +141,7 @@ test('an edit during a save stays, and follows with the new revision', async () 
   assert.equal(stored.a?.revision, 3);
 });
 
-test('a save whose answer was lost is recognised, whether or not it arrived', async () => {
+test('after a save without an answer the next one works, whether or not the first was stored', async () => {
   for (const arrives of [true, false]) {
     add('a', { title: 'old' });
     const editor = await open();
@@ -162,7 +162,7 @@ test('a save whose answer was lost is recognised, whether or not it arrived', as
   }
 });
 
-test('an image that came in unnoticed does not stop a save, and is shown', async () => {
+test('an image that was added elsewhere does not stop a save, and is shown', async () => {
   const editor = await open();
   const image = { id: 'i', name: 'i.png', category: 'main', file: 'i.png', sha256: '' } as const;
   stored.a = { ...(stored.a as Draft), revision: 2, assets: [image] };
@@ -172,7 +172,7 @@ test('an image that came in unnoticed does not stop a save, and is shown', async
   assert.deepEqual(editor.state().draft?.assets, [image]);
 });
 
-test("somebody else's changes are never overwritten: the seller reads them, and can have their own back", async () => {
+test("somebody else's changes are never overwritten: the seller sees them, and can restore their own", async () => {
   const editor = await open();
   stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
   editor.editBuilderForm({ title: 'mine' });
@@ -190,7 +190,7 @@ test("somebody else's changes are never overwritten: the seller reads them, and 
   assert.deepEqual(stored.a?.form, { title: 'mine', brand: 'kept' });
 });
 
-test('undo brings back the whole form, until the next edit', async () => {
+test('undo restores the whole form, until the next edit', async () => {
   const editor = await open();
   editor.applyWithUndo({ title: 'tidy', store_overrides: {} });
   assert.equal(editor.state().canUndo, true);
@@ -201,7 +201,7 @@ test('undo brings back the whole form, until the next edit', async () => {
   assert.equal(editor.state().canUndo, false);
 });
 
-test('an action works on what was saved; a second one beside it is ignored', async () => {
+test('an action gets the saved draft, and a second one is ignored while it runs', async () => {
   const editor = await open();
   editor.editBuilderForm({ title: 'new' });
   const work = Promise.withResolvers<string>();
@@ -215,7 +215,7 @@ test('an action works on what was saved; a second one beside it is ignored', asy
   assert.equal(editor.state().message?.text, '整理成功');
 });
 
-test('an action does not wait for a save twice, and a seller who goes without saving sends no more', async () => {
+test('an action does not wait for a save twice, and nothing is sent after the seller leaves without saving', async () => {
   const editor = await open();
   const slow = Promise.withResolvers<void>();
   answers['builder.save'] = async payload => {
@@ -241,7 +241,7 @@ test('an action does not wait for a save twice, and a seller who goes without sa
   assert.deepEqual(saves(), ['builder.save first', 'builder.save second']);
 });
 
-test('an action tells how it went', async () => {
+test('an action shows how it ended', async () => {
   const editor = await open();
   const warned: DraftCheck = { ...CHECK, ok: false, requires_confirmation: true, warnings: ['低价'] };
   const cases: [label: string | undefined, task: () => unknown, kind: string | undefined, told: RegExp][] = [
@@ -267,7 +267,7 @@ test('an action tells how it went', async () => {
   }
 });
 
-test('a check counts until something changes; warnings are approved as they were listed', async () => {
+test('a check is valid until something changes, and the seller approves exactly the listed warnings', async () => {
   const editor = await open();
   answers['builder.check'] = ({ approve_low_prices: approved }: { approve_low_prices: boolean }) =>
     approved ? CHECK : { ...CHECK, ok: false, requires_confirmation: true, warnings: ['A 2元', 'B 1元'] };
@@ -287,7 +287,7 @@ test('a check counts until something changes; warnings are approved as they were
   assert.equal(editor.state().checkCurrent, false);
 });
 
-test('whoever leaves a draft that cannot be saved is asked, and finds the edits again', async () => {
+test('a seller who leaves a draft that cannot be saved is asked first, and can restore the edits later', async () => {
   const editor = await open();
   answers['builder.save'] = never;
   editor.editBuilderForm({ title: 'lost' });
@@ -320,7 +320,7 @@ test('whoever leaves a draft that cannot be saved is asked, and finds the edits 
   assert.equal((await open()).state().lostEdits, null);
 });
 
-test('a page that stays although the seller agreed to leave it goes on saving', async () => {
+test('a page that stays open after the seller agreed to leave saves later edits', async () => {
   const editor = await open();
   answers['builder.save'] = never;
   editor.editBuilderForm({ title: 'slow' });
@@ -335,7 +335,7 @@ test('a page that stays although the seller agreed to leave it goes on saving', 
   assert.equal(stored.a?.form.title, 'stayed');
 });
 
-test('edits on offer wait until the seller has decided, whatever is edited meanwhile', async () => {
+test('lost edits are offered until the seller has decided, even when they edit other things', async () => {
   const first = await open();
   answers['builder.save'] = never;
   first.editBuilderForm({ title: 'lost' });
@@ -352,7 +352,7 @@ test('edits on offer wait until the seller has decided, whatever is edited meanw
   assert.equal((await open()).state().lostEdits, null);
 });
 
-test('lost edits come back value by value, and replace newer work only with the consent of the seller', async () => {
+test('lost edits are restored value by value, and replace newer changes only when the seller agrees', async () => {
   const sku = (id: string, price: number, stock = 1) => ({ ...emptySku(id), price, stock });
   const attributes = (value: string) => [{ name: '材质', value }];
   add('a', { skus: [sku('1', 10), sku('2', 20), sku('3', 30)], attributes: attributes('棉') });
@@ -391,7 +391,7 @@ test('lost edits come back value by value, and replace newer work only with the 
   }
 });
 
-test('a draft that was created or deleted behind the page is shown as it is, with a way on', async () => {
+test('a draft that was created or deleted elsewhere is shown as it is now, and the seller can go on', async () => {
   const editor = await open();
   answers['builder.save'] = () => {
     stored.a = { ...(stored.a as Draft), state: 'created', phase: 'created' };
@@ -415,7 +415,7 @@ test('a draft that was created or deleted behind the page is shown as it is, wit
   assert.equal(stored.new?.form.title, 'rescued');
 });
 
-test('an action that met an older revision reads the draft anew', async () => {
+test('an action that fails because of an old revision reads the draft again', async () => {
   const editor = await open();
   stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };
   await editor.runBuilderAction(() => fail(REVISION_CONFLICT));
@@ -423,7 +423,7 @@ test('an action that met an older revision reads the draft anew', async () => {
   assert.equal(title(editor), 'theirs');
 });
 
-test('leaving saves the last edits, and lets go at once when there are none', async () => {
+test('leaving saves the last edits, and needs no save when there are none', async () => {
   const editor = await open();
   assert.equal(await editor.mayLeave(), true);
   assert.deepEqual(sent, []);
@@ -434,7 +434,7 @@ test('leaving saves the last edits, and lets go at once when there are none', as
   assert.equal((await open()).state().lostEdits, null);
 });
 
-test('a deleted draft is forgotten, even while its save hangs', async () => {
+test('a deleted draft leaves nothing behind, even when its save has no answer', async () => {
   const editor = await open();
   answers['builder.save'] = never;
   editor.editBuilderForm({ title: 'new' });

@@ -39,55 +39,55 @@ export {
 export { guardWindow } from './window-guard.ts';
 
 /**
- * Runs an action: one at a time, after everything typed has been saved. With a label the outcome is shown as the
- * draft's message, else only a failure is. Never fails; answers nothing when the action failed or another one runs.
+ * Saves the draft and then runs an action. Only one runs at a time. With a label, the page shows how it ended; without
+ * one, only a failure. Never throws: the result is undefined when the action failed or another one is running.
  */
 export type RunAction = <R>(
   task: (draft: Draft) => R | Promise<R>,
   label?: string,
 ) => Promise<Awaited<R> | undefined>;
 
-/** Keeps one listing draft while the seller fills it: saves it, runs its actions, and guards it when they leave. */
+/** Holds the listing draft that the seller fills in. Saves it, runs actions on it, and loses no edits when they leave. */
 export interface DraftEditor extends Followed<EditorState> {
-  /** Reads the records, the stores and the draft that was open last. */
+  /** Reads the list of drafts, the stores and the draft that was open last. */
   start(): Promise<void>;
-  /** Saves what is left and lets go of the page. */
+  /** Called when the page closes. Saves the last edits. */
   end(): void;
-  /** False once the page was left: whatever still runs then changes nothing outside. */
-  shown(): boolean;
-  /** Whether anything would be lost now, what still stands in a field included. */
+  /** False after the page was left. A running action must then open no page and write nothing for other pages. */
+  isPageOpen(): boolean;
+  /** Whether there are edits that are not saved, including text that is still being typed. */
   hasUnsavedEdits(): boolean;
-  /** Whether the page may be left: after saving, or with the seller's consent. */
+  /** Saves, and asks the seller when that fails. Answers whether they leave the page. */
   mayLeave(): Promise<boolean>;
 
   openDraft(id: string): Promise<void>;
-  /** An empty draft, or a copy of the open one. */
+  /** Creates an empty draft, or a copy of the open one, and opens it. */
   createDraft(content: 'empty' | 'copy'): Promise<void>;
   /** Asks the seller first. */
   deleteDraft(): Promise<void>;
-  /** Has the store table read anew. */
+  /** Reads the stores again from Feishu. */
   refreshStores(): Promise<void>;
   refreshRecords(): Promise<void>;
 
   editBuilderForm: ChangeForm;
-  /** The same for a change of many things at once, which the seller can take back until the next edit. */
+  /** The same for a change of many fields at once. The seller can undo it until the next edit. */
   applyWithUndo: ChangeForm;
   undo(): void;
-  /** Takes over the draft as a command answered it. Edits that it lacks come back with `undo`. */
+  /** Shows the draft that a command has answered. `undo` restores unsaved edits that it doesn't have. */
   acceptBuilderItem(draft: Draft): void;
   saveBuilderItem(): Promise<void>;
-  /** After a failed save: shows the draft as it is stored. The seller's own edits come back with `undo`. */
+  /** After a failed save: shows the stored draft. `undo` restores the seller's own edits. */
   showStored(): Promise<void>;
-  /** After a save that found no draft any more: puts the form into a new one. */
+  /** When the draft was deleted elsewhere: saves the form as a new draft. */
   saveAsNew(): Promise<void>;
-  /** Asks first when something that they would replace was changed after them. */
+  /** Asks the seller first when this would replace newer changes. */
   restoreLostEdits(): Promise<void>;
   dropLostEdits(): void;
 
   runBuilderAction: RunAction;
   checkWithApproval(): Promise<DraftCheck>;
   setAttributeState(state: AttributeState): void;
-  /** Tells whether draft, stores and attribute rules are still the same as at another moment. */
+  /** A text that changes when the draft, the stores or the attribute rules change. */
   signature(): string;
 }
 
@@ -102,24 +102,24 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   const { accept, read, reread, create, readRecords, readStores } = createReads(store);
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
-  /** The form that the seller agreed to leave unsaved. */
-  let leftBehind: DraftForm | undefined;
+  /** The form that the seller agreed not to save. */
+  let abandonedForm: DraftForm | undefined;
 
   async function start(): Promise<void> {
-    change({ shown: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
+    change({ pageOpen: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
     const selected = readStored(SELECTED_DRAFT);
     await Promise.all([selected ? run(() => read(selected)) : readRecords(), readStores()]);
   }
 
   function end(): void {
     const unsaved = hasUnsaved();
-    change({ shown: false });
-    if (unsaved && facts().draft?.form === leftBehind) saves.stop();
+    change({ pageOpen: false });
+    if (unsaved && facts().draft?.form === abandonedForm) saves.stop();
     else if (unsaved) saves.save().catch(() => {});
   }
 
-  /** Saves what there is. When that doesn't succeed, the seller decides. */
-  async function saveOrAsk(question = LEAVE_UNSAVED): Promise<'saved' | 'goes without' | 'stays'> {
+  /** Saves unsaved edits. When that fails, asks the seller whether to go on without saving. */
+  async function saveOrAsk(question = LEAVE_UNSAVED): Promise<'saved' | 'not saved' | 'cancelled'> {
     if (!hasUnsaved()) return 'saved';
     try {
       await withTimeLimit(saves.save(), { limitMs: LEAVE_MS });
@@ -128,22 +128,22 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       if (!hasUnsaved()) return 'saved';
       const { id } = openedDraft(facts());
       const deleted = facts().saveFailure.includes(DRAFT_GONE);
-      if (!(await ask(deleted ? LEAVE_DELETED : question))) return 'stays';
+      if (!(await ask(deleted ? LEAVE_DELETED : question))) return 'cancelled';
       if (deleted) forgetEdits(id);
-      return 'goes without';
+      return 'not saved';
     }
   }
 
   async function leave(): Promise<boolean> {
-    // What is typed from now on would be cut off when the page goes.
+    // Text that is typed from now on would be lost.
     change({ leaving: true });
     const outcome = await saveOrAsk().finally(() => change({ leaving: false }));
-    // They may stay after all, and then every save counts.
-    if (outcome === 'goes without') leftBehind = facts().draft?.form;
-    return outcome !== 'stays';
+    // The page may stay open after all. Then every later edit is saved as usual.
+    if (outcome === 'not saved') abandonedForm = facts().draft?.form;
+    return outcome !== 'cancelled';
   }
 
-  /** Whether there are edits that are not saved, what still stands in a field included. */
+  /** Takes over text that is still being typed, and answers whether there are unsaved edits. */
   function hasUnsaved(): boolean {
     settleTyping();
     return hasUnsavedEdits(facts());
@@ -174,7 +174,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
   function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {
     const { draft } = facts();
-    // Nothing else is ever saved.
+    // Only such a draft can be saved.
     if (draft?.state !== 'editing') return;
     const edited = { ...draft, form };
     change({ draft: edited, undoForm, message: null });
@@ -193,7 +193,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
     start,
     end,
-    shown: () => facts().shown,
+    isPageOpen: () => facts().pageOpen,
     hasUnsavedEdits: hasUnsaved,
     mayLeave() {
       leaving ??= leave().finally(() => {
@@ -204,14 +204,14 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
     async openDraft(id) {
       await run(async () => {
-        if ((await saveOrAsk()) !== 'stays') await read(id);
+        if ((await saveOrAsk()) !== 'cancelled') await read(id);
       });
     },
     async createDraft(content) {
       await run(async () => {
         const copied = content === 'copy' ? openedDraft(facts()).id : '';
         const outcome = await saveOrAsk(copied ? COPY_STORED : LEAVE_UNSAVED);
-        if (outcome !== 'stays') accept(await create(copied));
+        if (outcome !== 'cancelled') accept(await create(copied));
       });
     },
     deleteDraft,
@@ -269,7 +269,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
         try {
           return await task(open);
         } catch (failure) {
-          if (facts().shown) await reread(open);
+          if (facts().pageOpen) await reread(open);
           if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }

@@ -3,22 +3,22 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 
-/** Edits that the sidecar never got. They wait on this machine until their draft is opened again. */
+/** Edits that the sidecar has not received. This computer keeps them until their draft is opened again. */
 export interface LostEdits {
-  /** What the seller made of the form: only what differs, down to the single value of a SKU. */
+  /** The new values: only those that differ from the stored form, down to a single value of a SKU. */
   changes: Parts;
-  /** What stood in the same places when they began. */
+  /** The values that the stored form had in the same places. */
   before: Parts;
   /** Milliseconds since the epoch. */
   at: number;
 }
 
-/** Parts of a record by key, and of a list by the ids of its rows. A row that is null was taken out. */
+/** Parts of a record by their keys, or parts of a list by the ids of its rows. Null stands for a removed row. */
 type Parts = Record<string, unknown>;
 
-/** What is not saved yet, in case the page goes before it is. */
+/** Edits that are not saved yet, in case the page closes before that. */
 const UNSAVED = 'builder.unsaved:';
-/** What earlier visits left, until the seller has decided. */
+/** Edits of earlier visits, until the seller restores or drops them. */
 const OFFERED = 'builder.offered:';
 
 export function keepEdits({ id, form }: Draft, stored: DraftForm | null): void {
@@ -26,7 +26,7 @@ export function keepEdits({ id, form }: Draft, stored: DraftForm | null): void {
   write(UNSAVED + id, { changes, before, at: Date.now() });
 }
 
-/** They were saved after all. */
+/** The edits were saved, or nobody needs them any more. */
 export function forgetEdits(id: string): void {
   writeStored(UNSAVED + id, null);
 }
@@ -35,7 +35,7 @@ export function forgetOffer(id: string): void {
   writeStored(OFFERED + id, null);
 }
 
-/** What earlier visits left for a draft that is being opened, unless it got there after all. */
+/** The edits of earlier visits that a draft doesn't have, when it is opened. */
 export function findLostEdits({ id, form, state }: Draft): LostEdits | null {
   const offered = read(OFFERED + id);
   const left = read(UNSAVED + id);
@@ -53,12 +53,12 @@ export function findLostEdits({ id, form, state }: Draft): LostEdits | null {
   return edits;
 }
 
-/** The form with the edits in it. Whatever else was saved since stays. */
+/** The form with the edits. Other values that were saved later stay. */
 export function withLostEdits(form: DraftForm, { changes }: LostEdits): DraftForm {
   return withParts(form, changes);
 }
 
-/** The fields in which the edits would replace something that was changed after them. */
+/** The fields in which the edits would replace newer changes. */
 export function fieldsChangedSince(form: DraftForm, edits: LostEdits): string[] {
   const replaced = differing(form, withLostEdits(form, edits));
   return Object.keys(replaced).filter(field => {
@@ -67,7 +67,7 @@ export function fieldsChangedSince(form: DraftForm, edits: LostEdits): string[] 
   });
 }
 
-/** The parts of a record that another one lacks or has otherwise; null for those that only the other one has. */
+/** The parts of a record that are missing or different in the other one; null for parts that only the other one has. */
 function differing(record: Parts, other: Parts): Parts {
   const keys = Object.keys({ ...other, ...record }).filter(
     key => record[key] !== other[key] && !same(record[key], other[key]),
@@ -92,11 +92,11 @@ function withPart(value: unknown, part: unknown): unknown {
   const whole = withParts(parts, part);
   if (!Array.isArray(value)) return whole;
   const ids = new Set([...value.map(({ id }) => id), ...Object.keys(part)]);
-  // Single values of a row that is gone by now don't bring it back.
+  // Single values don't bring back a row that was removed.
   return [...ids].map(id => whole[id]).filter(isRow);
 }
 
-/** Nothing for what only makes sense as a whole: a text, or a list whose rows can't be told apart. */
+/** Null for a value that has no parts, such as a text or a list without ids. */
 function partsOf(value: unknown): Parts | null {
   if (isRecord(value)) return value;
   if (!Array.isArray(value) || !value.every(isRow)) return null;
@@ -108,7 +108,7 @@ function isRow(value: unknown): value is { id: string } {
   return isRecord(value) && typeof value.id === 'string';
 }
 
-/** Whether two values say the same, in whatever order they say it. */
+/** Whether two values have the same content. The order of keys doesn't matter. */
 export function same(one: unknown, other: unknown): boolean {
   return canonicalJson(one ?? null) === canonicalJson(other ?? null);
 }

@@ -11,7 +11,7 @@ export const SAVE_FORM = '保存填写内容';
 export const CREATE_TASK = '创建上架任务';
 export const JOIN_LIST = '加入上架列表';
 
-/** What an action says for itself once it succeeded; any other says its label and 成功. */
+/** The messages of some actions that succeeded. All others say their label and 成功. */
 const SUCCESS_TEXTS: Readonly<Record<string, string>> = {
   [SAVE_FORM]: '保存成功：填写内容已保存到本机。',
   [CREATE_TASK]: '上架任务已创建，可以加入上架列表。',
@@ -23,14 +23,14 @@ export function successOutcome(label: string, result: unknown): Outcome {
   return { kind: 'success', text: SUCCESS_TEXTS[label] ?? `${label}成功` };
 }
 
-/** Whoever doesn't know whether the work was done must not say that it failed. */
+/** Without an answer, nobody knows whether the action was done. Then it must not be called a failure. */
 export function failureOutcome(label: string, failure: unknown): Outcome {
   const reason = failureText(failure);
   const text = userErrorText(reason) || '操作没有完成，请稍后重试';
   return leavesDoubt(reason) ? { kind: 'warning', text } : { kind: 'error', text: `${label}失败：${text}` };
 }
 
-/** What a formal check of the draft came to. */
+/** The message for the result of a formal check. */
 export function checkOutcome(check: DraftCheck): Outcome {
   if (check.errors.length > 0) return { kind: 'error', text: `填写检查失败：${check.errors.join('；')}` };
   if (check.requires_confirmation) {

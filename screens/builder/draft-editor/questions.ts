@@ -1,7 +1,7 @@
 import { LOW_PRICE } from '../../../contract/drafts.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
-/** The last save has failed, or is still on its way and may yet arrive. */
+/** The last save has failed, or has no answer yet. */
 export const LEAVE_UNSAVED: Question = {
   title: '修改还没有保存好',
   content: '现在离开，最近的修改可能没有保存。没保存的部分，下次打开这条填写记录时可以找回。',
@@ -46,7 +46,7 @@ const FIELD_NAMES: Readonly<Record<string, string>> = {
   qualifications: '资质',
 };
 
-/** Asks whether lost edits may replace what these fields of the form hold by now. */
+/** Asks whether lost edits may replace the newer content of these fields. */
 export function replaceNewer(fields: string[]): Question {
   const names = new Set(fields.map(field => FIELD_NAMES[field] ?? '其他资料'));
   return {

@@ -8,7 +8,7 @@ import { failureText } from '../../kit/ui-report.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
-/** Brings drafts and stores from the sidecar onto the page. */
+/** Reads drafts and stores from the sidecar and shows them. */
 export function createReads({ facts, change }: FactStore) {
   return { accept, read, reread, create, readRecords, readStores };
 
@@ -26,7 +26,7 @@ export function createReads({ facts, change }: FactStore) {
     }
   }
 
-  /** Somebody deleted the open draft. What is on the page is all that is left of it. */
+  /** The open draft was deleted elsewhere. Its content exists only on the page now. */
   function showGone(): void {
     const { draft } = facts();
     if (!draft) return;
@@ -47,13 +47,13 @@ export function createReads({ facts, change }: FactStore) {
     try {
       accept(await invokeInBackground('builder.get', { id }));
     } catch (failure) {
-      // Next time the page opens without it.
+      // Don't open it next time.
       if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);
       throw failure;
     }
   }
 
-  /** Shows what has become of a draft when something went wrong with it. */
+  /** After a failure: shows the stored draft if it has changed, or says that it is gone. */
   async function reread({ id }: Draft): Promise<void> {
     try {
       const stored = await invokeInBackground('builder.get', { id });
@@ -84,7 +84,7 @@ export function createReads({ facts, change }: FactStore) {
       undoForm: same && hasUnsavedEdits(facts()) ? open.form : null,
       lostEdits: same && draft.state === 'editing' ? lostEdits : findLostEdits(draft),
     });
-    if (facts().shown) writeStored(SELECTED_DRAFT, draft.id);
+    if (facts().pageOpen) writeStored(SELECTED_DRAFT, draft.id);
   }
 }
 

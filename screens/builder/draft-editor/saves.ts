@@ -10,25 +10,25 @@ import { type FactStore, hasUnsavedEdits } from './state.ts';
 const AUTOSAVE_MS = 500;
 
 export interface Saves {
-  /** Saves once the seller has stopped editing for a moment. */
+  /** Saves when the seller has made no edit for half a second. */
   saveSoon(): void;
-  /** Saves what is unsaved when its turn comes. Fails when that did not succeed. */
+  /** Saves the unsaved edits after all earlier saves. Throws when that fails. */
   save(): Promise<void>;
-  /** Sends nothing any more: the seller goes without saving. */
+  /** Sends no more saves, because the seller leaves without saving. */
   stop(): void;
 }
 
-/** The saves of one draft. Those of another don't wait for them. */
+/** The saves of one draft. The saves of another draft don't wait for them. */
 interface Queue {
   id: string;
   last: Promise<unknown>;
   /** The form that is being sent, and the save that sends it. */
   sending?: { form: DraftForm; turn: Promise<void> };
-  /** Forms that were sent since the last answer. Any of them may have been stored. */
+  /** The forms that were sent since the last answer. Each of them may have been stored. */
   unanswered: DraftForm[];
 }
 
-/** Saves the draft, one save after another, each with the revision that is known when its turn comes. */
+/** Sends one save after another, each with the newest revision. */
 export function createSaves(store: FactStore): Saves {
   let queue: Queue = { id: '', last: Promise.resolve(), unanswered: [] };
   let autosave: ReturnType<typeof setTimeout> | undefined;
@@ -39,7 +39,7 @@ export function createSaves(store: FactStore): Saves {
     const { draft } = store.facts();
     const id = draft?.id ?? '';
     if (queue.id !== id) queue = { id, last: Promise.resolve(), unanswered: [] };
-    // What is on its way already need not be sent again.
+    // This form is being sent already.
     if (queue.sending && queue.sending.form === draft?.form) return queue.sending.turn;
     const own = queue;
     const turn: Promise<void> = queue.last.then(async () => {
@@ -74,7 +74,7 @@ export function createSaves(store: FactStore): Saves {
     try {
       const answer = await invokeInBackground('builder.save', { id, revision, form }, SAVE_LIMIT);
       const { draft } = store.facts();
-      // Meanwhile another draft may have been opened, or this one read anew.
+      // Meanwhile the seller may have opened another draft, or this one was read again.
       if (draft?.id !== id || draft.revision !== revision) return;
       queue.unanswered = [];
       store.change({ draft: { ...draft, revision: answer.revision }, storedForm: form, saveFailure: '' });
@@ -89,7 +89,7 @@ export function createSaves(store: FactStore): Saves {
     }
   }
 
-  /** The product was created, and the answer to that was lost: the draft can't take these edits any more. */
+  /** The product was created, but its answer was lost. Now the draft can't be changed any more. */
   async function showLocked(id: string): Promise<void> {
     const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT);
     if (store.facts().draft?.id !== id) return;
@@ -104,8 +104,8 @@ export function createSaves(store: FactStore): Saves {
   }
 
   /**
-   * The stored draft has moved on. When its form is one that came from here, only an answer was lost, and the edits
-   * can follow. Anything else is somebody else's work: answers null, and the seller decides.
+   * The stored draft has a newer revision. When its form was sent by this page, only the answer was lost, and the new
+   * edits can be saved. Otherwise somebody else has changed the draft: answers null, and the seller decides.
    */
   async function catchUp(id: string, revision: number): Promise<Draft | null> {
     const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT);
@@ -125,7 +125,7 @@ export function createSaves(store: FactStore): Saves {
     },
     saveSoon() {
       clearTimeout(autosave);
-      // The save tells of its failure itself.
+      // The save shows its own failure.
       autosave = setTimeout(() => save().catch(() => {}), AUTOSAVE_MS);
     },
   };

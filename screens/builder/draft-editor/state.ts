@@ -5,20 +5,20 @@ import type { StoreRecord } from '../../../contract/stores.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import type { LostEdits } from './lost-edits.ts';
 
-/** A change of the form. A function is given the form as it is now, whatever was on screen when it was made. */
+/** A change of the form. When it is a function, it gets the newest form, not the one that was on screen. */
 export type FormPatch = Partial<DraftForm> | ((form: DraftForm) => Partial<DraftForm>);
 export type ChangeForm = (patch: FormPatch) => void;
 
 export interface BuilderStatusMessage {
-  /** Of the draft that it is about. */
+  /** The id of the draft that the message is about. */
   id: string;
   kind: 'loading' | 'success' | 'warning' | 'error';
   text: string;
 }
 
-/** What is shown as it is known. */
+/** The facts that the page shows without any change. */
 interface Shown {
-  /** Null until they were read. */
+  /** Null until they have been read. */
   records: DraftSummary[] | null;
   /** Why they were not; empty when they were, or are still being read. */
   recordsFailure: string;
@@ -26,45 +26,45 @@ interface Shown {
   draft: Draft | null;
   /** An action runs. */
   busy: boolean;
-  /** The seller is on their way out, and only the last save holds them up. */
+  /** The seller is leaving the page, which waits for the last save. */
   leaving: boolean;
-  /** Why the last save failed; empty once one succeeded. */
+  /** Why the last save failed; empty after a save that worked. */
   saveFailure: string;
   error: string;
   message: BuilderStatusMessage | null;
   check: DraftCheck | null;
   attributeState: AttributeState | null;
-  /** Edits of an earlier visit that were never saved, and when they were made; offered for this draft. */
+  /** Edits of an earlier visit that were not saved. The seller can restore them. */
   lostEdits: LostEdits | null;
 }
 
-/** What the editor knows. Everything else that the page shows follows from it. */
+/** All that the editor knows. What the page shows is computed from it. */
 export interface Facts extends Shown {
-  /** The very form that the sidecar has. While the draft has another one, there are unsaved edits. */
+  /** The form that the sidecar has. When the draft's form is another object, there are unsaved edits. */
   storedForm: DraftForm | null;
   saving: boolean;
-  /** The page is on show. Once it was left, whatever still runs changes nothing outside. */
-  shown: boolean;
-  /** The draft that was open last is gone by the seller's own will. */
+  /** The builder page is open. After the seller has left it, a running action changes nothing outside the editor. */
+  pageOpen: boolean;
+  /** The seller has deleted the draft that was open. */
   deleted: boolean;
-  /** What the last check was made for. */
+  /** The signature of the draft when it was checked. */
   checkedSignature: string;
-  /** The form before the last change that can be taken back. */
+  /** The form before the last change that the seller can undo. */
   undoForm: DraftForm | null;
 }
 
-/** What the page shows. A change makes a new state; what did not change in it stays the same object. */
+/** What the page shows. Each change makes a new state, in which the unchanged parts are the same objects as before. */
 export interface EditorState extends Shown {
-  /** The draft may be changed now. */
+  /** The draft can be changed now. */
   editable: boolean;
-  /** How far the draft is saved, in words. */
+  /** Whether the draft is saved, as a text for the seller. */
   saveStatus: string;
-  /** The check still describes the draft as it is. */
+  /** Nothing has changed since the check. */
   checkCurrent: boolean;
   canUndo: boolean;
 }
 
-/** Whatever is known about the open draft goes with it. */
+/** The facts about the open draft, when none is open. */
 export const NO_DRAFT = {
   draft: null,
   storedForm: null,
@@ -76,12 +76,12 @@ export const NO_DRAFT = {
   lostEdits: null,
 } satisfies Partial<Facts>;
 
-const NOTHING_YET: Facts = {
+const INITIAL_FACTS: Facts = {
   ...NO_DRAFT,
   records: null,
   recordsFailure: '',
   stores: [],
-  shown: false,
+  pageOpen: false,
   deleted: false,
   busy: false,
   leaving: false,
@@ -94,18 +94,18 @@ export type FactStore = ReturnType<typeof createFactStore>;
 
 /** Holds the facts. `change` is the only way to change one. */
 export function createFactStore() {
-  let facts = NOTHING_YET;
-  let signed = { facts, signature: '' };
+  let facts = INITIAL_FACTS;
+  let computed = { facts, signature: '' };
   const shown = followedState(stateOf(facts, signature));
 
-  /** Reckoned only when it is asked for, and once for the same draft, stores and rules. */
+  /** Computed only when somebody needs it, and only once for the same draft, stores and attribute rules. */
   function signature(): string {
     const { draft, stores, attributeState } = facts;
-    const before = signed.facts;
+    const before = computed.facts;
     if (draft !== before.draft || stores !== before.stores || attributeState !== before.attributeState) {
-      signed = { facts, signature: draft ? builderCheckSignature(draft, stores, attributeState) : '' };
+      computed = { facts, signature: draft ? builderCheckSignature(draft, stores, attributeState) : '' };
     }
-    return signed.signature;
+    return computed.signature;
   }
 
   return {
@@ -123,7 +123,7 @@ export function patchedForm(form: DraftForm, patch: FormPatch): DraftForm {
   return { ...form, ...(typeof patch === 'function' ? patch(form) : patch) };
 }
 
-/** A change of the SKUs as they are when it is applied. */
+/** A patch that changes each SKU of the newest form. */
 export function eachSku(change: (sku: DraftSku) => DraftSku): FormPatch {
   return ({ skus = [] }) => ({ skus: skus.map(change) });
 }
@@ -138,16 +138,16 @@ export function hasUnsavedEdits({ draft, storedForm }: Facts): boolean {
 }
 
 function stateOf(facts: Facts, signature: () => string): EditorState {
-  const { storedForm: _, shown: __, saving, deleted, checkedSignature, undoForm, ...known } = facts;
+  const { storedForm: _, pageOpen: __, saving, deleted, checkedSignature, undoForm, ...known } = facts;
   const editable = facts.draft?.state === 'editing' && !facts.busy;
-  // Once its product was created, a draft stays as it was checked.
-  const settled = facts.draft?.state === 'created' || facts.draft?.state === 'ready';
+  // After its product was created, a draft can't change any more.
+  const final = facts.draft?.state === 'created' || facts.draft?.state === 'ready';
   return {
     ...known,
     editable,
     saveStatus: saveStatus(facts),
     checkCurrent:
-      facts.check !== null && (settled || (checkedSignature !== '' && checkedSignature === signature())),
+      facts.check !== null && (final || (checkedSignature !== '' && checkedSignature === signature())),
     canUndo: editable && undoForm !== null,
   };
 }

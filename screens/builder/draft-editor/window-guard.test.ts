@@ -11,12 +11,12 @@ beforeEach(() => {
   end.mock.resetCalls();
 });
 
-/** Tells whether the window was held back. */
+/** Answers whether the window stayed open. */
 function closeWindow(): boolean {
   return !window.dispatchEvent(new window.Event('beforeunload', { cancelable: true }));
 }
 
-test('the window goes at once without unsaved edits, else when the editor lets it', async () => {
+test('the window closes at once without unsaved edits, and otherwise when the editor allows it', async () => {
   for (const { unsaved, mayLeave, closed } of [
     { unsaved: false, mayLeave: true, closed: 0 },
     { unsaved: true, mayLeave: true, closed: 1 },
@@ -33,13 +33,13 @@ test('the window goes at once without unsaved edits, else when the editor lets i
     answer.resolve(mayLeave);
     await new Promise(setImmediate);
     assert.equal(close.mock.callCount(), closed);
-    // Once it may go, nothing holds the window back any more.
+    // After the editor has allowed it, the window can always close.
     assert.equal(closeWindow(), unsaved && !mayLeave);
     release();
   }
 });
 
-test('a window that goes without asking leaves the edits to the editor', () => {
+test('when the window closes without a question, the editor saves the edits', () => {
   const release = guardWindow({ end } as Partial<DraftEditor> as DraftEditor);
   window.dispatchEvent(new window.Event('pagehide'));
   assert.equal(end.mock.callCount(), 1);

@@ -1,8 +1,8 @@
 import type { DraftEditor } from './index.ts';
 
 /**
- * Holds the window back while the draft has unsaved edits. It closes once they are saved, or when the seller goes
- * without them. Returns the function that takes the guard away.
+ * Keeps the window open while the draft has unsaved edits. It closes when they are saved, or when the seller agrees to
+ * leave without saving. Returns the function that ends this.
  */
 export function guardWindow(editor: DraftEditor): () => void {
   let leaving = false;

@@ -73,7 +73,7 @@ test('a moved image takes the place of the other one, by button and by dragging'
   assert.deepEqual(sent, []);
 });
 
-test('what fails in the open preview is said above it', async t => {
+test('a failure in the open preview is shown above it', async t => {
   const said = t.mock.method(message, 'error', () => undefined);
   refusal = '图片正在使用';
   await press('a', '停用');

@@ -26,7 +26,7 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 
 /** Brings images into a draft and sorts them. */
 export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) => {
-  // Nothing else than an action keeps a draft from being changed that is still being edited.
+  // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
 

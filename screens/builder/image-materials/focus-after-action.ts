@@ -1,8 +1,8 @@
 const USABLE = ':is(button, input):not(:disabled)';
 
 /**
- * The controls of the card can't be used while an action runs, and lose the focus with it. Finds the one that gets it
- * back: the same again, else another one of the image, else one of the image that took its place.
+ * While an action runs, the controls are disabled and lose the focus. Finds the control that gets it afterwards: the same
+ * one, or else another one of the same image, or else one of the next image.
  */
 export function focusAfterAction(control: Element | null): () => HTMLElement | null {
   const image = control?.closest('li');
@@ -12,7 +12,7 @@ export function focusAfterAction(control: Element | null): () => HTMLElement | n
   return () => {
     const place = places.find(element => element?.isConnected);
     const usable = [...(place?.querySelectorAll<HTMLElement>(USABLE) ?? [])];
-    // By its label: a button that tells why it is disabled was made anew.
+    // Found by its label, because a button with a reason for being disabled is a new element.
     const again = usable.find(({ textContent }) => textContent === control?.textContent);
     return again ?? usable.find(({ tagName }) => tagName === 'BUTTON') ?? null;
   };

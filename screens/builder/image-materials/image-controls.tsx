@@ -19,7 +19,7 @@ interface Props {
 
 const CATEGORIES = [...builderImageCategories];
 
-/** All that can be done with one image. */
+/** The buttons and the category of one image. */
 export const ImageControls = memo(({ id, name, category, before, after, move, change }: Props) => {
   const classify = (category: AssetCategory) =>
     void change(draft => invokeInBackground('builder.classify', { id: draft.id, asset_id: id, category }));

@@ -40,7 +40,7 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
           <span className="image-name" title={asset.name}>
             {asset.name}
           </span>
-          {/* Locked as a whole: drawing every control of many images anew takes longer than most actions. */}
+          {/* Locked as a whole, because drawing all controls again would take longer than most actions. */}
           <div className="image-controls" inert={!editable}>
             <ImageControls
               id={asset.id}
@@ -58,7 +58,7 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
   );
 }
 
-/** The main images after one was moved onto another, whose place it takes; nothing when that moves none. */
+/** The order of the main images after one was moved to the place of another. Undefined when nothing changes. */
 function orderAfterMove(assets: DraftAsset[], moved: string, onto: string): string[] | undefined {
   const order = assets.filter(({ category }) => category === 'main').map(({ id }) => id);
   const from = order.indexOf(moved);

@@ -8,7 +8,7 @@ import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
 
-/** Runs a command as an action and takes over the draft that it returns. Settles when the action is over. */
+/** Runs a command as an action, and shows the draft that it returns. Resolves when the action has ended. */
 export type ChangeImages = (task: (draft: Draft) => Promise<Draft | null>) => Promise<void>;
 
 interface Props {
@@ -20,10 +20,10 @@ interface Props {
 
 const NOT_SAVED = '商品还没有保存好，图片没有改动。关闭预览后可以再保存一次。';
 
-/** As many as the widest button holds. */
+/** More don't fit into the widest button. */
 const MOST_THUMBNAILS = 8;
 
-/** What a good set of images has. */
+/** Advice for each kind of image. */
 const GOOD_IMAGES: Record<AssetCategory, string> = {
   main: '首图干净清楚，再配几张细节和使用场景',
   detail: '按顺序讲清卖点、尺寸和用法',
@@ -96,7 +96,7 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
   );
 }
 
-/** The page shows failures where the open dialog hides them. */
+/** Shows failures as toasts, because the open dialog covers the messages of the page. */
 function useFailureToasts(change: ChangeImages): ChangeImages {
   return useCallback(
     async task => {

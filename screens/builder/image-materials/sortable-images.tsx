@@ -7,11 +7,11 @@ interface Props {
   sortable: boolean;
   busy: boolean;
   move: (moved: string, onto: string) => void;
-  /** What stands for each image, in the same order. Dragging renders none of it again. */
+  /** The content for each image, in the same order. Dragging doesn't draw it again. */
   children: ReactNode[];
 }
 
-/** An image that is being dragged, and the one whose place it takes when it is let go. */
+/** The image that is being dragged, and the image whose place it will take. */
 interface Drag {
   moved: string;
   onto?: string;
@@ -20,7 +20,7 @@ interface Drag {
 export function SortableImages({ images, sortable, busy, move, children }: Props) {
   const [drag, setDrag] = useState<Drag | null>(null);
 
-  // Between two images the last one stays the target.
+  // Between two images, the last one is still the target.
   const target = (event: DragEvent) => (event.target as Element).closest('li')?.dataset.imageId ?? drag?.onto;
   const over = (event: DragEvent) => {
     if (!drag) return;
@@ -48,7 +48,7 @@ export function SortableImages({ images, sortable, busy, move, children }: Props
     <ul
       className="image-list"
       aria-busy={busy}
-      // A quick drag is let go before the browser has asked a second time.
+      // A quick drag may end before the first `dragover`.
       onDragEnter={over}
       onDragOver={over}
       onDragLeave={leave}

@@ -10,15 +10,15 @@ import './auto-tidy.css';
 interface Props {
   item: Draft;
   editable: boolean;
-  /** Tells whether draft, stores and attribute rules are still the same as at another moment. */
+  /** A text that changes when the draft, the stores or the attribute rules change. */
   signature(): string;
   act: RunAction;
   apply: ChangeForm;
 }
 
-/** Tidies the draft by fixed rules, once the seller has seen what would change. */
+/** Tidies the draft by fixed rules, after the seller has seen what will change. */
 export function AutoTidyTool({ item, editable, signature, act, apply }: Props) {
-  /** `scope` is the signature at the moment of asking. */
+  /** `scope` is the signature for which the preview was made. */
   const [preview, setPreview] = useState<(TidyPreview & { scope: string }) | null>(null);
   const open = preview?.id === item.id;
   const current = open && preview.scope === signature();

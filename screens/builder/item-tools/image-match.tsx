@@ -7,7 +7,7 @@ import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.
 
 interface Props {
   item: Draft;
-  /** Of the draft that the images belong to. */
+  /** The id of the draft with the images. */
   id: string;
   editable: boolean;
   act: RunAction;
@@ -26,7 +26,7 @@ interface Match {
   rows: MatchRow[];
 }
 
-/** Finds the images of SKUs by their names and lets the seller choose which to take. */
+/** Finds images for SKUs by their names, and lets the seller choose. */
 export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   const [match, setMatch] = useState<Match | null>(null);
   const rows = match?.rows ?? [];
@@ -119,7 +119,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   );
 }
 
-/** An image that a SKU already has is only replaced when the seller says so. */
+/** The image that a SKU has is replaced only when the seller ticks its row. */
 function proposed(row: SkuImageMatch['rows'][number]): MatchRow {
   return { ...row, image: row.suggested, ticked: Boolean(row.suggested) && !row.current };
 }

@@ -1,4 +1,4 @@
-/** Small tools that work on the open draft: the seller sees what they propose, and nothing changes before the OK. */
+/** Tools that propose changes of the open draft. Nothing changes until the seller accepts. */
 export { AutoTidyTool } from './auto-tidy.tsx';
 export { BuilderPriceTool } from './price-tool.tsx';
 export { BuilderTitleTool } from './title-tool.tsx';

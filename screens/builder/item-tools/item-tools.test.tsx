@@ -84,7 +84,7 @@ test('a SKU without a price keeps the preview closed', async () => {
   assert.ok(!button('预览新价').disabled);
 });
 
-test('matched images go to ticked rows only, and nowhere once the draft has moved on', async () => {
+test('matched images go only to ticked rows, and to none when the draft has changed', async () => {
   const item = draft([sku('free', 1), sku('taken', 1, 'old'), sku('unmatched', 1)]);
   const row = { reason: '', candidates: [{ id: 'x', name: 'x.jpg' }], suggested: 'x' };
   answer({

@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { canBeCharged, changedPrices, PRICE_CHANGES, type PriceChange } from './price-change.ts';
+import { changedPrices, isValidPrice, PRICE_CHANGES, type PriceChange } from './price-change.ts';
 
 function changed(price: number, change: PriceChange, text: string) {
   const sku = { id: 'a', code: '', value1: '白色', value2: '', price, stock: 1, image: '' };
   const [result] = changedPrices([sku], change, PRICE_CHANGES[change].read(text));
   assert.ok(result);
-  return canBeCharged(result) ? result.cents : 'refused';
+  return isValidPrice(result) ? result.cents : 'refused';
 }
 
-test('new prices are whole cents, half up, and only such as a store can charge', () => {
+test('new prices are rounded to whole cents, and refused when they are too low or too high', () => {
   const cases: [price: number, change: PriceChange, amount: string, cents: number | 'refused'][] = [
     [9.99, 'percent', '10', 1099],
     [0.05, 'percent', '10', 6],
@@ -31,7 +31,7 @@ test('new prices are whole cents, half up, and only such as a store can charge',
     assert.equal(changed(price, change, amount), cents, `${price} ${change} ${amount}`);
 });
 
-test('an amount that is no plain number is refused', () => {
+test('an amount that is not a plain number is refused', () => {
   for (const text of ['', '-', '1e3', '１２.５', '1.005', '1,5', '--5', '99999999'])
     for (const { read } of Object.values(PRICE_CHANGES)) assert.throws(() => read(text), /金额|百分比/, text);
 });

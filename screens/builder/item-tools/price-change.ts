@@ -7,19 +7,19 @@ import {
   typedPercentage,
 } from '../../../contract/money.ts';
 
-/** The ways to change many prices at once: how the amount is read, and the new price in cents. */
+/** The ways to change many prices at once. `read` reads the typed amount, `newPrice` computes a price in cents. */
 export const PRICE_CHANGES = {
   add: {
     label: '按金额调整',
     unit: '元',
     read: typedDifference,
-    reckon: (cents: number, amount: number) => cents + amount,
+    newPrice: (cents: number, amount: number) => cents + amount,
   },
   percent: {
     label: '按百分比调整',
     unit: '%',
     read: typedPercentage,
-    reckon: (cents: number, amount: number) => cents + percentageOf(cents, amount),
+    newPrice: (cents: number, amount: number) => cents + percentageOf(cents, amount),
   },
 };
 export type PriceChange = keyof typeof PRICE_CHANGES;
@@ -27,7 +27,7 @@ export type PriceChange = keyof typeof PRICE_CHANGES;
 export interface ChangedPrice {
   id: string;
   label: string;
-  /** The price from which the new one was reckoned, in yuan. */
+  /** The old price in yuan. */
   before: number;
   cents: number;
 }
@@ -43,10 +43,10 @@ export function changedPrices(skus: PricedSku[], change: PriceChange, amount: nu
     id: sku.id,
     label: skuLabel(sku),
     before: sku.price,
-    cents: PRICE_CHANGES[change].reckon(nearestCents(sku.price), amount),
+    cents: PRICE_CHANGES[change].newPrice(nearestCents(sku.price), amount),
   }));
 }
 
-export function canBeCharged({ cents }: ChangedPrice): boolean {
+export function isValidPrice({ cents }: ChangedPrice): boolean {
   return cents > 0 && cents <= MOST_CENTS;
 }

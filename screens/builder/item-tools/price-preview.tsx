@@ -3,7 +3,7 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import { MOST_CENTS, yuan } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
-import { type ChangedPrice, canBeCharged } from './price-change.ts';
+import { type ChangedPrice, isValidPrice } from './price-change.ts';
 
 interface Props {
   /** Null while there is nothing to show. */
@@ -22,18 +22,18 @@ const COLUMNS: TableProps<ChangedPrice>['columns'] = [
     width: 130,
     align: 'right',
     render: (_, price) => (
-      <span className={canBeCharged(price) ? 'price-tool-new' : 'price-tool-refusal'}>
+      <span className={isValidPrice(price) ? 'price-tool-new' : 'price-tool-refusal'}>
         {priceText(yuan(price.cents))}
       </span>
     ),
   },
 ];
 
-/** Old and new prices side by side. What is applied is what stands here, as long as it still holds. */
+/** Shows old and new prices. They can be applied as long as no old price has changed. */
 export function PricePreview({ prices, skus, editable, apply, close }: Props) {
   const shown = prices ?? [];
   const current = shown.every(({ id, before }) => skus.some(sku => sku.id === id && sku.price === before));
-  const refused = shown.filter(price => !canBeCharged(price)).length;
+  const refused = shown.filter(price => !isValidPrice(price)).length;
 
   const applyPrices = () => {
     const prices = new Map(shown.map(({ id, cents }) => [id, yuan(cents)]));
@@ -73,7 +73,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
   );
 }
 
-/** A stored price is shown as it stands, even with parts of a cent. */
+/** Shows a stored price exactly, even with parts of a cent. */
 function priceText(price: number): string {
   return price.toLocaleString('zh-CN', {
     useGrouping: false,

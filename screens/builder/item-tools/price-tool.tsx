@@ -17,7 +17,7 @@ import './price-tool.css';
 
 interface Props {
   item: Draft;
-  /** Of the draft that the images belong to. */
+  /** The id of the draft with the images. */
   id: string;
   editable: boolean;
   act: RunAction;

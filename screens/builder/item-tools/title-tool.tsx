@@ -13,7 +13,7 @@ interface Props {
   apply: ChangeForm;
 }
 
-/** Proposes titles below the title field, each of which one click takes over. */
+/** Proposes titles below the title field. A click on one puts it into the field. */
 export function BuilderTitleTool({ item, editable, act, apply }: Props) {
   const [reply, setReply] = useState<TitleSuggestions | null>(null);
   const suggestions = reply?.id === item.id ? reply : null;

@@ -4,7 +4,7 @@ import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
 import { imageOptions } from './item.ts';
-import { withValues } from './rows.ts';
+import { withValues } from './row-values.ts';
 
 interface Props {
   skus: DraftSku[];
@@ -14,18 +14,18 @@ interface Props {
   change: ChangeForm;
 }
 
-/** What a batch did: the image that it set, and what the rows had before. */
+/** The image that was set for many SKUs, and the images that they had before. */
 interface ImageBatch {
   image: string;
   before: Map<string, string>;
 }
 
-/** One image for all ticked SKUs, which can be taken back. */
+/** Sets one image for all ticked SKUs, and can undo that. */
 export function BatchImage({ skus, assets, selected, editable, change }: Props) {
   const [chosen, setChosen] = useState<string>();
   const [done, setDone] = useState<ImageBatch | null>(null);
   const options = imageOptions(assets);
-  // Images may have been replaced since.
+  // The image may have been removed from the draft.
   const image = options.find(({ value }) => value === chosen)?.value;
   const ticked = skus.filter(({ id }) => selected.includes(id));
 
@@ -34,7 +34,7 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
     change(withValues([...selected], { image }));
   }
 
-  /** Takes back the images alone: prices and texts that were typed since stay, and so does an image chosen by hand. */
+  /** Restores only the images. Prices, texts and images that were changed afterwards stay. */
   function undo({ image, before }: ImageBatch) {
     change(eachSku(sku => (sku.image === image ? { ...sku, image: before.get(sku.id) ?? image } : sku)));
     setDone(null);

@@ -78,7 +78,7 @@ beforeEach(() => {
 });
 afterEach(() => act(async () => root.unmount()));
 
-test('a shared cell writes to the rows that it stood for when it was entered', async () => {
+test('a shared cell changes the rows that shared it when the seller entered it', async () => {
   await show([sku('1', '红'), sku('2', '红'), sku('3', '蓝')]);
   await type('规格一-1', '绿');
   // Meanwhile another row comes to the same value.
@@ -87,7 +87,7 @@ test('a shared cell writes to the rows that it stood for when it was entered', a
   assert.deepEqual(values('value1'), ['绿', '绿', '蓝', '红']);
 });
 
-test('what no price, stock or spec value can be is refused, and the draft stays as it was', async t => {
+test('a text that is no price, stock or spec value is refused, and the draft stays as it was', async t => {
   const error = t.mock.method(message, 'error', () => {});
   await show([sku('1', '红')]);
   const before = form;
@@ -124,7 +124,7 @@ test('what no price, stock or spec value can be is refused, and the draft stays 
   assert.deepEqual(values('price'), [null]);
 });
 
-test('rows are put in order once the seller has left the table', async () => {
+test('rows are sorted when the seller leaves the table', async () => {
   await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿')]);
   await type('价格-3', '');
   await act(async () => field('库存-3').focus());
@@ -138,7 +138,7 @@ test('rows are put in order once the seller has left the table', async () => {
   assert.deepEqual(order(), ['3', added, '1', '2']);
 });
 
-test('taking back a batch of images keeps what was edited since', async () => {
+test('undoing an image for many SKUs keeps later edits', async () => {
   await show([sku('1', '红'), sku('2', '蓝', { image: '' }), sku('3', '绿')], { selected: ['1', '2'] });
   await act(async () => field('批量图片').dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
   await act(async () =>

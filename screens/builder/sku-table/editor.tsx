@@ -8,13 +8,13 @@ import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.
 import { BuilderPriceTool } from '../item-tools/index.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice } from './batch-price.tsx';
-import { missingData } from './intake.ts';
 import type { SkuTableItem } from './item.ts';
-import type { SkuWork } from './row.tsx';
-import { skuLines, standingTexts, withValues } from './rows.ts';
+import { missingData } from './plan-columns.ts';
+import type { RowActions } from './row-cells.tsx';
+import { skuRows, unchangedTexts, withValues } from './row-values.ts';
 import { SpecTypeNamesEditor } from './spec-type-names.tsx';
 import { SkuTable } from './table.tsx';
-import { useStandingGroups } from './use-standing-groups.ts';
+import { useRowGroups } from './use-row-groups.ts';
 import './sku-table.css';
 
 interface Props {
@@ -34,7 +34,7 @@ interface Props {
   mode?: 'builder' | 'productPlan';
 }
 
-/** Edits the SKUs of a draft. It keeps none of them: every change is a patch of the host's form. */
+/** Edits the SKUs of a draft. The page around it keeps the form, and gets every change as a patch. */
 export const SkuTableEditor = memo((props: Props) => {
   const { item, form, editable, change, selected, onSelectedChange, pickImages, act, apply = change } = props;
   const planned = props.mode === 'productPlan';
@@ -43,20 +43,20 @@ export const SkuTableEditor = memo((props: Props) => {
   const table = useRef<HTMLDivElement>(null);
 
   const copy = item.preparation?.sku_copy?.display ?? {};
-  const [replaced, setReplaced] = useState<SkuTexts>({});
-  const lines = skuLines(item, form, standingTexts(copy, replaced), planned);
-  const { groups, area } = useStandingGroups(item.id, lines);
+  const [typedOver, setTypedOver] = useState<SkuTexts>({});
+  const rows = skuRows(item, form, unchangedTexts(copy, typedOver), planned);
+  const { groups, area } = useRowGroups(item.id, rows);
 
   const latest = useRef({ item, change, apply, pickImages, copy, groups });
   useLayoutEffect(() => {
     latest.current = { item, change, apply, pickImages, copy, groups };
   });
-  const [work] = useState<SkuWork>(() => ({
+  const [actions] = useState<RowActions>(() => ({
     assets: () => latest.current.item.assets,
-    sharing: id => latest.current.groups.find(group => group.includes(id)) ?? [id],
+    rowsOfCell: id => latest.current.groups.find(group => group.includes(id)) ?? [id],
     setText(ids, field, text) {
       const { copy, change } = latest.current;
-      setReplaced(earlier => {
+      setTypedOver(earlier => {
         const now = ids.map(id => [id, { ...earlier[id], [field]: copy[id]?.[field] }]);
         return { ...earlier, ...Object.fromEntries(now) };
       });
@@ -100,7 +100,7 @@ export const SkuTableEditor = memo((props: Props) => {
         {planned && <MissingData skus={skus} />}
         <SkuTable
           item={item}
-          lines={lines}
+          rows={rows}
           groups={groups}
           spec1={form.spec1 ?? ''}
           spec2={form.spec2 ?? ''}
@@ -109,7 +109,7 @@ export const SkuTableEditor = memo((props: Props) => {
           imagePlanOnly={props.imagePlanOnly ?? false}
           selected={selected}
           select={onSelectedChange}
-          work={work}
+          actions={actions}
         />
       </div>
       {act && (

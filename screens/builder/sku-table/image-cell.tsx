@@ -17,7 +17,7 @@ interface Props {
   choose(image: string): void;
 }
 
-/** The image of a SKU: a click on it adds one from the computer, the list beside it takes one that is there. */
+/** The image of a SKU. A click on it takes an image from the computer, the list beside it one of the draft's images. */
 export function ImageCell({ sku, asset, editable, draft, assets, pick, choose }: Props) {
   return (
     <div>
@@ -43,7 +43,7 @@ interface ChoiceProps extends Pick<Props, 'sku' | 'asset' | 'assets' | 'choose'>
   disabled: boolean;
 }
 
-/** Looks like a select, and becomes one when it is opened: a hundred of the kit's own would take seconds to show. */
+/** A button that looks like a select and becomes one when it is opened. A hundred real ones would take seconds to draw. */
 function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
   const [open, setOpen] = useState(false);
   const closed = useRef<HTMLButtonElement>(null);
@@ -51,10 +51,10 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
   const label = `SKU图片-${sku}`;
 
   const close = () => {
-    // Whoever has clicked elsewhere keeps the cursor there.
-    const stays = list.current?.nativeElement.contains(document.activeElement);
+    // When the seller has clicked on something else, the focus stays there.
+    const hasFocus = list.current?.nativeElement.contains(document.activeElement);
     flushSync(() => setOpen(false));
-    if (stays) closed.current?.focus({ preventScroll: true });
+    if (hasFocus) closed.current?.focus({ preventScroll: true });
   };
 
   if (open)
@@ -71,7 +71,7 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
         value={asset?.id}
         options={imageOptions(assets())}
         onSelect={choose}
-        onOpenChange={stays => stays || close()}
+        onOpenChange={open => open || close()}
       />
     );
   return (

@@ -1,2 +1,2 @@
-/** The SKUs of a draft as a table, and what their two values stand for. */
+/** The SKUs of a draft as a table, and the names of their two specs. */
 export { SkuTableEditor } from './editor.tsx';

@@ -1,7 +1,7 @@
 import type { Draft, DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 
-/** A draft, or the job of a product plan, which holds the form and the images of its draft. */
+/** A draft, or the job of a product plan with the form and the images of its draft. */
 export interface SkuTableItem extends Draft {
   /** The job's draft. */
   builder_id?: string;
@@ -10,7 +10,7 @@ export interface SkuTableItem extends Draft {
 
 export type SpecField = 'value1' | 'value2';
 
-/** What the product plan knows about a SKU beside its listing values. */
+/** A SKU with the data that only a product plan has. */
 export interface PlannedSku extends DraftSku {
   source_specification?: string;
   source_quantity?: number;
@@ -19,7 +19,7 @@ export interface PlannedSku extends DraftSku {
   ref_key?: string;
 }
 
-/** The images that a SKU can have, as a select offers them: those that were made for SKUs first. */
+/** The images to choose from for a SKU. Those of the kind “SKU” come first. */
 export function imageOptions(assets: DraftAsset[]): { value: string; label: string }[] {
   return assets
     .filter(({ category }) => category !== 'unused')

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { settledGroups, standingGroups } from './row-groups.ts';
+import { keptGroups, sortedGroups } from './row-groups.ts';
 
 const row = (id: string, value1: string, issues = '') => ({ id, value1, issues });
 
-test('rows with the same value stand together, those with issues first, and empty values never share a cell', () => {
+test('rows with the same value are together, those with issues first, and empty values never share a cell', () => {
   const rows = [
     row('a', '红'),
     row('b', ''),
@@ -13,11 +13,11 @@ test('rows with the same value stand together, those with issues first, and empt
     row('e', ''),
     row('f', '蓝', '缺图'),
   ];
-  assert.deepEqual(settledGroups(rows), [['c', 'f'], ['a', 'd'], ['b'], ['e']]);
+  assert.deepEqual(sortedGroups(rows), [['c', 'f'], ['a', 'd'], ['b'], ['e']]);
 });
 
-test('while the seller works, rows keep their places, and a shared cell is parted once its values differ', () => {
+test('while the seller works, rows keep their places, and a shared cell is split when its values differ', () => {
   const before = [['a', 'b', 'c'], ['d'], ['gone']];
   const rows = [row('new', '红'), row('a', '红'), row('b', '红'), row('c', '蓝'), row('d', '红', '缺图')];
-  assert.deepEqual(standingGroups(before, rows), [['a', 'b'], ['c'], ['d'], ['new']]);
+  assert.deepEqual(keptGroups(before, rows), [['a', 'b'], ['c'], ['d'], ['new']]);
 });

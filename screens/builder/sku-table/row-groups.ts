@@ -10,26 +10,26 @@ export interface GroupedRow {
 /** The ids of the rows that share a cell in the first column. */
 export type RowGroup = string[];
 
-/** Rows with the same first value stand together. Groups with issues come first. */
-export function settledGroups(rows: GroupedRow[]): RowGroup[] {
+/** Puts rows with the same first value together, and groups with issues first. */
+export function sortedGroups(rows: GroupedRow[]): RowGroup[] {
   const groups = [
     ...Map.groupBy(rows, ({ id, value1 }) => (value1 ? `value ${value1}` : `id ${id}`)).values(),
   ];
-  const [faulty, sound] = [true, false].map(wanted =>
+  const [withIssues, others] = [true, false].map(wanted =>
     groups.filter(group => group.some(({ issues }) => issues !== '') === wanted),
   );
-  return [...(faulty ?? []), ...(sound ?? [])].map(group => group.map(({ id }) => id));
+  return [...(withIssues ?? []), ...(others ?? [])].map(group => group.map(({ id }) => id));
 }
 
 /**
- * The groups as they stood before, so that nothing moves while the seller works on a row. New rows stand at the end,
- * and a group whose values came to differ is parted: one cell never speaks for two values.
+ * Keeps the groups in their order, so that nothing moves while the seller works on a row. New rows come at the end. A
+ * group is split when its values are no longer the same, because one cell can't show two values.
  */
-export function standingGroups(before: RowGroup[], rows: GroupedRow[]): RowGroup[] {
+export function keptGroups(before: RowGroup[], rows: GroupedRow[]): RowGroup[] {
   const values = new Map(rows.map(({ id, value1 }) => [id, value1]));
   const known = new Set(before.flat());
   const added = rows.filter(({ id }) => !known.has(id)).map(({ id }) => [id]);
-  const standing = before.flatMap(group => {
+  const kept = before.flatMap(group => {
     const parts: RowGroup[] = [];
     for (const id of group.filter(id => values.has(id))) {
       const part = parts.at(-1);
@@ -39,5 +39,5 @@ export function standingGroups(before: RowGroup[], rows: GroupedRow[]): RowGroup
     }
     return parts;
   });
-  return [...standing, ...added];
+  return [...kept, ...added];
 }

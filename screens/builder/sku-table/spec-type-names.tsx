@@ -16,7 +16,7 @@ const SPEC_NAMES = [
   { field: 'spec2', caption: '规格二名称' },
 ] as const;
 
-/** What the two values of every SKU stand for, chosen from the names that the marketplace has for the category. */
+/** The names of the two specs, such as colour and size. The marketplace has a list of names for each category. */
 export function SpecTypeNamesEditor({ form, editable, change }: Props) {
   const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
   const {

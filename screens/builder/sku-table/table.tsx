@@ -1,11 +1,11 @@
 import type { SkuTableItem } from './item.ts';
-import { SkuCells, type SkuWork } from './row.tsx';
+import { type RowActions, SkuCells } from './row-cells.tsx';
 import type { RowGroup } from './row-groups.ts';
-import type { SkuLine } from './rows.ts';
+import type { SkuRow } from './row-values.ts';
 
 interface Props {
   item: SkuTableItem;
-  lines: SkuLine[];
+  rows: SkuRow[];
   groups: RowGroup[];
   spec1: string;
   spec2: string;
@@ -14,15 +14,15 @@ interface Props {
   imagePlanOnly: boolean;
   selected: readonly string[];
   select(ids: string[]): void;
-  work: SkuWork;
+  actions: RowActions;
 }
 
-/** A table of the browser's own: a hundred rows of the kit's would be slow to show and to change. */
-export function SkuTable({ item, lines, groups, selected, select, editable, work, ...props }: Props) {
-  const rows = new Map(lines.map(line => [line.id, line]));
-  const planned = lines.some(line => line.planned);
+/** A plain HTML table, because the kit's table is slow with a hundred rows of fields. */
+export function SkuTable({ item, rows, groups, selected, select, editable, actions, ...props }: Props) {
+  const rowsById = new Map(rows.map(row => [row.id, row]));
+  const planned = rows.some(row => row.planned);
   const ticked = new Set(selected);
-  const all = lines.length > 0 && lines.every(({ id }) => ticked.has(id));
+  const all = rows.length > 0 && rows.every(({ id }) => ticked.has(id));
 
   return (
     <div className="sku-scroll">
@@ -35,10 +35,10 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
                 aria-label="选择全部规格"
                 checked={all}
                 ref={box => {
-                  if (box) box.indeterminate = !all && lines.some(({ id }) => ticked.has(id));
+                  if (box) box.indeterminate = !all && rows.some(({ id }) => ticked.has(id));
                 }}
                 disabled={!editable}
-                onChange={() => select(all ? [] : lines.map(({ id }) => id))}
+                onChange={() => select(all ? [] : rows.map(({ id }) => id))}
               />
             </th>
             <th className="sku-first">
@@ -64,11 +64,11 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
         <tbody>
           {groups.flatMap(group =>
             group.map((id, place) => {
-              const line = rows.get(id);
-              if (!line) return null;
+              const row = rowsById.get(id);
+              if (!row) return null;
               return (
                 <tr key={id} id={`builder-edit-sku-${id}`} data-sku-id={id}>
-                  <td className="sku-tick" title={line.issues || undefined}>
+                  <td className="sku-tick" title={row.issues || undefined}>
                     <input
                       type="checkbox"
                       aria-label={`选择-${id}`}
@@ -79,20 +79,20 @@ export function SkuTable({ item, lines, groups, selected, select, editable, work
                         select(ticked.has(id) ? selected.filter(other => other !== id) : [...selected, id])
                       }
                     />
-                    {line.issues && <span className="sku-issue" role="img" aria-label={line.issues} />}
+                    {row.issues && <span className="sku-issue" role="img" aria-label={row.issues} />}
                   </td>
                   <SkuCells
                     item={item}
-                    line={line}
+                    row={row}
                     span={place === 0 ? group.length : 0}
-                    asset={item.assets.find(({ id, category }) => id === line.image && category !== 'unused')}
+                    asset={item.assets.find(({ id, category }) => id === row.image && category !== 'unused')}
                     editable={editable}
                     hasSpec1={props.spec1 !== ''}
                     hasSpec2={props.spec2 !== ''}
                     canPick={props.canPick}
                     imagePlanOnly={props.imagePlanOnly}
-                    last={lines.length === 1}
-                    work={work}
+                    last={rows.length === 1}
+                    actions={actions}
                   />
                 </tr>
               );

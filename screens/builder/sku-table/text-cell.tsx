@@ -3,14 +3,14 @@ import { useTypedText } from '../../kit/typed-text.ts';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   sku: string;
-  /** Names the field to assistive technology, and the column in which Enter goes down. */
+  /** Part of the field's name for screen readers. Enter goes to the next field with the same column. */
   column: string;
   value: string;
-  /** Takes over what was typed, or refuses it by throwing. */
+  /** Saves the typed text, or throws when it isn't allowed. */
   send(text: string): void;
 }
 
-/** A field of the table. A hundred rows hold hundreds of them, so it is a plain input. */
+/** A text field of the table. It is a plain input, because a full table has hundreds of them. */
 export function TextCell({ sku, column, value, send, ...input }: Props) {
   const refused = useRef(false);
   const typed = useTypedText({
@@ -42,7 +42,7 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
   );
 }
 
-/** As in a spreadsheet: on to the same column of the next row. */
+/** Goes to the same column of the next row, as in a spreadsheet. */
 function goDown(field: HTMLInputElement): void {
   const column = field.closest('table')?.querySelectorAll<HTMLInputElement>('input[data-column]:enabled');
   const fields = [...(column ?? [])].filter(({ dataset }) => dataset.column === field.dataset.column);

@@ -4,7 +4,7 @@ import { typedSpecValue } from '../../../contract/listing-texts.ts';
 import { typedPrice } from '../../../contract/money.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
-import type { SkuLine } from './rows.ts';
+import type { SkuRow } from './row-values.ts';
 import { TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
@@ -14,12 +14,12 @@ const WITHOUT_NAME = '先选规格名称';
 /** More rows than are in sight at once. */
 const LONG_GROUP = 10;
 
-/** What a row can do. The same functions for all rows and all the time, so that a row renders only for its content. */
-export interface SkuWork {
+/** What the seller can do in a row. These functions never change, so a row is drawn again only for a new content. */
+export interface RowActions {
   /** The images that a row can have now. */
   assets(): DraftAsset[];
-  /** The rows that share the row's cell in the first column at this moment. */
-  sharing(id: string): readonly string[];
+  /** The ids of all rows that share a cell in the first column with this row now. */
+  rowsOfCell(id: string): readonly string[];
   setText(ids: readonly string[], field: SpecField, text: string): void;
   set(id: string, values: Record<string, unknown>): void;
   remove(id: string): void;
@@ -28,8 +28,8 @@ export interface SkuWork {
 
 interface Props {
   item: SkuTableItem;
-  line: SkuLine;
-  /** So many rows share the first cell; 0 when it belongs to a row above. */
+  row: SkuRow;
+  /** The number of rows that share the first cell; 0 when the cell belongs to a row above. */
   span: number;
   asset: DraftAsset | undefined;
   editable: boolean;
@@ -39,13 +39,13 @@ interface Props {
   /** Images come from the image plan alone. */
   imagePlanOnly: boolean;
   last: boolean;
-  work: SkuWork;
+  actions: RowActions;
 }
 
-/** The cells of a row behind its tick. */
+/** All cells of a row except its checkbox. */
 export const SkuCells = memo(
-  function SkuCells({ item, line, span, asset, editable, work, ...props }: Props) {
-    const { id, planned } = line;
+  function SkuCells({ item, row, span, asset, editable, actions, ...props }: Props) {
+    const { id, planned } = row;
     const field = { sku: id, disabled: !editable };
     return (
       <>
@@ -55,18 +55,18 @@ export const SkuCells = memo(
             rowSpan={span}
             style={{ '--rows': span } as CSSProperties}
           >
-            <SharedCell line={line} editable={editable} hasSpec={props.hasSpec1} work={work} />
+            <SharedCell row={row} editable={editable} hasSpec={props.hasSpec1} actions={actions} />
           </td>
         )}
         <td className="sku-second">
           <TextCell
             {...field}
             column="规格二"
-            value={line.value2}
-            title={line.value2}
+            value={row.value2}
+            title={row.value2}
             disabled={!editable || !props.hasSpec2}
             placeholder={editable && !props.hasSpec2 ? WITHOUT_NAME : undefined}
-            send={text => work.setText([id], 'value2', typedSpecValue(text))}
+            send={text => actions.setText([id], 'value2', typedSpecValue(text))}
           />
         </td>
         <td className="sku-price">
@@ -74,8 +74,8 @@ export const SkuCells = memo(
             {...field}
             column="价格"
             inputMode="decimal"
-            value={line.price}
-            send={text => work.set(id, { price: text.trim() ? typedPrice(text) : null })}
+            value={row.price}
+            send={text => actions.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>
         <td className="sku-stock">
@@ -83,13 +83,13 @@ export const SkuCells = memo(
             {...field}
             column="库存"
             inputMode="numeric"
-            value={line.stock}
-            send={text => work.set(id, { stock: typedStock(text) })}
+            value={row.stock}
+            send={text => actions.set(id, { stock: typedStock(text) })}
           />
         </td>
-        {planned && <PlannedColumns line={line} planned={planned} editable={editable} work={work} />}
+        {planned && <PlannedColumns row={row} planned={planned} editable={editable} actions={actions} />}
         <td className="sku-image">
-          {props.imagePlanOnly && !line.image ? (
+          {props.imagePlanOnly && !row.image ? (
             <span className="sku-placeholder">由图片规划生成</span>
           ) : (
             <ImageCell
@@ -97,9 +97,9 @@ export const SkuCells = memo(
               asset={asset}
               editable={editable}
               draft={item}
-              assets={work.assets}
-              pick={props.canPick ? () => work.pickImages(id) : undefined}
-              choose={image => work.set(id, { image })}
+              assets={actions.assets}
+              pick={props.canPick ? () => actions.pickImages(id) : undefined}
+              choose={image => actions.set(id, { image })}
             />
           )}
         </td>
@@ -107,9 +107,9 @@ export const SkuCells = memo(
           <TextCell
             {...field}
             column="SKU编码"
-            placeholder={line.usualCode}
-            value={line.code}
-            send={code => work.set(id, { code })}
+            placeholder={row.usualCode}
+            value={row.code}
+            send={code => actions.set(id, { code })}
           />
         </td>
         <td className="sku-action">
@@ -120,7 +120,7 @@ export const SkuCells = memo(
             disabled={!editable || props.last}
             onClick={event => {
               focusNeighbour(event.currentTarget);
-              work.remove(id);
+              actions.remove(id);
             }}
           >
             移除
@@ -132,53 +132,53 @@ export const SkuCells = memo(
   (before, after) => before.item.id === after.item.id && content(before) === content(after),
 );
 
-/** What a row shows, apart from the draft around it. Every saved edit brings new objects with the same content. */
+/** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
 function content({ item, ...shown }: Props): string {
   return JSON.stringify(shown);
 }
 
-/** Keeps the cursor in the table when the row under it goes. */
+/** Keeps the focus in the table when its row is removed. */
 function focusNeighbour(button: HTMLButtonElement): void {
   const row = button.closest('tr');
   const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
   neighbour?.querySelector<HTMLButtonElement>('.sku-remove')?.focus();
 }
 
-interface SharedCellProps extends Pick<Props, 'line' | 'editable' | 'work'> {
+interface SharedCellProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
   hasSpec: boolean;
 }
 
-/** The first value, for all rows that share it. What is typed goes to the rows that the cell spanned when that began. */
-function SharedCell({ line, editable, hasSpec, work }: SharedCellProps) {
+/** The first value, for all rows that share it. A new text goes to the rows that shared it when the typing began. */
+function SharedCell({ row, editable, hasSpec, actions }: SharedCellProps) {
   const rows = useRef<readonly string[]>(null);
   return (
     <TextCell
-      sku={line.id}
+      sku={row.id}
       column="规格一"
-      value={line.value1}
-      title={line.value1}
+      value={row.value1}
+      title={row.value1}
       disabled={!editable || !hasSpec}
       placeholder={editable && !hasSpec ? WITHOUT_NAME : undefined}
       onFocus={() => {
-        rows.current = work.sharing(line.id);
+        rows.current = actions.rowsOfCell(row.id);
       }}
       onInput={() => {
-        rows.current ??= work.sharing(line.id);
+        rows.current ??= actions.rowsOfCell(row.id);
       }}
       send={text => {
-        work.setText(rows.current ?? [line.id], 'value1', typedSpecValue(text));
-        // With another value, the cell may span other rows.
+        actions.setText(rows.current ?? [row.id], 'value1', typedSpecValue(text));
+        // With the new value, other rows may share the cell.
         rows.current = null;
       }}
     />
   );
 }
 
-interface PlannedProps extends Pick<Props, 'line' | 'editable' | 'work'> {
-  planned: NonNullable<SkuLine['planned']>;
+interface PlannedProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
+  planned: NonNullable<SkuRow['planned']>;
 }
 
-function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps) {
+function PlannedColumns({ row: { id }, planned, editable, actions }: PlannedProps) {
   const field = (name: keyof typeof planned.guessed) => ({
     sku: id,
     disabled: !editable,
@@ -191,7 +191,7 @@ function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps)
         <TextCell
           {...field('specification')}
           column="来源规格"
-          send={text => work.set(id, { source_specification: text || undefined })}
+          send={text => actions.set(id, { source_specification: text || undefined })}
         />
       </td>
       <td className="sku-quantity">
@@ -201,14 +201,14 @@ function PlannedColumns({ line: { id }, planned, editable, work }: PlannedProps)
             column="销售数量"
             placeholder="数量"
             inputMode="numeric"
-            send={text => work.set(id, { source_quantity: text.trim() ? typedQuantity(text) : undefined })}
+            send={text => actions.set(id, { source_quantity: text.trim() ? typedQuantity(text) : undefined })}
           />
           <TextCell
             {...field('unit')}
             column="单位"
             placeholder="单位"
             maxLength={16}
-            send={text => work.set(id, { source_unit: text || undefined })}
+            send={text => actions.set(id, { source_unit: text || undefined })}
           />
         </div>
       </td>

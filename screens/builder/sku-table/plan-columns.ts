@@ -2,14 +2,14 @@ import { skuLabel } from '../../../contract/drafts.ts';
 import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/preparation.ts';
 import type { PlannedSku, SkuTableItem } from './item.ts';
 
-/** The columns that only a product plan shows. */
+/** What a row shows in the columns that only a product plan has. */
 export interface PlannedCells {
   specification: string;
   quantity: string;
   unit: string;
-  /** How many pieces the photo shows, and how that is known; empty when it isn't. */
+  /** How many pieces the photo shows and where the number comes from; empty when it isn't known. */
   depicted: string;
-  /** Nobody has stated these: they were recognised or assumed, and want a look. */
+  /** Values that no person has entered. The seller should check them. */
   guessed: Record<'specification' | 'quantity' | 'unit', boolean>;
 }
 
@@ -24,9 +24,9 @@ const SOURCE_LABELS: Record<string, string> = {
 export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): PlannedCells {
   const candidates = preparation?.options?.image_intake?.sku_candidates ?? [];
   const candidate = candidates.find(entry => isAbout(entry, sku)) ?? {};
-  const guessed = (field: 'specification' | 'quantity' | 'unit', ...stated: string[]) => {
+  const guessed = (field: 'specification' | 'quantity' | 'unit', ...trusted: string[]) => {
     const source = sourceOf(candidate, field);
-    return source !== undefined && !stated.includes(source);
+    return source !== undefined && !trusted.includes(source);
   };
   return {
     specification: sku.source_specification ?? sku.value1,
@@ -63,7 +63,7 @@ function plain(value: SourcedValue | string | number | undefined): string {
   return String((typeof value === 'object' ? value?.value : value) ?? '');
 }
 
-/** One line for every SKU that lacks what its images are planned from. */
+/** One line for every SKU without the data that the image plan needs. */
 export function missingData(skus: PlannedSku[]): { id: string; text: string }[] {
   return skus.flatMap(sku => {
     const { id, value1, source_quantity, source_unit, source_specification } = sku;

@@ -8,11 +8,11 @@ import {
 import type { SkuTexts } from '../../../contract/preparation.ts';
 import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
-import { type PlannedCells, plannedCells } from './intake.ts';
 import type { SkuTableItem, SpecField } from './item.ts';
+import { type PlannedCells, plannedCells } from './plan-columns.ts';
 
 /** A SKU as its row shows it. */
-export interface SkuLine {
+export interface SkuRow {
   id: string;
   value1: string;
   value2: string;
@@ -21,13 +21,13 @@ export interface SkuLine {
   /** The id of an asset, or empty. */
   image: string;
   code: string;
-  /** The code that the row gets when the seller leaves it empty. */
+  /** The code that the SKU gets when the seller enters none. */
   usualCode: string;
   issues: string;
   planned?: PlannedCells;
 }
 
-export function skuLines(item: SkuTableItem, form: DraftForm, texts: SkuTexts, planned: boolean): SkuLine[] {
+export function skuRows(item: SkuTableItem, form: DraftForm, texts: SkuTexts, planned: boolean): SkuRow[] {
   const issues = new Map(builderSkuIssues({ ...item, form }).map(({ id, issues }) => [id, issues]));
   return (form.skus ?? []).map((sku, index) => ({
     id: sku.id,
@@ -48,21 +48,21 @@ function shownText(sku: DraftSku, field: SpecField, texts: SkuTexts): string {
   return texts[sku.id]?.[field] ?? sku[field] ?? '';
 }
 
-/** The texts of the SKU copy that still stand: one that the seller has typed over is gone until the copy says something else. */
-export function standingTexts(copy: SkuTexts, replaced: SkuTexts): SkuTexts {
+/** The texts of the SKU copy without those that the seller has replaced. A new text of the copy is shown again. */
+export function unchangedTexts(copy: SkuTexts, typedOver: SkuTexts): SkuTexts {
   const ids = Object.keys(copy);
   return Object.fromEntries(
     ids.map(id => {
       const texts = Object.entries(copy[id] ?? {});
       return [
         id,
-        Object.fromEntries(texts.filter(([field, text]) => replaced[id]?.[field as SpecField] !== text)),
+        Object.fromEntries(texts.filter(([field, text]) => typedOver[id]?.[field as SpecField] !== text)),
       ];
     }),
   );
 }
 
-/** The form's rows with new values for some of them. What is set to undefined leaves the row. */
+/** A patch that gives some rows new values. A value that is undefined is removed from the row. */
 export function withValues(ids: readonly string[], values: Record<string, unknown>): FormPatch {
   return eachSku(sku => {
     if (!ids.includes(sku.id)) return sku;

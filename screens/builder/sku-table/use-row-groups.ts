@@ -1,12 +1,12 @@
 import { type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
-import { type GroupedRow, type RowGroup, settledGroups, standingGroups } from './row-groups.ts';
+import { type GroupedRow, keptGroups, type RowGroup, sortedGroups } from './row-groups.ts';
 
-/** The order of the table. Nothing moves while the seller is in the area; once they leave it, the order is settled anew. */
-export function useStandingGroups(draft: string, rows: GroupedRow[]) {
+/** The order of the table. It stays while the seller works in the area, and is made new when they leave it. */
+export function useRowGroups(draft: string, rows: GroupedRow[]) {
   const [entered, setEntered] = useState(false);
   const shown = useRef({ draft, groups: [] as RowGroup[] });
-  const stands = entered && shown.current.draft === draft;
-  const groups = stands ? standingGroups(shown.current.groups, rows) : settledGroups(rows);
+  const isKept = entered && shown.current.draft === draft;
+  const groups = isKept ? keptGroups(shown.current.groups, rows) : sortedGroups(rows);
   useLayoutEffect(() => {
     shown.current = { draft, groups };
   });
@@ -14,7 +14,7 @@ export function useStandingGroups(draft: string, rows: GroupedRow[]) {
   const area = {
     onFocus: () => setEntered(true),
     onBlur: ({ currentTarget, target, relatedTarget }: FocusEvent) => {
-      // With another window in front, the cursor still stands in its field.
+      // When the seller only switches to another window, the field keeps the focus.
       if (!currentTarget.contains(relatedTarget) && document.activeElement !== target) setEntered(false);
     },
   };

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
 import type { IntakeCandidate } from '../../../contract/preparation.ts';
-import { missingData, plannedCells } from './intake.ts';
 import type { PlannedSku, SkuTableItem } from './item.ts';
+import { missingData, plannedCells } from './plan-columns.ts';
 
 const sku = (values: Partial<PlannedSku>): PlannedSku => ({
   ...emptySku('s1'),
@@ -13,7 +13,7 @@ const sku = (values: Partial<PlannedSku>): PlannedSku => ({
 const item = (...sku_candidates: IntakeCandidate[]) =>
   ({ preparation: { options: { image_intake: { sku_candidates } } } }) as unknown as SkuTableItem;
 
-test('a SKU finds what was recognised about it by its id or its row in the template, never by an empty row', () => {
+test('recognised data belongs to a SKU by its id or its row in the template, never by an empty row', () => {
   const seen = { depicted_quantity: { value: 3, source: 'excel' }, depicted_unit: { value: '件' } };
   const known = (candidate: IntakeCandidate, row?: string) =>
     plannedCells(sku({ source_template_row: row }), item({ ...candidate, ...seen })).depicted;
@@ -24,7 +24,7 @@ test('a SKU finds what was recognised about it by its id or its row in the templ
   assert.equal(known({ id: 'other', source_template_row: '' }, ''), '');
 });
 
-test('only what nobody has stated asks for a look', () => {
+test('only values that no person has entered are marked for a check', () => {
   const guessed = (source?: string) => {
     const value = { value: 1, source };
     const provenance = { specification: value, quantity: value, unit: value };
