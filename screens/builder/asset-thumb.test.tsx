@@ -44,7 +44,7 @@ const image = (id: string, file = `${id}.jpg`): DraftAsset => ({
 const thumbs = (draft: string, assets: DraftAsset[]) =>
   assets.map((asset, index) => <BuilderAssetThumb key={String(index)} id={draft} asset={asset} />);
 
-test('an image is asked for once however many rows show it, and anew when its file was replaced', async () => {
+test('an image is read once for all rows that show it, and again when its file was replaced', async () => {
   await show(thumbs('d', [image('a'), image('a'), image('a')]));
   assert.equal(requests.length, 0);
   await look();
@@ -60,7 +60,7 @@ test('an image is asked for once however many rows show it, and anew when its fi
   assert.equal(document.body.textContent, '无法显示无法显示');
 });
 
-test('few images are asked for at a time, and none that left the screen before its turn', async () => {
+test('only a few images are read at a time, and none that is no longer on screen', async () => {
   await show(
     thumbs(
       'd',
@@ -83,7 +83,7 @@ test('few images are asked for at a time, and none that left the screen before i
   assert.deepEqual(shown(), ['data:last']);
 });
 
-test('an image that is never answered gives way to the others, and is asked for again by a new thumbnail', async () => {
+test('an image without an answer has no effect on the others, and a new thumbnail reads it again', async () => {
   mock.timers.enable({ apis: ['setTimeout'] });
   const all = thumbs(
     'silent',

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { emptySku } from '../../contract/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 
-test('a pasted table becomes SKUs as it stands there', () => {
+test('a pasted table becomes SKUs with the same values', () => {
   const text = '\n"红色"\tL\t19.90\r\n\t均码\t5\r\n蓝色\t\t100\r\n';
   assert.deepEqual(
     skusFromText(text).map(({ value1, value2, price }) => [value1, value2, price]),
@@ -33,7 +33,7 @@ for (const [fault, line, message] of REFUSED) {
   });
 }
 
-test('only a row that says nothing gives way, and 100 rows are the most', () => {
+test('only an empty row is replaced, and more than 100 rows are refused', () => {
   const added = skusFromText(Array.from({ length: 100 }, (_, row) => `红色\t${row}\t10`).join('\n'));
   assert.equal(withAddedSkus({ skus: [emptySku('new')] }, added).length, 100);
   assert.equal(withAddedSkus({}, added).length, 100);

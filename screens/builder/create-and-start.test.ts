@@ -61,7 +61,7 @@ async function open(state: DraftState): Promise<void> {
   sent = [];
 }
 
-/** Without the list of records, which is read after every action. */
+/** What was sent, without the list of drafts, which is read after every action. */
 const steps = () => sent.filter(command => command !== 'list').join(' ');
 const handedOver = () => [...Object.keys(sessionStorage), ...Object.keys(localStorage)].sort().join(' ');
 
@@ -159,7 +159,7 @@ test('after the page was left, nothing is written and no other page opened', asy
   assert.equal(steps(), 'check get commit get');
 });
 
-test('each step can be taken by itself, and none of them starts the tasks', async () => {
+test('the seller can take each step alone, and none of them starts the tasks', async () => {
   await open('editing');
   await listing.createTask();
   assert.equal(steps(), 'check get commit get');

@@ -19,7 +19,7 @@ const PAGE = `
     </tr></table>
   </div>`;
 
-test('a hint leads to the very field that it is about, and opens what hides it', () => {
+test('a hint leads to its field, and opens the sections around it', () => {
   const shown: string[] = [];
   Element.prototype.scrollIntoView = function () {
     shown.push(this.id);

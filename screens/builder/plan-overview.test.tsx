@@ -9,7 +9,7 @@ import { ListingPlanOverview } from './plan-overview.tsx';
 const root = createRoot(document.getElementById('root') as HTMLElement);
 after(() => act(async () => root.unmount()));
 
-test('the price range leaves out rows without a price, and an outdated check lets no warning through', async () => {
+test('the price range ignores rows without a price, and an outdated check shows no warnings as approved', async () => {
   const skus = [12.5, null, 8].map((price, index) => ({ ...emptySku(`${index}`), price }));
   const item = testDraft({ form: { skus } });
   const check: DraftCheck = {

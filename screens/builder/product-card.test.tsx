@@ -10,7 +10,7 @@ import { ProductCard } from './product-card.tsx';
 
 Object.assign(window, { listingApp: { invoke: async () => [] } });
 
-test('the SKUs close in the same moment as everything else, before there is time to draw each of them', async () => {
+test('the SKU table is locked at the same moment as everything else, before its fields are drawn again', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
   const editor = createDraftEditor(async () => true);
   const draft = testDraft({ form: { spec1: '颜色', skus: [emptySku('1')] } });

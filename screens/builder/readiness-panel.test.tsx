@@ -9,7 +9,7 @@ import { ListingReadinessPanel } from './readiness-panel.tsx';
 const root = createRoot(document.getElementById('root') as HTMLElement);
 after(() => act(async () => root.unmount()));
 
-test('a hint leads to the SKU that it is about, and a store without a record is named by its id', async () => {
+test('a click on a hint goes to its SKU, and a store without a record is named by its id', async () => {
   const item = testDraft({ form: { store_ids: ['r1'], skus: [emptySku('s1')] } });
   const calls: unknown[][] = [];
   await act(async () =>

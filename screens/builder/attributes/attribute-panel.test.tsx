@@ -51,7 +51,7 @@ const change = (patch: FormPatch) => {
 const find = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector) as E;
 afterEach(() => act(async () => root.render(null)));
 
-test('another level clears the lower ones; a stored name that is no longer listed can still be chosen', async () => {
+test('a new category clears the levels below it, and a stored name that is no longer listed can still be chosen', async () => {
   form = { category1: '家居', category2: '旧类目', category3: '盒' };
   draw = () => <CategoryPathSelects form={form} editable change={change} />;
   await show();
@@ -70,7 +70,7 @@ test('another level clears the lower ones; a stored name that is no longer liste
   assert.deepEqual(form, { category1: '家居', category2: '清洁', category3: '' });
 });
 
-test('what is required is asked first, and leaves the open questions once it is filled in', async () => {
+test('required attributes come first, and are no longer a question when they have a value', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
   draw = () => <AttributePanel item={testDraft({ form })} editable change={change} />;
   await show();
@@ -98,7 +98,7 @@ test('what is required is asked first, and leaves the open questions once it is 
   assert.equal(document.activeElement, find('input[aria-label="属性值-材质"]'));
 });
 
-test('a planned product keeps an answer among the questions until it is saved', async () => {
+test('in a planned product, an answer stays among the questions until it is saved', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '材质', value: '棉' }] };
   let saved = '1';
   draw = () => (

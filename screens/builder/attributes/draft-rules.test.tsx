@@ -67,7 +67,7 @@ afterEach(async () => {
   requests.length = 0;
 });
 
-test('quick changes make one read, and without a second level there is none', async () => {
+test('quick changes cause one read, and without a second level there is none', async () => {
   await show({});
   await pass(500);
   await show({ category3: '盒' });
@@ -97,7 +97,7 @@ test('a late answer for another category is dropped, and equal rules are reporte
   assert.equal(reports, before);
 });
 
-test('a read that is never answered ends with a warning', async () => {
+test('a read without an answer ends with a warning', async () => {
   await show({});
   await pass(600);
   await pass(30_000);
@@ -123,7 +123,7 @@ test('a fresh read is refused when it was for another store or category', async 
   assert.equal(rules.refreshing, false);
 });
 
-test('a category that differs on the marketplace is taken over only once the seller agrees', async t => {
+test('a different category of the marketplace is taken over only when the seller agrees', async t => {
   const confirm = t.mock.method(ActionModal, 'confirm', () => undefined);
   const read = async (path: string[]) => {
     await act(async () => void rules.refresh());

@@ -25,7 +25,7 @@ const invoke = async (type: string, payload: unknown) => {
 };
 Object.assign(window, { listingApp: { invoke } });
 
-/** Edits were saved since the draft was shown: the action is given a later revision of it. */
+/** The draft was saved after it was shown, so the action gets a newer revision. */
 const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
   await task({ ...draft, revision: 7 });
 
@@ -41,7 +41,7 @@ const drag = async (moved: string, onto: string) => {
     return event.defaultPrevented;
   };
   await fire(card(moved), 'dragstart');
-  // The browser lets nothing drop where either was not accepted.
+  // Without both of these, the browser doesn't allow the drop.
   const accepted = [await fire(card(onto), 'dragenter'), await fire(card(onto), 'dragover')];
   if (accepted.every(Boolean)) await fire(card(onto), 'drop');
 };

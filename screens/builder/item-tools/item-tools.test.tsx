@@ -29,7 +29,7 @@ const sku = (id: string, price: number | null, image = ''): DraftSku => ({
 });
 const draft = (skus: DraftSku[]): Draft => testDraft({ revision: 3, form: { title: '收纳盒', skus } });
 
-/** What every tool is given; `form` tells what the applied patches make of another form. */
+/** The properties of every tool. `form` applies the tool's patches to a form. */
 function host(item: Draft) {
   const patches: FormPatch[] = [];
   const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
@@ -53,7 +53,7 @@ const click = (element: HTMLElement) =>
     await new Promise(done => setTimeout(done, 5));
   });
 
-test('new prices reach the ticked SKUs by id, and none whose price has changed since the preview', async () => {
+test('new prices go to the ticked SKUs by id, and to none when a price has changed since the preview', async () => {
   const item = draft([sku('a', 9.99), sku('b', 0.05), sku('c', 7)]);
   const { props, patches, form } = host(item);
   const tool = (now: Draft) => <BuilderPriceTool {...props} item={now} id="d1" selected={['a', 'b']} />;
@@ -76,7 +76,7 @@ test('new prices reach the ticked SKUs by id, and none whose price has changed s
   );
 });
 
-test('a SKU without a price keeps the preview closed', async () => {
+test('there is no preview while a SKU has no price', async () => {
   const { props } = host(draft([sku('a', 9.99), sku('b', null)]));
   await show(<BuilderPriceTool {...props} id="d1" selected={[]} />);
   assert.ok(button('预览新价').disabled);
@@ -120,7 +120,7 @@ test('matched images go only to ticked rows, and to none when the draft has chan
   );
 });
 
-test('a tidy-up is applied only while the draft is what it was made for, and only when it changes something', async () => {
+test('a tidy-up can be applied only while the draft is unchanged, and only when it changes something', async () => {
   const reply: TidyPreview = {
     id: 'd1',
     changes: ['标题去掉重复的词'],

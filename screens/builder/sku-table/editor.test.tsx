@@ -33,7 +33,7 @@ let root: Root;
 let form: DraftForm;
 let change: ChangeForm;
 
-/** Shows the table in a host that keeps the form, as the pages do. */
+/** Shows the table in a component that keeps the form, as the pages do. */
 async function show(
   skus: DraftSku[],
   props: { selected?: string[]; preparation?: SkuTableItem['preparation'] } = {},
@@ -81,7 +81,7 @@ afterEach(() => act(async () => root.unmount()));
 test('a shared cell changes the rows that shared it when the seller entered it', async () => {
   await show([sku('1', '红'), sku('2', '红'), sku('3', '蓝')]);
   await type('规格一-1', '绿');
-  // Meanwhile another row comes to the same value.
+  // Meanwhile another row gets the same value.
   await act(async () => change(({ skus = [] }) => ({ skus: [...skus, sku('4', '红')] })));
   await leave();
   assert.deepEqual(values('value1'), ['绿', '绿', '蓝', '红']);
@@ -162,7 +162,7 @@ test('a text of the SKU copy is shown until the seller types over it', async () 
   assert.deepEqual([field('规格一-1').value, field('规格二-1').value], ['枣红', '大码']);
 });
 
-test('names that never come can be asked for again', async t => {
+test('spec names that were not answered can be read again', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));
   await show([sku('1', '红')]);
