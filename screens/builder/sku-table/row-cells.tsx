@@ -52,7 +52,7 @@ export const SkuCells = memo(
         {span > 0 && (
           <td
             className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'}
-            rowSpan={span}
+            rowSpan={span > 1 ? span : undefined}
             style={{ '--rows': span } as CSSProperties}
           >
             <SharedCell row={row} editable={editable} hasSpec={props.hasSpec1} actions={actions} />
