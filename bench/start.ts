@@ -45,6 +45,8 @@ async function openStaticPage(profile: string): Promise<number> {
   const target = await browser.waitForTarget(target => target.type() === 'page');
   const page = await target.page();
   if (!page) throw new Error('The static page has no window');
+  // Before that, the window has an empty page, which is about to be replaced and can't be asked.
+  await page.waitForSelector('h1');
   const painted = await firstPaint(page);
   await end();
   return painted - began;

@@ -4,6 +4,7 @@ import './kit/styles/controls.css';
 import './kit/styles/page.css';
 import { message } from 'antd';
 import { createRoot } from 'react-dom/client';
+import { invokeCommand } from './kit/command.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { ThemeProvider } from './shell/appearance/theme-provider.tsx';
 import { loadWhenIdle } from './shell/on-demand.ts';
@@ -11,9 +12,12 @@ import { loadWhenIdle } from './shell/on-demand.ts';
 // Below the menu, which the user may need meanwhile.
 message.config({ duration: 6, maxCount: 4, top: 84 });
 
+// Sent first, so that the host answers during the first rendering.
+const appInfo = invokeCommand('app.info');
+
 createRoot(document.getElementById('root') as HTMLElement).render(
   <ThemeProvider>
-    <AppRoot />
+    <AppRoot answer={appInfo} />
   </ThemeProvider>,
 );
 void loadWhenIdle();

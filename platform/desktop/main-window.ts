@@ -64,8 +64,8 @@ export async function openMainWindow(first: FirstWindow, options: MainWindowOpti
     ]),
   ]);
   const answering = answerRequests(session, async url => {
-    await prepared;
-    return reply(url, address, options);
+    const [answer] = await Promise.all([reply(url, address, options), prepared]);
+    return answer;
   });
   session.send('Page.navigate', { url: address }).catch(() => {});
   const [[post]] = await Promise.all([prepared, answering]);

@@ -3,7 +3,6 @@ import zhCN from 'antd/locale/zh_CN';
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../contract/app.ts';
 import { ActionFeedbackBanner } from '../kit/actions/index.ts';
-import { invokeCommand } from '../kit/command.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { failureText } from '../kit/ui-report.ts';
@@ -16,12 +15,12 @@ import './shell.css';
 const UpdatePanel = whenIdle(async () => (await import('./updates/update-panel.tsx')).UpdatePanel);
 
 /** Everything on screen: the shell with its pages, and the notices that lie above them. */
-export function AppRoot() {
+export function AppRoot({ answer }: { answer: Promise<AppInfo> }) {
   const [appInfo, setAppInfo] = useState<AppInfo | null>(null);
   const [error, setError] = useState('');
   useEffect(() => {
-    invokeCommand('app.info').then(setAppInfo, failure => setError(failureText(failure)));
-  }, []);
+    answer.then(setAppInfo, failure => setError(failureText(failure)));
+  }, [answer]);
 
   return (
     <AntdSettings>
