@@ -214,13 +214,13 @@ test('a torn last entry is dropped, any other damage to the journal is named', a
   const last = journal.lastIndexOf('\n', -2) + 1;
   const changed = (place: number, byte: number) => journal.with(place, byte);
 
-  const torn = [journal.subarray(0, last + 10), journal.subarray(0, -1), changed(last + 80, 0)];
+  const torn = [journal.subarray(0, last + 10), journal.subarray(0, -1), changed(last + 10, 0)];
   for (const content of torn) {
     const found = foundNow(file);
     writeFileSync(journalOf(found), content);
     assert.deepEqual((await openMerged(found)).readAll(), [item('a'), item('b')]);
   }
-  const damaged = [changed(last - 10, 0), changed(last - 10, 65), changed(last + 80, 65), Buffer.alloc(0)];
+  const damaged = [changed(last - 10, 0), changed(last - 10, 65), changed(last + 1, 65), Buffer.alloc(0)];
   for (const content of damaged) {
     const found = foundNow(file);
     writeFileSync(journalOf(found), content);
