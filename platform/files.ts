@@ -59,7 +59,7 @@ export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
 
 export async function readIfPresent(path: string): Promise<Buffer | undefined> {
   try {
-    return await readFile(path);
+    return await whenFree(() => readFile(path));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
   }

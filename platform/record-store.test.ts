@@ -162,6 +162,24 @@ test('changes go on while the journal is merged, and survive a journal that some
   assert.deepEqual((await openMerged(foundNow(file))).readAll(), store.readAll());
 });
 
+test('a store that another program holds for a moment is opened all the same', async t => {
+  const file = storeFile('held');
+  await (await openStore(file)).write(item('a'));
+  const { readFile } = fs;
+  const held = new Set([file, journalOf(file)]);
+  t.mock.method(fs, 'readFile', async (path: string) => {
+    if (held.delete(path)) throw Object.assign(new Error('held'), { code: 'EBUSY' });
+    return readFile(path);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.deepEqual((await openStore(file)).readAll(), [item('a')]);
+  assert.equal(held.size, 0);
+});
+
 test('a store in any layout is read, and gets its own form again with the next change', async () => {
   const file = storeFile('edited');
   const items = [item('b', { check: {}, keys: ['1', '2'] }), item('a'), item('__proto__')];
