@@ -133,13 +133,15 @@ function byId(record: { id: string }): object {
 
 async function load(path: string, { name, precaution }: StoreWords) {
   const journalPath = `${path}.journal`;
-  const restore = '请用备份恢复它，再重新打开软件；没有备份时先移走它';
   const failure = (reason: string, kept: string, remedy: string, cause?: unknown) =>
-    new DamagedFileError(`${reason}。文件已原样保留：${kept}。${remedy}，并${precaution}`, { cause });
+    new DamagedFileError(
+      `${reason}。文件已原样保留：${kept}。请${remedy}，再重新打开软件。继续工作前先${precaution}`,
+      { cause },
+    );
 
   const bytes = (await readIfPresent(path)) ?? EMPTY_FILE;
   const records = await readRecords(bytes).catch(cause => {
-    throw failure(`${name}文件已损坏，无法读取`, path, restore, cause);
+    throw failure(`${name}文件已损坏，无法读取`, path, '用备份恢复它，没有备份时把它移到别处', cause);
   });
   const file: StoreFile = { digest: await digestOf(bytes), size: bytes.length };
 
@@ -149,13 +151,14 @@ async function load(path: string, { name, precaution }: StoreWords) {
     else addRecords(records, entry);
   }).catch(cause => {
     if (!(cause instanceof DamagedFileError)) throw cause;
-    throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, restore, cause);
+    // A backup of it hardly ever belongs to the present file.
+    throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, '把它移到别处', cause);
   });
   if (journal.size() > 0 && !owners.has(file.digest)) {
     throw failure(
       `${name}文件已被替换或移走，最近的修改不属于现在的文件`,
       journalPath,
-      `请放回原来的${name}文件，再重新打开软件；要放弃最近的修改时先移走 ${basename(journalPath)}`,
+      `放回原来的${name}文件，无法放回时把 ${basename(journalPath)} 移到别处`,
     );
   }
   return { records, file, journal };
