@@ -162,6 +162,17 @@ test('changes go on while the journal is merged, and survive a journal that some
   assert.deepEqual((await openMerged(foundNow(file))).readAll(), store.readAll());
 });
 
+test('once a store is closed, its file alone holds every change', async () => {
+  const file = storeFile('closed');
+  const store = await openStore(file);
+  const text = 'x'.repeat(1_000_000);
+  for (let count = 0; !existsSync(file); count += 1) await store.write(item('a', { text, count }));
+  await store.write(item('b'));
+  await store.close();
+  assert.deepEqual(readdirSync(dirname(file)), ['items.json']);
+  assert.equal(readFileSync(file, 'utf8'), storeText(store.readAll(), 2));
+});
+
 test('a store that another program holds for a moment is opened all the same', async t => {
   const file = storeFile('held');
   await (await openStore(file)).write(item('a'));

@@ -18,6 +18,8 @@ export interface RecordStore<R> {
   readAll(): readonly R[];
   /** Settles once the record is safely on disk; only then do readers see it. The given object stays the caller's. */
   write(record: R): Promise<void>;
+  /** Merges the journal. Earlier versions of the program know only the file, and so do many backups. */
+  close(): Promise<void>;
 }
 
 /** For the message that the records can't be read. */
@@ -69,7 +71,7 @@ export async function openRecordStore<R extends { id: string }>(
       await addToJournal(Object.fromEntries(changes));
       for (const [id, record] of changes) records.set(id, record);
       all = Array.from(records.values());
-      if (journal.size() > largestJournal) void merge();
+      if (journal.size() > largestJournal) merging = merge();
     });
     return { changes, written };
   }
@@ -115,7 +117,7 @@ export async function openRecordStore<R extends { id: string }>(
     largestJournal = journal.size() + Math.max(file.size, SMALL_JOURNAL);
   }
 
-  if (journal.size() > 0) void merge();
+  let merging = journal.size() > 0 ? merge() : undefined;
   return {
     read: id => records.get(id),
     readAll: () => all,
@@ -123,6 +125,10 @@ export async function openRecordStore<R extends { id: string }>(
       waiting ??= nextBatch();
       waiting.changes.set(record.id, storedForm(record, records.get(record.id)) as R);
       await waiting.written;
+    },
+    async close() {
+      await merging;
+      if (journal.size() > 0) await merge();
     },
   };
 }
