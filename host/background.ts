@@ -67,6 +67,7 @@ export function openBackground(options: BackgroundOptions): Background {
       opened?.close();
     },
     async exit() {
+      await opened?.jobs.close();
       // An installer that has just started writes to the same files as the cleanup.
       if (!updates.installing()) await postUpdate.exit();
     },

@@ -63,6 +63,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   route(method: string, path: string, body?: Payload): Promise<unknown>;
   /** Creates the job of a source, such as a manifest, and fills its materials and its draft. It is filled only once. */
   prepare(source: string, filling: Filling): Promise<JobView>;
+  /** The last call before the program ends. */
+  close(): Promise<void>;
   freezeSource(id: string): Promise<unknown>;
   previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;

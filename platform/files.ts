@@ -1,6 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
-import { type FileHandle, mkdir, open, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import {
+  type FileHandle,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTurns } from './turns.ts';
@@ -34,8 +44,8 @@ export function replaceFile(path: string, data: FileData): Promise<void> {
   return inTurn(target, () => writeBeside(target, data));
 }
 
-/** Moves or removes something, once nobody holds it any more. */
-export async function whenFree(work: () => Promise<void>): Promise<void> {
+/** Works with a file as soon as nobody else holds it. */
+export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
   for (const wait of BUSY_PAUSES) {
     try {
       return await work();
@@ -44,7 +54,15 @@ export async function whenFree(work: () => Promise<void>): Promise<void> {
     }
     await pause(wait);
   }
-  await work();
+  return await work();
+}
+
+export async function readIfPresent(path: string): Promise<Buffer | undefined> {
+  try {
+    return await whenFree(() => readFile(path));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
 }
 
 /** Gives something its new name for good: after this, not even a power failure brings the old one back. */

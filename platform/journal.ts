@@ -1,28 +1,21 @@
-import { open, readFile, rm } from 'node:fs/promises';
+import { open, rm } from 'node:fs/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
-import { bytesDigest } from './digest.ts';
-import { DamagedFileError, replaceFile, whenFree } from './files.ts';
+import { DamagedFileError, readIfPresent, replaceFile, whenFree } from './files.ts';
 
-/** A file to which entries are added, one a line. An entry is in it whole or not at all. One call at a time. */
+/** A file with one JSON value a line. An entry is in it whole or not at all. One call at a time. */
 export interface Journal {
   /** In bytes; 0 as long as there is no file. */
   size(): number;
   /** Settles once the entry is safely on disk. Fails with ENOENT when somebody has removed the file. */
-  append(entry: string): Promise<void>;
+  append(entry: unknown): Promise<void>;
   /** Begins the file, or puts these entries in place of all others. */
-  replace(entries: string[]): Promise<void>;
+  replace(entries: unknown[]): Promise<void>;
   remove(): Promise<void>;
 }
 
-/** Each line begins with the digest of its entry. */
-const DIGEST_SPACE = ' '.repeat(65);
-
-/**
- * Hands over the entries, oldest first; each is JSON. Fails with a `DamagedFileError` when one of them isn't what was
- * written, or when `take` fails.
- */
+/** Hands over the entries, oldest first. Fails with a `DamagedFileError` when one of them is no JSON or `take` fails. */
 export async function openJournal(path: string, take: (entry: unknown) => void): Promise<Journal> {
-  const bytes = await readFile(path).catch(orMissing);
+  const bytes = await readIfPresent(path);
   let size = bytes ? await readEntries(bytes, take) : 0;
 
   return {
@@ -59,12 +52,10 @@ async function readEntries(bytes: Buffer, take: (entry: unknown) => void): Promi
   let start = 0;
   try {
     for (let end = bytes.indexOf('\n'); end !== -1; end = bytes.indexOf('\n', start)) {
-      const entry = bytes.subarray(start + DIGEST_SPACE.length, end);
-      const whole = bytes.toString('latin1', start, start + DIGEST_SPACE.length) === `${bytesDigest(entry)} `;
+      const line = bytes.subarray(start, end);
       // A power failure leaves zeros where the last entry didn't reach the disk. Nobody was told that it is stored.
-      if (!whole && end + 1 === bytes.length && entry.includes(0)) break;
-      if (!whole) throw new Error(`The entry at byte ${start} is not what was written`);
-      take(JSON.parse(entry.toString()));
+      if (end + 1 === bytes.length && line.includes(0)) break;
+      take(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(line)));
       start = end + 1;
       await letOthersRun();
     }
@@ -75,12 +66,6 @@ async function readEntries(bytes: Buffer, take: (entry: unknown) => void): Promi
   return start;
 }
 
-function journalLine(entry: string): Buffer {
-  const line = Buffer.from(`${DIGEST_SPACE}${entry}\n`);
-  line.write(bytesDigest(line.subarray(DIGEST_SPACE.length, -1)));
-  return line;
-}
-
-function orMissing(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT') throw error;
+function journalLine(entry: unknown): Buffer {
+  return Buffer.from(`${JSON.stringify(entry)}\n`);
 }

@@ -162,6 +162,35 @@ test('changes go on while the journal is merged, and survive a journal that some
   assert.deepEqual((await openMerged(foundNow(file))).readAll(), store.readAll());
 });
 
+test('once a store is closed, its file alone holds every change', async () => {
+  const file = storeFile('closed');
+  const store = await openStore(file);
+  const text = 'x'.repeat(1_000_000);
+  for (let count = 0; !existsSync(file); count += 1) await store.write(item('a', { text, count }));
+  await store.write(item('b'));
+  await store.close();
+  assert.deepEqual(readdirSync(dirname(file)), ['items.json']);
+  assert.equal(readFileSync(file, 'utf8'), storeText(store.readAll(), 2));
+});
+
+test('a store that another program holds for a moment is opened all the same', async t => {
+  const file = storeFile('held');
+  await (await openStore(file)).write(item('a'));
+  const { readFile } = fs;
+  const held = new Set([file, journalOf(file)]);
+  t.mock.method(fs, 'readFile', async (path: string) => {
+    if (held.delete(path)) throw Object.assign(new Error('held'), { code: 'EBUSY' });
+    return readFile(path);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.deepEqual((await openStore(file)).readAll(), [item('a')]);
+  assert.equal(held.size, 0);
+});
+
 test('a store in any layout is read, and gets its own form again with the next change', async () => {
   const file = storeFile('edited');
   const items = [item('b', { check: {}, keys: ['1', '2'] }), item('a'), item('__proto__')];
@@ -214,13 +243,13 @@ test('a torn last entry is dropped, any other damage to the journal is named', a
   const last = journal.lastIndexOf('\n', -2) + 1;
   const changed = (place: number, byte: number) => journal.with(place, byte);
 
-  const torn = [journal.subarray(0, last + 10), journal.subarray(0, -1), changed(last + 80, 0)];
+  const torn = [journal.subarray(0, last + 10), journal.subarray(0, -1), changed(last + 10, 0)];
   for (const content of torn) {
     const found = foundNow(file);
     writeFileSync(journalOf(found), content);
     assert.deepEqual((await openMerged(found)).readAll(), [item('a'), item('b')]);
   }
-  const damaged = [changed(last - 10, 0), changed(last - 10, 65), changed(last + 80, 65), Buffer.alloc(0)];
+  const damaged = [changed(last - 10, 0), changed(last - 10, 65), changed(last + 1, 65), Buffer.alloc(0)];
   for (const content of damaged) {
     const found = foundNow(file);
     writeFileSync(journalOf(found), content);

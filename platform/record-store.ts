@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isRecord } from '../contract/payload.ts';
-import { DamagedFileError, removeUnfinished, replaceFile } from './files.ts';
+import { DamagedFileError, readIfPresent, removeUnfinished, replaceFile } from './files.ts';
 import { frozen } from './frozen.ts';
 import { openJournal } from './journal.ts';
 import { addRecords, digestOf, fileContent, readRecords } from './record-file.ts';
@@ -19,6 +18,8 @@ export interface RecordStore<R> {
   readAll(): readonly R[];
   /** Settles once the record is safely on disk; only then do readers see it. The given object stays the caller's. */
   write(record: R): Promise<void>;
+  /** Merges the journal. Earlier versions of the program know only the file, and so do many backups. */
+  close(): Promise<void>;
 }
 
 /** For the message that the records can't be read. */
@@ -29,17 +30,9 @@ export interface StoreWords {
   precaution: string;
 }
 
-/** One line of the journal holds one of these. */
-interface JournalEntry {
-  /** The digest of a file that the journal belongs to. There are two while it is merged. */
-  file?: string;
-  records?: unknown;
-}
-
 /** Changes that go to disk together: those that arrived during the write before. */
 interface Batch<R> {
-  changes: Map<string, { record: R; text: string }>;
-  length: number;
+  changes: Map<string, R>;
   written: Promise<void>;
 }
 
@@ -50,8 +43,6 @@ interface StoreFile {
 
 /** A store without a file is read like this one. */
 const EMPTY_FILE = Buffer.from('{}');
-/** In characters. More of them at once would hold up the window. */
-const FULL_BATCH = 1024 * 1024;
 /** A journal is merged when it is larger than the file, but not before it has this size. */
 const SMALL_JOURNAL = 8 * 1024 * 1024;
 
@@ -76,17 +67,17 @@ export async function openRecordStore<R extends { id: string }>(
   function nextBatch(): Batch<R> {
     const changes: Batch<R>['changes'] = new Map();
     const written = inTurn(path, async () => {
-      if (waiting === batch) waiting = undefined;
-      await addToJournal(recordsEntry(Array.from(changes.values(), ({ text }) => text)));
-      for (const [id, { record }] of changes) records.set(id, record);
+      waiting = undefined;
+      await addToJournal(Object.fromEntries(changes));
+      for (const [id, record] of changes) records.set(id, record);
       all = Array.from(records.values());
-      if (journal.size() > largestJournal) void merge();
+      if (journal.size() > largestJournal) merging = merge();
     });
-    const batch = { changes, length: 0, written };
-    return batch;
+    return { changes, written };
   }
 
-  async function addToJournal(entry: string): Promise<void> {
+  /** An entry is the digest of a file that the journal belongs to, or an object with changed records. */
+  async function addToJournal(entry: string | object): Promise<void> {
     const begun = journal.size() > 0;
     try {
       if (begun) return await journal.append(entry);
@@ -94,7 +85,7 @@ export async function openRecordStore<R extends { id: string }>(
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
     // When somebody has removed the journal, what was in it is only here.
-    await journal.replace([...firstEntries(file, begun ? all : []), entry]);
+    await journal.replace([file.digest, ...(begun ? all : []).map(byId), entry]);
   }
 
   /** Writes the file anew, with everything that has been added to the journal so far. */
@@ -111,14 +102,14 @@ export async function openRecordStore<R extends { id: string }>(
       }
       next.digest = digest.digest('hex');
       // Whichever of the two files the next start finds, the journal belongs to it.
-      await inTurn(path, () => addToJournal(fileEntry(next)));
+      await inTurn(path, () => addToJournal(next.digest));
     }
     try {
       await replaceFile(path, content());
       file = next;
       await inTurn(path, () => {
         const later = all.filter((record, place) => record !== merged[place]);
-        return later.length > 0 ? journal.replace(firstEntries(file, later)) : journal.remove();
+        return later.length > 0 ? journal.replace([file.digest, ...later.map(byId)]) : journal.remove();
       });
     } catch {
       // On a full disk, for instance. The journal still has everything, and is merged when it has grown further.
@@ -126,66 +117,57 @@ export async function openRecordStore<R extends { id: string }>(
     largestJournal = journal.size() + Math.max(file.size, SMALL_JOURNAL);
   }
 
-  if (journal.size() > 0) void merge();
+  let merging = journal.size() > 0 ? merge() : undefined;
   return {
     read: id => records.get(id),
     readAll: () => all,
     async write(record) {
-      const text = recordText(record);
-      if (!waiting || waiting.length > FULL_BATCH) waiting = nextBatch();
-      waiting.changes.set(record.id, { record: storedForm(record, records.get(record.id)) as R, text });
-      waiting.length += text.length;
+      waiting ??= nextBatch();
+      waiting.changes.set(record.id, storedForm(record, records.get(record.id)) as R);
       await waiting.written;
+    },
+    async close() {
+      await merging;
+      if (journal.size() > 0) await merge();
     },
   };
 }
 
+function byId(record: { id: string }): object {
+  return { [record.id]: record };
+}
+
 async function load(path: string, { name, precaution }: StoreWords) {
   const journalPath = `${path}.journal`;
-  const restore = '请用备份恢复它，再重新打开软件；没有备份时先移走它';
   const failure = (reason: string, kept: string, remedy: string, cause?: unknown) =>
-    new DamagedFileError(`${reason}。文件已原样保留：${kept}。${remedy}，并${precaution}`, { cause });
+    new DamagedFileError(
+      `${reason}。文件已原样保留：${kept}。请${remedy}，再重新打开软件。继续工作前先${precaution}`,
+      { cause },
+    );
 
-  const bytes = (await readFile(path).catch(orMissing)) ?? EMPTY_FILE;
+  const bytes = (await readIfPresent(path)) ?? EMPTY_FILE;
   const records = await readRecords(bytes).catch(cause => {
-    throw failure(`${name}文件已损坏，无法读取`, path, restore, cause);
+    throw failure(`${name}文件已损坏，无法读取`, path, '用备份恢复它，没有备份时把它移到别处', cause);
   });
   const file: StoreFile = { digest: await digestOf(bytes), size: bytes.length };
 
-  const owners = new Set<string | undefined>();
+  const owners = new Set<string>();
   const journal = await openJournal(journalPath, entry => {
-    const { file: owner, records: changed = {} } = entry as JournalEntry;
-    owners.add(owner);
-    addRecords(records, changed);
+    if (typeof entry === 'string') owners.add(entry);
+    else addRecords(records, entry);
   }).catch(cause => {
     if (!(cause instanceof DamagedFileError)) throw cause;
-    throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, restore, cause);
+    // A backup of it hardly ever belongs to the present file.
+    throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, '把它移到别处', cause);
   });
   if (journal.size() > 0 && !owners.has(file.digest)) {
     throw failure(
       `${name}文件已被替换或移走，最近的修改不属于现在的文件`,
       journalPath,
-      `请放回原来的${name}文件，再重新打开软件；要放弃最近的修改时先移走 ${basename(journalPath)}`,
+      `放回原来的${name}文件，无法放回时把 ${basename(journalPath)} 移到别处`,
     );
   }
   return { records, file, journal };
-}
-
-function recordText(record: { id: string }): string {
-  return `${JSON.stringify(record.id)}:${JSON.stringify(record)}`;
-}
-
-function recordsEntry(texts: string[]): string {
-  return `{"records":{${texts.join()}}}`;
-}
-
-function fileEntry({ digest }: StoreFile): string {
-  return JSON.stringify({ file: digest });
-}
-
-/** What a journal begins with: the file that it belongs to, and what has changed since that was written. */
-function firstEntries(file: StoreFile, changed: readonly { id: string }[]): string[] {
-  return [fileEntry(file), ...changed.map(record => recordsEntry([recordText(record)]))];
 }
 
 /**
@@ -203,8 +185,4 @@ function storedForm(value: unknown, stored: unknown): unknown {
   }
   const text = JSON.stringify(value);
   return text && frozen(JSON.parse(text));
-}
-
-function orMissing(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT') throw error;
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -120,4 +120,14 @@ test('a manifest becomes a listing that the seller completes and publishes in th
   const done = await finished(id);
   assert.equal(done.state, 'finished', done.error ?? '');
   assert.equal(done.result?.results[0]?.status, '已发布');
+});
+
+test('once the program has ended, one file holds all listing jobs, as earlier versions and backups expect', async () => {
+  program.close();
+  await program.ended;
+  const files = readdirSync(join(program.root, 'runtime/sop-api'));
+  assert.deepEqual(
+    files.filter(name => name.startsWith('jobs.json')),
+    ['jobs.json'],
+  );
 });

@@ -29,7 +29,8 @@ const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|
 /** Opens the listing jobs. Jobs that were interrupted by the last end of the program wait for a person. */
 export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
   const root = await realpath(options.root);
-  const jobs = createJobs(await openJobStore(join(root, 'runtime/sop-api/jobs.json')));
+  const store = await openJobStore(join(root, 'runtime/sop-api/jobs.json'));
+  const jobs = createJobs(store);
   await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));
   const invoke = withTimeLimit(options.invoke);
   const service: Service = { ...options, root, jobs, invoke };
@@ -85,6 +86,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     get,
     inTurn,
     openWork,
+    close: store.close,
     invoke,
     route,
     prepare: (source, filling) => fillJob(service, source, filling),
