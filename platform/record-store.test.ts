@@ -151,9 +151,11 @@ test('changes during a write share the next one, and fail together without a tra
 test('changes go on while the journal is merged, and survive a journal that somebody removed', async () => {
   const file = storeFile('merged');
   const store = await openStore(file);
-  const text = 'x'.repeat(1_000_000);
   let count = 0;
-  const change = () => store.write(item(`item-${count % 3}`, { text, count: count++ }));
+  const change = () => {
+    count += 1;
+    return store.write(item(`item-${count % 3}`, { text: String(count % 10).repeat(1_000_000), count }));
+  };
   while (!existsSync(file)) await change();
   await change();
   assert.deepEqual((await openMerged(foundNow(file))).readAll(), store.readAll());
@@ -165,8 +167,8 @@ test('changes go on while the journal is merged, and survive a journal that some
 test('once a store is closed, its file alone holds every change', async () => {
   const file = storeFile('closed');
   const store = await openStore(file);
-  const text = 'x'.repeat(1_000_000);
-  for (let count = 0; !existsSync(file); count += 1) await store.write(item('a', { text, count }));
+  for (let count = 0; !existsSync(file); count += 1)
+    await store.write(item('a', { text: String(count % 10).repeat(1_000_000) }));
   await store.write(item('b'));
   await store.close();
   assert.deepEqual(readdirSync(dirname(file)), ['items.json']);
@@ -311,7 +313,12 @@ test('whatever moment the program is killed at, the store holds every change tha
     for (const [, id, count] of output.matchAll(/(\w+) (\d+)\n/g)) confirmed.set(String(id), Number(count));
     const found = foundNow(file);
     const store = await openMerged(found);
-    for (const [id, count] of confirmed) assert.ok(Number(store.read(id)?.count) >= count, `${id} ${count}`);
+    for (const [id, last] of confirmed) {
+      const { count, text, ...fields } = store.read(id) as Item;
+      assert.ok(Number(count) >= last, `${id} ${count} ${last}`);
+      assert.equal(String(text)[0], String(Number(count) % 10));
+      assert.deepEqual(fields, Number(count) % 2 ? { id, kept: id, odd: true } : { id, kept: id });
+    }
     assert.deepEqual(readdirSync(dirname(found)), ['items.json']);
   }
   assert.notEqual(confirmed.size, 0);
@@ -324,7 +331,8 @@ async function changeWithoutEnd([module, file]: [string, string]) {
   for (const id of ['a', 'b', 'c'])
     void (async () => {
       for (let count = Number(store.read(id)?.count ?? 0) + 1; ; count += 1) {
-        await store.write({ id, count, text: String(count % 10).repeat(1_000_000) });
+        const text = String(count % 10).repeat(1_000_000);
+        await store.write({ id, kept: id, ...(count % 2 && { odd: true }), count, text });
         process.stdout.write(`${id} ${count}\n`);
       }
     })();

@@ -8,8 +8,9 @@ import { addRecords, digestOf, fileContent, readRecords } from './record-file.ts
 import { createTurns } from './turns.ts';
 
 /**
- * Records in one JSON file. A change is only added to a journal beside it, so that it costs as much as its record and
- * not as much as the store. From time to time the journal is merged into the file, while changes go on.
+ * Records in one JSON file. Only what has changed in a record is added to a journal beside the file, so that a change
+ * costs as little in a large store as in a small one. From time to time the journal is merged into the file, while
+ * changes go on.
  */
 export interface RecordStore<R> {
   /** As it was last safely written. Nobody can change what comes back. */
@@ -29,6 +30,11 @@ export interface StoreWords {
   /** What the user has to do before the work goes on without some of them. */
   precaution: string;
 }
+
+type Fields = Record<string, unknown>;
+/** All fields of a record are listed, in their order. One without a value here has kept the value that it had. */
+type FieldChange = [name: string, value?: unknown];
+type Changes = Record<string, FieldChange[]>;
 
 /** Changes that go to disk together: those that arrived during the write before. */
 interface Batch<R> {
@@ -68,7 +74,8 @@ export async function openRecordStore<R extends { id: string }>(
     const changes: Batch<R>['changes'] = new Map();
     const written = inTurn(path, async () => {
       waiting = undefined;
-      await addToJournal(Object.fromEntries(changes));
+      const entry = Array.from(changes, ([id, record]) => [id, changeOf(record, records.get(id))]);
+      await addToJournal(Object.fromEntries(entry));
       for (const [id, record] of changes) records.set(id, record);
       all = Array.from(records.values());
       if (journal.size() > largestJournal) merging = merge();
@@ -76,8 +83,8 @@ export async function openRecordStore<R extends { id: string }>(
     return { changes, written };
   }
 
-  /** An entry is the digest of a file that the journal belongs to, or an object with changed records. */
-  async function addToJournal(entry: string | object): Promise<void> {
+  /** An entry is the digest of a file that the journal belongs to, or changes of records. */
+  async function addToJournal(entry: string | Changes): Promise<void> {
     const begun = journal.size() > 0;
     try {
       if (begun) return await journal.append(entry);
@@ -85,7 +92,7 @@ export async function openRecordStore<R extends { id: string }>(
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
     // When somebody has removed the journal, what was in it is only here.
-    await journal.replace([file.digest, ...(begun ? all : []).map(byId), entry]);
+    await journal.replace([file.digest, ...(begun ? all : []).map(creationOf), entry]);
   }
 
   /** Writes the file anew, with everything that has been added to the journal so far. */
@@ -109,7 +116,7 @@ export async function openRecordStore<R extends { id: string }>(
       file = next;
       await inTurn(path, () => {
         const later = all.filter((record, place) => record !== merged[place]);
-        return later.length > 0 ? journal.replace([file.digest, ...later.map(byId)]) : journal.remove();
+        return later.length > 0 ? journal.replace([file.digest, ...later.map(creationOf)]) : journal.remove();
       });
     } catch {
       // On a full disk, for instance. The journal still has everything, and is merged when it has grown further.
@@ -133,8 +140,22 @@ export async function openRecordStore<R extends { id: string }>(
   };
 }
 
-function byId(record: { id: string }): object {
-  return { [record.id]: record };
+function changeOf(record: object, before: object = {}): FieldChange[] {
+  const known = before as Fields;
+  return Object.entries(record).map(([name, value]) => (value === known[name] ? [name] : [name, value]));
+}
+
+/** The change that creates a record. */
+function creationOf(record: { id: string }): Changes {
+  return { [record.id]: changeOf(record) };
+}
+
+function applyChanges(records: Map<string, object>, changes: Changes): void {
+  for (const [id, change] of Object.entries(changes)) {
+    const before = (records.get(id) ?? {}) as Fields;
+    const fields = change.map(([name, value = before[name]]) => [name, value]);
+    addRecords(records, { [id]: Object.fromEntries(fields) });
+  }
 }
 
 async function load(path: string, { name, precaution }: StoreWords) {
@@ -154,7 +175,7 @@ async function load(path: string, { name, precaution }: StoreWords) {
   const owners = new Set<string>();
   const journal = await openJournal(journalPath, entry => {
     if (typeof entry === 'string') owners.add(entry);
-    else addRecords(records, entry);
+    else applyChanges(records, entry as Changes);
   }).catch(cause => {
     if (!(cause instanceof DamagedFileError)) throw cause;
     // A backup of it hardly ever belongs to the present file.
