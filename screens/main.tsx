@@ -2,15 +2,11 @@ import './kit/styles/palette.css';
 import './kit/styles/document.css';
 import './kit/styles/controls.css';
 import './kit/styles/page.css';
-import { message } from 'antd';
 import { createRoot } from 'react-dom/client';
 import { invokeCommand } from './kit/command.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { ThemeProvider } from './shell/appearance/theme-provider.tsx';
 import { loadWhenIdle } from './shell/on-demand.ts';
-
-// Below the menu, which the user may need meanwhile.
-message.config({ duration: 6, maxCount: 4, top: 84 });
 
 // Sent first, so that the host answers during the first rendering.
 const appInfo = invokeCommand('app.info');

@@ -1,5 +1,5 @@
 import type { ReadinessStatus } from '../../contract/readiness/index.ts';
-import { ToneTag } from '../kit/tones.tsx';
+import { ToneTag } from '../kit/tone-tag.tsx';
 
 /** The text and the colour of each status. */
 const checkStatusLabels: Record<ReadinessStatus, { label: string; color: string }> = {

@@ -1,5 +1,4 @@
 import { Component, createContext, type ErrorInfo, type ReactNode } from 'react';
-import { ActionButton } from './actions/index.ts';
 import { reportUiError } from './ui-report.ts';
 
 interface Props {
@@ -49,7 +48,9 @@ export class RegionErrorBoundary extends Component<Props, State> {
     return (
       <div className="region-error" role="alert">
         <span>这部分内容暂时无法显示，其他功能不受影响。</span>
-        <ActionButton onClick={this.retry}>重新加载</ActionButton>
+        <button type="button" onClick={this.retry}>
+          重新加载
+        </button>
       </div>
     );
   }

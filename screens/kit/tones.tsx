@@ -1,4 +1,3 @@
-import { Tag } from 'antd';
 import type { ComponentProps } from 'react';
 import { childrenText } from './actions/children-text.ts';
 import { stateLabel } from './labels.ts';
@@ -67,17 +66,5 @@ export function StatusTag({ status, kind, children, className = '', ...span }: S
     >
       {children ?? stateLabel(status)}
     </span>
-  );
-}
-
-export function ToneTag({ children, className = '', color, ...tag }: ComponentProps<typeof Tag>) {
-  return (
-    <Tag
-      {...tag}
-      color={color}
-      className={`tone-tag word-${statusWordTone(childrenText(children), color)} ${className}`}
-    >
-      {children}
-    </Tag>
   );
 }

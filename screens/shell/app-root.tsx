@@ -1,16 +1,16 @@
-import { Alert, ConfigProvider, theme } from 'antd';
-import zhCN from 'antd/locale/zh_CN';
-import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../contract/app.ts';
-import { ActionFeedbackBanner } from '../kit/actions/index.ts';
 import { redactSecrets } from '../kit/error-text.ts';
+import { EmptyState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { failureText } from '../kit/ui-report.ts';
 import { AppShell } from './app-shell.tsx';
-import { useAppearance } from './appearance/theme-provider.tsx';
 import { whenIdle } from './on-demand.ts';
 import './shell.css';
 
+const ActionFeedbackBanner = whenIdle(
+  async () => (await import('../kit/actions/feedback-banner.tsx')).ActionFeedbackBanner,
+);
 // An update is never offered in the first seconds.
 const UpdatePanel = whenIdle(async () => (await import('./updates/update-panel.tsx')).UpdatePanel);
 
@@ -23,16 +23,11 @@ export function AppRoot({ answer }: { answer: Promise<AppInfo> }) {
   }, [answer]);
 
   return (
-    <AntdSettings>
+    <>
       <title>{APP_TITLE}</title>
       {error && (
-        <div className="app-failure">
-          <Alert
-            type="error"
-            showIcon
-            title={redactSecrets(error)}
-            description="程序没有启动成功。请关闭窗口，再重新打开程序。"
-          />
+        <div className="app-failure" role="alert">
+          <EmptyState title={redactSecrets(error)} text="程序没有启动成功。请关闭窗口，再重新打开程序。" />
         </div>
       )}
       {appInfo && (
@@ -42,29 +37,15 @@ export function AppRoot({ answer }: { answer: Promise<AppInfo> }) {
       )}
       {!error && !appInfo && <div className="app-loading" role="status" aria-label="正在启动" />}
       <RegionErrorBoundary region="操作提示">
-        <ActionFeedbackBanner />
+        <Suspense>
+          <ActionFeedbackBanner />
+        </Suspense>
       </RegionErrorBoundary>
       <RegionErrorBoundary region="软件更新">
         <Suspense>
           <UpdatePanel />
         </Suspense>
       </RegionErrorBoundary>
-    </AntdSettings>
+    </>
   );
-}
-
-/** Sets language and palette for antd, in the page and in the dialogs that open outside it. */
-function AntdSettings({ children }: { children: ReactNode }) {
-  const appearance = useAppearance();
-  const configure = useMemo(() => {
-    const algorithm = appearance?.isBusiness ? theme.defaultAlgorithm : theme.darkAlgorithm;
-    const look = { ...appearance?.design, algorithm };
-    return (content: ReactNode) => (
-      <ConfigProvider locale={zhCN} theme={look}>
-        {content}
-      </ConfigProvider>
-    );
-  }, [appearance]);
-  useEffect(() => ConfigProvider.config({ holderRender: configure }), [configure]);
-  return configure(children);
 }

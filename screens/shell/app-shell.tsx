@@ -9,7 +9,7 @@ import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { NavigationBar } from './menu/navigation-bar.tsx';
-import { onDemand, whenIdle } from './on-demand.ts';
+import { idle, onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
@@ -115,6 +115,8 @@ function useConflictDialogs() {
     () =>
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
+        // A dialog has the right colours only after the first parts with antd have come.
+        await idle();
         const load = () => import('./conflicts/shared-data-conflicts.tsx');
         // A second attempt, since nobody else would make one.
         const { openConflictDialog } = await load().catch(load);

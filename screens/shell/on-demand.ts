@@ -24,9 +24,15 @@ function loadable<P extends object>(load: Load<P>) {
   const attempts: LazyExoticComponent<ComponentType<P>>[] = [];
   return memo((props: P) => {
     const attempt = useContext(AttemptContext);
-    attempts[attempt] ??= lazy(async () => ({ default: await load() }));
+    attempts[attempt] ??= lazy(async () => ({ default: await withAntdSettings(load) }));
     return createElement(attempts[attempt], props);
   });
+}
+
+/** The first page is drawn without antd, which is half of all code. So each part that comes later brings its settings. */
+async function withAntdSettings<P extends object>(load: Load<P>): Promise<ComponentType<P>> {
+  const [{ AntdSettings }, part] = await Promise.all([import('./antd-settings.tsx'), load()]);
+  return props => createElement(AntdSettings, null, createElement(part, props));
 }
 
 /** Loads the code of all pages, one after the other, whenever the window is idle. */
@@ -39,7 +45,7 @@ export async function loadWhenIdle(): Promise<void> {
 }
 
 /** Waits until nothing more urgent has to be drawn. */
-async function idle(): Promise<void> {
+export async function idle(): Promise<void> {
   await new Promise(resolve => setTimeout(resolve, 500));
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }));
 }

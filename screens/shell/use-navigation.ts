@@ -3,7 +3,6 @@ import type { PageKey } from '../../contract/pages.ts';
 import type { Destination, LeaveGuard, LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { tellFailure } from '../kit/tell-failure.ts';
 import { isPlanPage, workspaceOf } from './pages.tsx';
 
 /** Holds the section of the product plan with which the window opens next time. */
@@ -57,6 +56,7 @@ async function letsGo(guard: LeaveGuard): Promise<boolean> {
   try {
     return (await guard()) !== false;
   } catch (failure) {
+    const { tellFailure } = await import('../kit/tell-failure.ts');
     tellFailure(failure);
     return false;
   }

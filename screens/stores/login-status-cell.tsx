@@ -1,5 +1,6 @@
 import type { StoreRecord } from '../../contract/stores.ts';
-import { StatusTag, ToneTag } from '../kit/tones.tsx';
+import { ToneTag } from '../kit/tone-tag.tsx';
+import { StatusTag } from '../kit/tones.tsx';
 import type { StoreVerifyResult } from './login-check.ts';
 
 const COLORS: Partial<Record<StoreVerifyResult['status'], string>> = {

@@ -1,7 +1,7 @@
 import { Table, type TableColumnType, Tooltip } from 'antd';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { ToneTag } from '../kit/tones.tsx';
+import { ToneTag } from '../kit/tone-tag.tsx';
 import type { LoginCheckState, StoreVerifyResult } from './login-check.ts';
 import { LoginStatusCell } from './login-status-cell.tsx';
 import { NO_GROUP, storeGroup } from './store-filter.ts';

@@ -16,4 +16,5 @@
  */
 export { Card } from './card.tsx';
 export { ReadContent } from './read-content.tsx';
-export { EmptyState, FailedNotice, FailedState, LoadingState, NoMatchState } from './states.tsx';
+export { EmptyState, LoadingState } from './states.tsx';
+export { FailedNotice, FailedState, NoMatchState } from './states-with-button.tsx';

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { FailedNotice, FailedState, LoadingState } from './states.tsx';
+import { LoadingState } from './states.tsx';
+import { FailedNotice, FailedState } from './states-with-button.tsx';
 
 interface Props<T> {
   /** What is read, as the seller calls it. */

@@ -1,17 +1,15 @@
-import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
-import { Alert } from 'antd';
-import { useEffect, useRef, useState } from 'react';
+import { Suspense, useEffect, useRef, useState } from 'react';
 import type { Palette } from '../../../contract/appearance.ts';
 import type { CommanderUiRequest } from '../../../contract/commander.ts';
 import type { PageKey } from '../../../contract/pages.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { tellFailure } from '../../kit/tell-failure.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx';
-import './commander.css';
+import { onDemand } from '../on-demand.ts';
+
+const CommanderNotice = onDemand(async () => (await import('./commander-notice.tsx')).CommanderNotice);
 
 type Arguments = CommanderUiRequest['args'];
 
@@ -47,28 +45,13 @@ export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
   const { awaited, checking, finish, cancel } = useRequests(navigate);
   if (!awaited) return null;
   return (
-    <Alert
-      className="commander-notice"
-      type="info"
-      showIcon
-      title="任务正在等待你完成安全输入"
-      description="请在设置页填写并保存所需连接或密钥，然后点击完成核对。"
-      action={
-        <>
-          <ActionButton
-            uiRole="functional"
-            icon={<CheckOutlined />}
-            loading={checking}
-            onClick={() => void finish(awaited)}
-          >
-            完成核对
-          </ActionButton>
-          <ActionButton uiRole="delete" icon={<CloseOutlined />} onClick={() => cancel(awaited)}>
-            取消输入
-          </ActionButton>
-        </>
-      }
-    />
+    <Suspense>
+      <CommanderNotice
+        checking={checking}
+        finish={() => void finish(awaited)}
+        cancel={() => cancel(awaited)}
+      />
+    </Suspense>
   );
 }
 
@@ -120,6 +103,7 @@ function useRequests(navigate: Navigate) {
       await resolve(request, { verified: true, kind: request.action });
       drop(request);
     } catch (failure) {
+      const { tellFailure } = await import('../../kit/tell-failure.ts');
       if (newest.current === request) tellFailure(failure);
     }
     setChecked(current => (current === request ? null : current));

@@ -1,13 +1,18 @@
 import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from '@ant-design/icons';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { Card, FailedNotice } from '../../kit/page/index.ts';
+import { Card } from '../../kit/page/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
 import { RobotIcon } from '../robot-icon.tsx';
 import type { Status } from '../status.ts';
 import './home.css';
+
+const FailedNotice = onDemand(
+  async () => (await import('../../kit/page/states-with-button.tsx')).FailedNotice,
+);
 
 interface Counter {
   tone: string;
@@ -87,7 +92,11 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
           </div>
         </div>
       </Card>
-      {failure && <FailedNotice title="运行记录没有读取成功" reason={failure} retry={read} />}
+      {failure && (
+        <Suspense>
+          <FailedNotice title="运行记录没有读取成功" reason={failure} retry={read} />
+        </Suspense>
+      )}
     </div>
   );
 }

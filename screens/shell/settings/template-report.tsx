@@ -1,7 +1,7 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { TemplateItem, TemplateRun, TemplateStatus } from '../../../contract/settings.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
-import { ToneTag } from '../../kit/tones.tsx';
+import { ToneTag } from '../../kit/tone-tag.tsx';
 
 interface ItemRow extends TemplateItem {
   state: string;

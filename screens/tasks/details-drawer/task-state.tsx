@@ -1,6 +1,6 @@
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { ToneTag } from '../../kit/tones.tsx';
+import { ToneTag } from '../../kit/tone-tag.tsx';
 import { LoginLink } from '../login-link.tsx';
 import {
   type LiveStatus,

@@ -4,7 +4,7 @@ import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
-import { ToneTag } from '../../kit/tones.tsx';
+import { ToneTag } from '../../kit/tone-tag.tsx';
 import { useTaskBoard } from '../use-board.ts';
 import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
 

@@ -1,0 +1,51 @@
+import { ReloadOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { ActionButton } from '../actions/index.ts';
+import { userErrorText } from '../error-text.ts';
+import { EmptyState } from './states.tsx';
+
+/** Stands in place of the content when there is some, but the filter lets none of it through. */
+export function NoMatchState({ title, resetFilter }: { title: string; resetFilter(): void }) {
+  return <EmptyState title={title} actions={<ActionButton onClick={resetFilter}>重置筛选</ActionButton>} />;
+}
+
+interface FailedProps {
+  /** What could not be read. */
+  title: string;
+  reason: string;
+  /** Reads again. A returned promise keeps the button busy until it settles. */
+  retry(): unknown;
+}
+
+/** Stands in place of the content when it could not be read. */
+export function FailedState({ title, reason, retry }: FailedProps) {
+  return (
+    <EmptyState
+      title={title}
+      text={userErrorText(reason)}
+      actions={
+        <ActionButton icon={<ReloadOutlined />} onClick={retry}>
+          重新读取
+        </ActionButton>
+      }
+    />
+  );
+}
+
+/** Says that what is on show is old, or not complete, because a read failed. */
+export function FailedNotice({ title, reason, retry }: FailedProps) {
+  return (
+    <Alert
+      className="alert-line notice-below"
+      type="warning"
+      showIcon
+      title={title}
+      description={userErrorText(reason)}
+      action={
+        <ActionButton size="small" icon={<ReloadOutlined />} onClick={retry}>
+          重新读取
+        </ActionButton>
+      }
+    />
+  );
+}

@@ -1,0 +1,23 @@
+import { ConfigProvider, message, theme } from 'antd';
+import zhCN from 'antd/locale/zh_CN.js';
+import { type ReactNode, useEffect, useMemo } from 'react';
+import { useAppearance } from './appearance/theme-provider.tsx';
+
+// Below the menu, which the seller may need meanwhile.
+message.config({ duration: 6, maxCount: 4, top: 84 });
+
+/** Sets language and palette for antd, in this part of the page and in the dialogs that open outside it. */
+export function AntdSettings({ children }: { children: ReactNode }) {
+  const appearance = useAppearance();
+  const configure = useMemo(() => {
+    const algorithm = appearance?.isBusiness ? theme.defaultAlgorithm : theme.darkAlgorithm;
+    const look = { ...appearance?.design, algorithm };
+    return (content: ReactNode) => (
+      <ConfigProvider locale={zhCN} theme={look}>
+        {content}
+      </ConfigProvider>
+    );
+  }, [appearance]);
+  useEffect(() => ConfigProvider.config({ holderRender: configure }), [configure]);
+  return configure(children);
+}
