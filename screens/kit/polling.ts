@@ -72,9 +72,9 @@ interface Polled<T> {
 }
 
 /**
- * What a command answers, read again and again for as long as the page is on show. The page is drawn anew only when the
- * answer differs from the last one. With `read` it reads at once, with `show` it takes over what it has learned in another
- * way.
+ * What a command answers, for content that changes by itself. It is read again and again while the page is open, and the
+ * page is drawn again only when the answer is different. `read` reads at once. `show` takes over what the page has learned
+ * in another way. When a component asks for something else, such as the next page of a list, give it a new `key`.
  */
 export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
   const [polled] = useState(() => followedState<Polled<T>>({}));

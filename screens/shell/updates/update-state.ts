@@ -44,14 +44,14 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
 
 export async function readUpdate(): Promise<void> {
   const before = updates.update;
-  const update = await invokeCommand('updates.status').catch(() => null);
+  const update = await invokeInBackground('updates.status', {}, NO_LIMIT).catch(() => null);
   // News that came meanwhile is newer than this answer. A test version answers without a phase.
   if (update && updates.update === before) learn({ update: { ...NO_UPDATE, ...update } });
 }
 
 export async function readMaintenance(): Promise<void> {
   const isNewest = maintenanceReads.begin();
-  const maintenance = await invokeCommand('system.update_status').catch(() => null);
+  const maintenance = await invokeInBackground('system.update_status', {}, NO_LIMIT).catch(() => null);
   if (maintenance && isNewest()) learn({ maintenance });
 }
 

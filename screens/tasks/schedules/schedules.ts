@@ -11,8 +11,8 @@ import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
 
-const HALF_HOUR = 30 * 60_000;
-const SHORTEST_NOTICE = 10 * 60_000;
+const HALF_HOUR_MS = 30 * 60_000;
+const SHORTEST_NOTICE_MS = 10 * 60_000;
 
 export function scheduleCancellable({ state }: TaskSchedule): boolean {
   return !FINAL.includes(state);
@@ -32,7 +32,7 @@ export function openScheduleDialog(board: TaskBoard): void {
 /** The time that is proposed first: nine o'clock on a later day, or soon when the day is today. */
 export function presetRunAt(taskDate: string, now: Date): string {
   if (taskDate !== localDay(now)) return `${taskDate}T09:00`;
-  const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE) / HALF_HOUR) * HALF_HOUR);
+  const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE_MS) / HALF_HOUR_MS) * HALF_HOUR_MS);
   return localDay(next) === taskDate ? `${taskDate}T${next.toTimeString().slice(0, 5)}` : `${taskDate}T23:59`;
 }
 
