@@ -8,11 +8,11 @@ interface Poll {
   /** How long after the last read the next one begins. It may change at any time. */
   everyMs(): number;
   read(): Promise<unknown>;
-  /** Hears of the first of several failures in a row. */
+  /** Called with a failure. When several reads fail in a row, it is called only for the first. */
   tellFailure?(failure: unknown): void;
 }
 
-/** The polling looks so often whether it is time for the next read. */
+/** How often the polling checks whether it is time for the next read. */
 const TICK_MS = 500;
 
 const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
@@ -67,7 +67,7 @@ export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
 interface Polled<T> {
   /** The last answer. It stays when a later read fails. */
   content?: T;
-  /** Why there is no newer one, in the failure's own words. */
+  /** Why the last read has failed, as the original message. */
   failure?: string;
 }
 

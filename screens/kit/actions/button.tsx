@@ -51,7 +51,7 @@ export function ActionButton({
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
-    // When the button is disabled, React makes a new element of it, because a tooltip comes around it.
+    // A disabled button is inside a tooltip. So React creates a new element for it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     const key = actionButtonKey(event.currentTarget, label);
     const run = startAction(key, label, () => onClick?.(event));
