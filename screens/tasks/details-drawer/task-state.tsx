@@ -12,7 +12,7 @@ import {
 } from '../phases.ts';
 import { useBoard } from '../use-board.ts';
 
-/** How a task stands, what a person said about it, and why it failed. */
+/** The state of a task, the seller's own mark, and the reason of a failure. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
   const execution = liveStatus[task.task_key];
   const marked = standingMark(task, liveStatus);
