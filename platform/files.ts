@@ -69,7 +69,7 @@ export async function readIfPresent(path: string): Promise<Buffer | undefined> {
 }
 
 /** Renames a file or a folder. After that, not even a power failure brings the old name back. */
-export async function renameForGood(from: string, to: string): Promise<void> {
+export async function renameSafely(from: string, to: string): Promise<void> {
   await whenFree(() => rename(from, to));
   // Windows and some file systems can't flush a folder. The file has its new name all the same.
   if (process.platform !== 'win32') await flushFolder(dirname(to)).catch(() => {});
@@ -114,12 +114,12 @@ export async function readLimited(path: string, limit: number): Promise<Buffer> 
 }
 
 /** Keeps a damaged file under a new name, and returns its new path. */
-export async function setAside(path: string): Promise<string> {
+export async function keepDamagedFile(path: string): Promise<string> {
   // The new name is reserved first. So the renaming can't replace another file.
   const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
   const kept = await reserveName(stem);
   try {
-    await renameForGood(path, kept);
+    await renameSafely(path, kept);
   } catch (error) {
     await rm(kept, { force: true });
     throw error;
@@ -177,7 +177,7 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await writeFlushed(temporary, data);
-    await renameForGood(temporary, target);
+    await renameSafely(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -96,7 +96,7 @@ export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): Ta
   const live = liveStatus[item.task_key];
   if (live?.execution_live && live.state === '已暂停') return 'paused';
   if (live?.execution_live && RUNNING_STATES.includes(live.state)) return 'running';
-  const marked = MANUAL_MARK_PHASES[standingMark(item, liveStatus)?.status ?? ''];
+  const marked = MANUAL_MARK_PHASES[validMark(item, liveStatus)?.status ?? ''];
   if (marked) return marked;
   if (item.multi_link) return linksStatus(item.multi_link.items ?? [], liveStatus);
   if (live?.status === RUN_PUBLISHED || item.status === RUN_PUBLISHED) return 'success';
@@ -156,7 +156,7 @@ export function filterTaskRows(
 }
 
 /** The seller's own mark of a task. Null when the store's later answer counts more. */
-export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
+export function validMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
   const live = liveStatus[item.task_key];
   const mark = live?.manual_state ?? item.manual_state;
   // The store's answer after the mark counts more than the mark.

@@ -16,9 +16,9 @@ import type { BoardState, TaskBoard } from './board/index.ts';
 import {
   type LiveStatus,
   type ProductTaskRow,
-  standingMark,
   TASK_PHASE_LABELS,
   taskItemStatus,
+  validMark,
 } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
@@ -188,7 +188,7 @@ function storeName(task: ListingTaskRow): string {
 /** The status of a task. It also says whether a person has already marked it. */
 function statusText(task: ListingTaskRow, liveStatus: LiveStatus): string {
   const status = task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
-  return standingMark(task, liveStatus) ? `${status}（已处理）` : status;
+  return validMark(task, liveStatus) ? `${status}（已处理）` : status;
 }
 
 /** Filters the tasks by store or state. There is no filter when all tasks are alike. */

@@ -21,7 +21,10 @@ export const FormPendingContext = createContext(false);
 export const ClosedReasonContext = createContext('');
 
 export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, 'onClick'> {
-  /** A returned promise keeps the button busy until it settles. */
+  /**
+   * A returned promise keeps the button busy until it settles, and then the banner shows its outcome. When the page shows
+   * the outcome itself, return nothing and use `loading`.
+   */
   onClick?: (event: MouseEvent<HTMLElement>) => unknown;
   /** Tells the user why the button is disabled. */
   disabledReason?: string;

@@ -8,7 +8,7 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { isUnclear, type LiveStatus, standingMark, taskItemStatus } from '../phases.ts';
+import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../phases.ts';
 
 /** The progress of a product that was handed over, line by line. */
 export interface HandoffLine {
@@ -54,7 +54,7 @@ export function HandoffProgressList(
     const label = entry?.store || row?.店铺后台名称 || `店铺${index + 1}`;
     // The seller's own mark counts as much as the store's answer.
     if (row && taskItemStatus(row, liveStatus) === 'success') {
-      const text = standingMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
+      const text = validMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
       return { label, store: true, text, tone: 'success' };
     }
     return { label, store: true, ...storeProgress(entry, prechecks[key], waiting) };

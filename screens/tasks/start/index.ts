@@ -20,10 +20,9 @@ import { handoffNotice } from './notices.ts';
 import {
   executionsOf,
   failedStart,
-  forgottenStart,
+  interruptedStart,
   isStarting,
   type LoadedDay,
-  leftStart,
   nextStart,
   type PendingStart,
   type Start,
@@ -33,6 +32,7 @@ import {
   sentHandoff,
   startOfHandoff,
   startOfSelection,
+  unansweredStart,
 } from './protocol.ts';
 import { stoppedStart } from './questions.ts';
 
@@ -95,7 +95,7 @@ export function createStarts(board: StartBoard): Starts {
     show(start);
     while (current?.step) {
       if (!shown()) {
-        show(leftStart(current));
+        show(interruptedStart(current));
         return void message.warning(current.progress.reason);
       }
       const { step, handoff } = current;
@@ -201,11 +201,11 @@ export function createStarts(board: StartBoard): Starts {
       if (!isTaken(latest)) return;
       // An unfinished start of an earlier visit isn't continued. But its tasks may still be running.
       if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
-        show(leftStart(startOfHandoff(latest)));
+        show(interruptedStart(startOfHandoff(latest)));
       else if (AWAITED.includes(latest.state)) {
         current = sentHandoff(latest);
         await board.reloadLiveStatus().catch(() => {});
-        if (current?.id === latest.request_id) show(forgottenStart(current));
+        if (current?.id === latest.request_id) show(unansweredStart(current));
       }
     },
     openStartDialog() {

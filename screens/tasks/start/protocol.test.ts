@@ -11,9 +11,9 @@ import { testDraft } from '../../../contract/test-draft.ts';
 import type { TakenHandoff } from '../../kit/task-handoff.ts';
 import {
   failedStart,
+  interruptedStart,
   isStarting,
   type LoadedDay,
-  leftStart,
   nextStart,
   type Start,
   type Step,
@@ -151,7 +151,7 @@ const OUTCOMES: Record<Step['do'], (StepAnswer | Error)[]> = {
 /** Everything that can happen to a start, in every order, up to a number of steps. */
 function* everyRoad(start: Start, most: number, road: Start[] = [start]): Generator<Start[]> {
   if (!start.step || most === 0) return yield road;
-  const left = leftStart(start);
+  const left = interruptedStart(start);
   yield* everyRoad(left, 0, [...road, left]);
   // The page may first see that the tasks are running, or even that they have ended.
   const sent = start.step.do === 'run' || start.step.do === 'restart';

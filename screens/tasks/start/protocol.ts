@@ -139,12 +139,12 @@ export function failedStart(start: Start, failure: unknown): Start {
 }
 
 /** Ends a start before its next step, because the seller has left the page and wouldn't see it. */
-export function leftStart(start: Start): Start {
+export function interruptedStart(start: Start): Start {
   return start.step === null ? start : end(start, 'cancelled', LEFT);
 }
 
 /** Ends a start that was sent in an earlier visit. Nobody waits for its answer any more. */
-export function forgottenStart(start: Start): Start {
+export function unansweredStart(start: Start): Start {
   return start.state === 'starting' ? end(start, 'uncertain', FORGOTTEN) : start;
 }
 

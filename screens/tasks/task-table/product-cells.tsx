@@ -7,12 +7,12 @@ import {
   type LiveStatus,
   MANUAL_MARK_PHASES,
   type ProductTaskRow,
-  standingMark,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
   type TaskPhase,
   taskItemStatus,
   taskRowItems,
+  validMark,
 } from '../phases.ts';
 import { storeLines } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
@@ -96,7 +96,7 @@ interface StorePhaseProps {
 
 function StorePhase({ phase, task, liveStatus }: StorePhaseProps) {
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
-  const marked = MANUAL_MARK_PHASES[standingMark(task, liveStatus)?.status ?? ''] === phase;
+  const marked = MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
   const error = liveStatus[task.task_key]?.error ?? '';
   const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
   const line = (
