@@ -3,7 +3,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import { DEFAULT_PALETTE, PALETTE_TABLE } from './screens/shell/appearance/palettes.ts';
 
-/** The page lies in the program and is served from one origin without a server: its addresses are relative. */
+/** The page is a part of the program and is served from one origin without a server. So its addresses are relative. */
 export default defineConfig({
   root: fileURLToPath(new URL('screens', import.meta.url)),
   base: './',
@@ -23,13 +23,13 @@ export default defineConfig({
     target: 'chrome120',
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      // Half of what the first page needs: it comes beside the rest, and not as one large file with it.
+      // This is half of the code for the first page. In a file of its own, it is loaded at the same time as the rest.
       output: {
         codeSplitting: {
           groups: [{ name: 'react', test: /[\\/]node_modules[\\/](?:react|react-dom|scheduler)[\\/]/ }],
         },
       },
-      // Who needs one control of the kit does not bring the others along.
+      // A page that uses one control of the kit doesn't load the others.
       treeshake: {
         moduleSideEffects: [
           {

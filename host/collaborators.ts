@@ -1,6 +1,6 @@
 import type { AppInfo } from '../contract/app.ts';
 import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
-import type { AnswersOf, Payload, ResultOf } from '../contract/commands/index.ts';
+import type { AnswersOf, CommandsTo, Payload, ResultOf } from '../contract/commands/index.ts';
 import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
@@ -19,7 +19,7 @@ export interface Host {
   appInfo: AppInfo;
   invoke: Router['invoke'];
   /** Sends a command directly to the sidecar, without the router and its checks. */
-  invokeSidecar(type: string, payload: Payload): Promise<unknown>;
+  invokeSidecar(type: CommandsTo<'sidecar'>, payload: Payload): Promise<unknown>;
   /** Posts a message to the page. False when there is no window. */
   postEvent(message: SidecarEvent): boolean;
   startupLog(message: string): void;

@@ -50,7 +50,7 @@ export const messagesNotOpenYet = {
 };
 
 type HostCommandsOf<Table> = {
-  [T in keyof Table]: Table[T] extends { server: 'host' } ? T : never;
+  [T in keyof Table]: Table[T] extends { server: 'sidecar' } ? never : T;
 }[keyof Table];
 
 /** Refuses all commands of a table that the host has to answer. */
@@ -58,7 +58,7 @@ function refuseAll<Table extends Record<string, Command>>(
   table: Table,
   feature: string,
 ): Record<HostCommandsOf<Table>, () => Promise<never>> {
-  const types = Object.keys(table).filter(type => table[type]?.server === 'host');
+  const types = Object.keys(table).filter(type => table[type]?.server !== 'sidecar');
   const answers = types.map(type => [type, () => unavailable(feature)]);
   return Object.fromEntries(answers);
 }

@@ -6,7 +6,7 @@ import {
 } from '../contract/appearance.ts';
 import type { Payload } from '../contract/commands/index.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
-import { readJson, replaceFile, setAside } from '../platform/files.ts';
+import { keepDamagedFile, readJson, replaceFile } from '../platform/files.ts';
 import { refuse } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
 
@@ -119,7 +119,7 @@ async function savedPercent(file: string): Promise<number> {
       : validPercent((saved as { percent?: unknown } | null)?.percent);
   } catch {
     console.warn('显示大小记录无效，恢复100%');
-    await setAside(file).catch(() => {});
+    await keepDamagedFile(file).catch(() => {});
     return STANDARD_PERCENT;
   }
 }

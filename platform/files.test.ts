@@ -16,7 +16,7 @@ import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { DISK_FULL } from '../contract/phrases.ts';
 import { messageOf } from './failure.ts';
-import { DamagedFileError, insideFolder, isBelow, readJson, replaceFile, setAside } from './files.ts';
+import { DamagedFileError, insideFolder, isBelow, keepDamagedFile, readJson, replaceFile } from './files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'));
 after(() => rmSync(folder, { recursive: true }));
@@ -133,14 +133,14 @@ test('damaged files set aside at the same moment are all kept', async t => {
   const kept: string[] = [];
   for (const text of ['first', 'second', 'third']) {
     writeFileSync(path, text);
-    kept.push(await setAside(path));
+    kept.push(await keepDamagedFile(path));
   }
   assert.deepEqual(
     kept.map(file => readFileSync(file, 'utf8')),
     ['first', 'second', 'third'],
   );
   assert.match(basename(kept[0] ?? ''), /^store\.json\.damaged-/);
-  await assert.rejects(setAside(path), { code: 'ENOENT' });
+  await assert.rejects(keepDamagedFile(path), { code: 'ENOENT' });
   assert.equal(readdirSync(place).length, 3);
 });
 

@@ -15,36 +15,39 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTurns } from './turns.ts';
 
-/** A whole file, or its pieces in order: a large one is made and written piece by piece. */
+/** The content of a file, in one piece or in several. A large file is created and written in pieces. */
 export type FileData =
   string | Uint8Array | Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
 
-/** The file is there and readable, but its content is broken. */
+/** The file can be read, but its content is damaged. */
 export class DamagedFileError extends Error {}
 
-/** A virus scanner or a reader holds a file for moments only, so what it refuses is tried again. */
+/** Virus scanners and other programs block a file only for moments. So the work is tried again. */
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
 const BUSY_PAUSES = [20, 50, 100, 200, 400, 800];
 
-/** What Windows takes for a device, a stream or another name. Refused everywhere: a project folder may move. */
+/**
+ * Windows reads these names as devices or streams, or changes them. They are refused on every system, because the
+ * project folder may be moved.
+ */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
 const MISREAD_NAME = /[\p{Cc}<>:"|?*]|[. ]$/u;
 
-/** Many small writes cost more time than their bytes, so pieces are written together from this size on. */
+/** Writing many small pieces is slow. So they are collected until they have this size. */
 const WRITTEN_TOGETHER = 4 * 1024 * 1024;
 
 const inTurn = createTurns();
 
 /**
- * Replaces a file, or makes it and its folder. Whoever reads it meets the old content or the new one, never a
- * part. Of several replacements of one file the last call's content stays.
+ * Replaces a file, or creates it with its folder. A reader gets the old content or the new one, never a mixture. When a
+ * file is replaced several times at once, the content of the last call stays.
  */
 export function replaceFile(path: string, data: FileData): Promise<void> {
   const target = resolve(path);
   return inTurn(target, () => writeBeside(target, data));
 }
 
-/** Works with a file as soon as nobody else holds it. */
+/** Works with a file, and tries again while another program blocks it. */
 export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
   for (const wait of BUSY_PAUSES) {
     try {
@@ -65,14 +68,17 @@ export async function readIfPresent(path: string): Promise<Buffer | undefined> {
   }
 }
 
-/** Gives something its new name for good: after this, not even a power failure brings the old one back. */
-export async function renameForGood(from: string, to: string): Promise<void> {
+/** Renames a file or a folder. After that, not even a power failure brings the old name back. */
+export async function renameSafely(from: string, to: string): Promise<void> {
   await whenFree(() => rename(from, to));
-  // Windows can't flush a folder, and neither can some file systems. The new name stands all the same.
+  // Windows and some file systems can't flush a folder. The file has its new name all the same.
   if (process.platform !== 'win32') await flushFolder(dirname(to)).catch(() => {});
 }
 
-/** Removes what replacements left beside a file when the program ended in their midst. What is held stays for now. */
+/**
+ * Removes the unfinished files that `replaceFile` leaves when the program ends in the middle. Files that are in use
+ * stay.
+ */
 export async function removeUnfinished(path: string): Promise<void> {
   const folder = dirname(path);
   const names = await readdir(folder).catch(() => []);
@@ -81,8 +87,8 @@ export async function removeUnfinished(path: string): Promise<void> {
 }
 
 /**
- * A file's JSON, or undefined when there is no file. Fails with a `DamagedFileError` when it holds no JSON, and
- * with another error when it is larger than `limit` bytes or out of reach.
+ * The JSON in a file, or undefined when there is no file. Fails with a `DamagedFileError` when the content isn't JSON,
+ * and with another error when the file is larger than `limit` bytes or can't be read.
  */
 export async function readJson(path: string, { limit }: { limit: number }): Promise<unknown> {
   let bytes: Buffer;
@@ -99,7 +105,7 @@ export async function readJson(path: string, { limit }: { limit: number }): Prom
   }
 }
 
-/** A file's bytes, unless there are more than `limit`. */
+/** The content of a file. Fails when it has more than `limit` bytes. */
 export async function readLimited(path: string, limit: number): Promise<Buffer> {
   await using file = await open(path);
   const { size } = await file.stat();
@@ -107,13 +113,13 @@ export async function readLimited(path: string, limit: number): Promise<Buffer> 
   return await file.readFile();
 }
 
-/** Keeps a damaged file under a new name beside it and returns its path there. */
-export async function setAside(path: string): Promise<string> {
-  // Renaming onto an empty file of its own can't replace anybody else's.
+/** Keeps a damaged file under a new name, and returns its new path. */
+export async function keepDamagedFile(path: string): Promise<string> {
+  // The new name is reserved first. So the renaming can't replace another file.
   const stem = `${path}.damaged-${new Date().toISOString().replaceAll(/[-:.]/g, '')}`;
   const kept = await reserveName(stem);
   try {
-    await renameForGood(path, kept);
+    await renameSafely(path, kept);
   } catch (error) {
     await rm(kept, { force: true });
     throw error;
@@ -135,8 +141,8 @@ export async function reserveName(stem: string, extension = ''): Promise<string>
 }
 
 /**
- * The absolute path of something inside a folder, which need not exist yet. Refuses a way out of the folder, the
- * folder itself, a link or junction on the way, and names that Windows reads as something else.
+ * The absolute path of something inside a folder. It doesn't have to exist yet. Refuses a path that leaves the folder,
+ * the folder itself, a link on the way, and names that Windows would change.
  */
 export function insideFolder(folder: string, ...segments: string[]): string {
   if (segments.some(segment => isAbsolute(segment))) throw new Error('文件路径必须是相对路径');
@@ -157,7 +163,7 @@ export function insideFolder(folder: string, ...segments: string[]): string {
   return path;
 }
 
-/** Whether an existing path truly lies below a folder, all links followed. */
+/** Whether an existing path is really below a folder when all links are followed. */
 export async function isBelow(folder: string, path: string): Promise<boolean> {
   try {
     return partBelow(await realpath(folder), await realpath(path)) !== null;
@@ -171,7 +177,7 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await writeFlushed(temporary, data);
-    await renameForGood(temporary, target);
+    await renameSafely(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -198,7 +204,7 @@ async function writePieces(
   let size = 0;
   const flush = async () => {
     const { bytesWritten } = await file.writev(pieces);
-    // A disk that is nearly full may take a part only; the rest then tells what is wrong.
+    // On a disk that is nearly full, only a part may be written. Then writing the rest fails with the reason.
     if (bytesWritten < size) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
     pieces = [];
     size = 0;

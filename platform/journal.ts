@@ -2,18 +2,24 @@ import { open, rm } from 'node:fs/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { DamagedFileError, readIfPresent, replaceFile, whenFree } from './files.ts';
 
-/** A file with one JSON value a line. An entry is in it whole or not at all. One call at a time. */
+/**
+ * A file with one JSON value in each line. An entry is stored completely or not at all. Only one call may run at a
+ * time.
+ */
 export interface Journal {
-  /** In bytes; 0 as long as there is no file. */
+  /** In bytes. It is 0 when there is no file. */
   size(): number;
-  /** Settles once the entry is safely on disk. Fails with ENOENT when somebody has removed the file. */
+  /** Settles when the entry is safely on disk. Fails with ENOENT when somebody has removed the file. */
   append(entry: unknown): Promise<void>;
-  /** Begins the file, or puts these entries in place of all others. */
+  /** Creates the file, or replaces all its entries. */
   replace(entries: unknown[]): Promise<void>;
   remove(): Promise<void>;
 }
 
-/** Hands over the entries, oldest first. Fails with a `DamagedFileError` when one of them is no JSON or `take` fails. */
+/**
+ * Opens a journal, and calls `take` with each entry, the oldest first. Fails with a `DamagedFileError` when an entry
+ * isn't JSON or when `take` fails.
+ */
 export async function openJournal(path: string, take: (entry: unknown) => void): Promise<Journal> {
   const bytes = await readIfPresent(path);
   let size = bytes ? await readEntries(bytes, take) : 0;
@@ -24,7 +30,7 @@ export async function openJournal(path: string, take: (entry: unknown) => void):
       const line = journalLine(entry);
       await whenFree(async () => {
         await using file = await open(path, 'r+');
-        // An entry that failed halfway, on a full disk for instance, has left its beginning.
+        // On a full disk, for example, an entry may have been written only in part. That part is removed here.
         await file.truncate(size);
         let written = 0;
         while (written < line.length) {
@@ -47,13 +53,13 @@ export async function openJournal(path: string, take: (entry: unknown) => void):
   };
 }
 
-/** Answers where the last whole entry ends. */
+/** Returns the position at which the last complete entry ends. */
 async function readEntries(bytes: Buffer, take: (entry: unknown) => void): Promise<number> {
   let start = 0;
   try {
     for (let end = bytes.indexOf('\n'); end !== -1; end = bytes.indexOf('\n', start)) {
       const line = bytes.subarray(start, end);
-      // A power failure leaves zeros where the last entry didn't reach the disk. Nobody was told that it is stored.
+      // After a power failure, an entry that didn't reach the disk has zeros. Nobody was told that it is stored.
       if (end + 1 === bytes.length && line.includes(0)) break;
       take(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(line)));
       start = end + 1;

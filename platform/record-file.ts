@@ -3,8 +3,8 @@ import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { isRecord } from '../contract/payload.ts';
 import { frozen } from './frozen.ts';
 
-// A record store's file is one JSON object, with each record under its id. However large it is, whoever reads or
-// writes it here lets the window go on every few milliseconds.
+// The file of a record store is one JSON object, with each record under its id. It may be very large. So it is read and
+// written in small steps, and the program can do other work between them.
 
 const RECORD_BORDER = ',\n  "';
 const WRITTEN_AT_ONCE = 32 * 1024;
@@ -12,7 +12,7 @@ const DIGESTED_AT_ONCE = 1024 * 1024;
 
 /** Fails when the file is damaged. */
 export async function readRecords(bytes: Buffer): Promise<Map<string, object>> {
-  // Somebody may have edited the file and changed its layout: then it is read in one go.
+  // Somebody may have edited the file and changed its layout. Then it is read in one step.
   return await collectRecords(jsonParts(bytes)).catch(() => collectRecords([decode(bytes)]));
 }
 
@@ -25,7 +25,10 @@ async function collectRecords(parts: Iterable<string>): Promise<Map<string, obje
   return records;
 }
 
-/** Takes in what JSON gave, for good: nobody can change it any more. Fails when it isn't records with their ids. */
+/**
+ * Adds records that were read from JSON. Nobody can change them any more. Fails when one of them isn't a record with
+ * its own id.
+ */
 export function addRecords(records: Map<string, object>, added: unknown): void {
   if (!isRecord(added)) throw new Error('The records are no object');
   for (const [id, record] of Object.entries(added)) {
@@ -34,7 +37,7 @@ export function addRecords(records: Map<string, object>, added: unknown): void {
   }
 }
 
-/** Cuts the file between its records, each part a whole JSON object again. */
+/** Splits the file between its records. Each part is a complete JSON object. */
 function* jsonParts(bytes: Buffer): Generator<string> {
   let opening = '';
   let start = 0;
@@ -52,7 +55,7 @@ function decode(bytes: Buffer): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
 }
 
-/** The file's content, laid out as `JSON.stringify` does it with two spaces. */
+/** The content of the file, with the layout that `JSON.stringify` gives it with two spaces. */
 export async function* fileContent(records: readonly { id: string }[]): AsyncGenerator<Buffer> {
   let text = '';
   for (const piece of jsonPieces(Object.fromEntries(records.map(record => [record.id, record])))) {
@@ -65,7 +68,9 @@ export async function* fileContent(records: readonly { id: string }[]): AsyncGen
   yield Buffer.from(text);
 }
 
-/** In place of `JSON.stringify`: its long texts hold up everything, and so does the memory's clean-up after them. */
+/**
+ * `JSON.stringify` would return one very long text. That blocks the program, and so does freeing the memory afterwards.
+ */
 function* jsonPieces(value: object, lineStart = '\n'): Generator<string> {
   const isList = Array.isArray(value);
   const partStart = `${lineStart}  `;

@@ -71,7 +71,7 @@ test('the file is the plain JSON of all records in the order in which they were 
   const changed = { error: null, ...items[0], state: 'checked', code: undefined, at: new Date(0) } as Item;
   await store.write(changed);
 
-  // As text, since the order of a record's own keys counts in its digests.
+  // Compared as text, because the digests of a record depend on the order of its keys.
   const text = storeText([changed, ...items.slice(1)], 2);
   assert.equal(storeText(store.readAll(), 2), text);
   assert.equal(storeText((await openMerged(file)).readAll(), 2), text);
@@ -140,7 +140,7 @@ test('changes during a write share the next one, and fail together without a tra
   );
   const kept = item('a', { state: 'first' });
   assert.deepEqual(store.readAll(), [kept]);
-  // What the full disk took of them is no entry, and the next one doesn't stand behind it.
+  // On the full disk, an entry was written only in part. The next entry replaces that part.
   assert.deepEqual((await openMerged(foundNow(file))).readAll(), [kept]);
   troubles.push('EBUSY');
   await store.write(item('d'));
@@ -324,7 +324,7 @@ test('whatever moment the program is killed at, the store holds every change tha
   assert.notEqual(confirmed.size, 0);
 });
 
-/** Runs in a process of its own, from its text. */
+/** Runs in a separate process, which gets only the text of this function. */
 async function changeWithoutEnd([module, file]: [string, string]) {
   const { openRecordStore }: typeof import('./record-store.ts') = await import(module);
   const store = await openRecordStore<Item>(file, { name: '', precaution: '' });

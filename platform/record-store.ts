@@ -13,13 +13,19 @@ import { createTurns } from './turns.ts';
  * changes go on.
  */
 export interface RecordStore<R> {
-  /** As it was last safely written. Nobody can change what comes back. */
+  /** The record as it was last safely stored. Nobody can change the returned object. */
   read(id: string): R | undefined;
-  /** In the order in which the records were made. It is the same list until something is written. */
+  /** In the order in which the records were created. The list stays the same object until something is written. */
   readAll(): readonly R[];
-  /** Settles once the record is safely on disk; only then do readers see it. The given object stays the caller's. */
+  /**
+   * Settles when the record is safely on disk. Only then do readers see it. The caller may still change the given
+   * object.
+   */
   write(record: R): Promise<void>;
-  /** Merges the journal. Earlier versions of the program know only the file, and so do many backups. */
+  /**
+   * Merges the journal into the file. Earlier versions of the program know only the file, and many backups have only
+   * the file.
+   */
   close(): Promise<void>;
 }
 
@@ -32,11 +38,11 @@ export interface StoreWords {
 }
 
 type Fields = Record<string, unknown>;
-/** All fields of a record are listed, in their order. One without a value here has kept the value that it had. */
+/** A change lists all fields of the record, in their order. A field without a value here has kept its earlier value. */
 type FieldChange = [name: string, value?: unknown];
 type Changes = Record<string, FieldChange[]>;
 
-/** Changes that go to disk together: those that arrived during the write before. */
+/** Changes that are written together. They have arrived during the last write. */
 interface Batch<R> {
   changes: Map<string, R>;
   written: Promise<void>;
@@ -47,14 +53,14 @@ interface StoreFile {
   size: number;
 }
 
-/** A store without a file is read like this one. */
+/** The content of a store that has no file yet. */
 const EMPTY_FILE = Buffer.from('{}');
 /** A journal is merged when it is larger than the file, but not before it has this size. */
 const SMALL_JOURNAL = 8 * 1024 * 1024;
 
 /**
- * Fails with a `DamagedFileError` when the file or its journal is damaged, and when the journal belongs to another file
- * than the one that is there. Both stay as they are, and the message names the one to care for.
+ * Fails with a `DamagedFileError` when the file or its journal is damaged, or when the journal belongs to another file.
+ * Both files stay as they are. The message says what the user can do.
  */
 export async function openRecordStore<R extends { id: string }>(
   path: string,
@@ -91,11 +97,12 @@ export async function openRecordStore<R extends { id: string }>(
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
-    // When somebody has removed the journal, what was in it is only here.
+    // There is no journal. If somebody has removed it, only the memory has its content. Then all records are
+    // written again.
     await journal.replace([file.digest, ...(begun ? all : []).map(creationOf), entry]);
   }
 
-  /** Writes the file anew, with everything that has been added to the journal so far. */
+  /** Writes the file again, with everything that is in the journal so far. */
   async function merge(): Promise<void> {
     largestJournal = Number.POSITIVE_INFINITY;
     const merged = all;
@@ -108,7 +115,7 @@ export async function openRecordStore<R extends { id: string }>(
         yield piece;
       }
       next.digest = digest.digest('hex');
-      // Whichever of the two files the next start finds, the journal belongs to it.
+      // The program may end at any moment. So the journal belongs to the old file and to the new one.
       await inTurn(path, () => addToJournal(next.digest));
     }
     try {
@@ -119,7 +126,8 @@ export async function openRecordStore<R extends { id: string }>(
         return later.length > 0 ? journal.replace([file.digest, ...later.map(creationOf)]) : journal.remove();
       });
     } catch {
-      // On a full disk, for instance. The journal still has everything, and is merged when it has grown further.
+      // This happens on a full disk, for example. The journal still has everything, and is merged when it has grown
+      // further.
     }
     largestJournal = journal.size() + Math.max(file.size, SMALL_JOURNAL);
   }
@@ -178,7 +186,7 @@ async function load(path: string, { name, precaution }: StoreWords) {
     else applyChanges(records, entry as Changes);
   }).catch(cause => {
     if (!(cause instanceof DamagedFileError)) throw cause;
-    // A backup of it hardly ever belongs to the present file.
+    // A backup of the journal hardly ever belongs to the present file.
     throw failure(`${name}的最近修改已损坏，无法读取`, journalPath, '把它移到别处', cause);
   });
   if (journal.size() > 0 && !owners.has(file.digest)) {
@@ -192,8 +200,8 @@ async function load(path: string, { name, precaution }: StoreWords) {
 }
 
 /**
- * A copy as the next start reads it. Parts that are still those of the stored record are not copied: to do so would take
- * longer than to write the change.
+ * The record as the next start will read it. Parts that are still those of the stored record aren't copied, because
+ * that would take longer than writing the change.
  */
 function storedForm(value: unknown, stored: unknown): unknown {
   if (value === stored) return stored;

@@ -1,8 +1,10 @@
+import type { AnswersOf } from '../contract/commands/index.ts';
 import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
 import { loginCommands } from './logins.ts';
+import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -14,8 +16,8 @@ import { prepareSchedules } from './tasks/schedules.ts';
 import { templateCommands } from './template.ts';
 import { removeUnusedFiles } from './unused-files.ts';
 
-/** All commands that the sidecar answers. */
-export const COMMANDS: Answers = {
+/** The function for each command that the sidecar answers. A missing or wrong one is a type error here. */
+export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> = {
   ...systemCommands,
   ...settingsCommands,
   ...categoryCommands,

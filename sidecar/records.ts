@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../platform/failure.ts';
-import { setAside } from '../platform/files.ts';
+import { keepDamagedFile } from '../platform/files.ts';
 
 /** A kind of record. `holds` exists only for the type checker. */
 export interface Kind<T> {
@@ -178,7 +178,7 @@ function isDamage(error: unknown): error is Error {
 /** Renames the database with its write-ahead log. SQLite would use the old log for the new database otherwise. */
 async function setDatabaseAside(file: string): Promise<string> {
   for (const companion of [`${file}-wal`, `${file}-shm`]) {
-    if (existsSync(companion)) await setAside(companion);
+    if (existsSync(companion)) await keepDamagedFile(companion);
   }
-  return setAside(file);
+  return keepDamagedFile(file);
 }

@@ -1,8 +1,11 @@
 /** Who may send a command: the page, the host's own modules, or both. */
 export type Sender = 'page' | 'host' | 'both';
 
-/** Who answers a command: a function of the host or the sidecar. */
-export type Server = 'host' | 'sidecar';
+/**
+ * Who answers a command: a function of the host, the sidecar, or both. With `both`, the function of the host answers.
+ * For a part of the work, it sends the command on to the sidecar.
+ */
+export type Server = 'host' | 'sidecar' | 'both';
 
 export type Payload = Record<string, unknown>;
 
@@ -29,14 +32,8 @@ export const host = from('host');
 export const both = from('both');
 
 function from<From extends Sender>(sender: From) {
-  return {
-    toHost: <P extends object = Payload, R = unknown>(): Command<From, 'host', P, R> => ({
-      sender,
-      server: 'host',
-    }),
-    toSidecar: <P extends object = Payload, R = unknown>(): Command<From, 'sidecar', P, R> => ({
-      sender,
-      server: 'sidecar',
-    }),
-  };
+  const to =
+    <To extends Server>(server: To) =>
+    <P extends object = Payload, R = unknown>(): Command<From, To, P, R> => ({ sender, server });
+  return { toHost: to('host'), toSidecar: to('sidecar'), toBoth: to('both') };
 }

@@ -1,6 +1,6 @@
 import { assistantCommands } from './assistant.ts';
 import { commanderCommands } from './commander.ts';
-import type { Command, Nothing, Server } from './declare.ts';
+import type { Command, Nothing } from './declare.ts';
 import { draftsCommands } from './drafts.ts';
 import { imageConnectorCommands } from './image-connector.ts';
 import { imagePlansCommands } from './image-plans.ts';
@@ -19,7 +19,7 @@ import { sourcing1688Commands } from './sourcing-1688.ts';
 import { storesCommands } from './stores.ts';
 import { tasksCommands } from './tasks.ts';
 
-export type { Command, Nothing, Payload, Sender, Server } from './declare.ts';
+export type { Command, Nothing, Payload, Sender } from './declare.ts';
 
 /** Every command of the program, declared once. A command that isn't here is refused. */
 export const COMMANDS = {
@@ -50,8 +50,9 @@ export type CommandType = keyof Commands;
 export type PageCommand = {
   [T in CommandType]: Commands[T]['sender'] extends 'host' ? never : T;
 }[CommandType];
-export type CommandsTo<S extends Server> = {
-  [T in CommandType]: Commands[T]['server'] extends S ? T : never;
+/** The commands that the host, or the sidecar, must have a function for. */
+export type CommandsTo<S extends 'host' | 'sidecar'> = {
+  [T in CommandType]: Commands[T]['server'] extends S | 'both' ? T : never;
 }[CommandType];
 
 type TypesOf<T extends CommandType> = NonNullable<Commands[T]['types']>;
@@ -63,10 +64,10 @@ export type PayloadArguments<T extends CommandType> =
   PayloadOf<T> extends Nothing ? [payload?: Nothing] : [payload: PayloadOf<T>];
 
 /**
- * A function for each command that a server must answer. `Surroundings` is what the functions work with. A sender can
+ * A function for each command that the host, or the sidecar, must answer. `Surroundings` is what the functions work with. A sender can
  * break the payload's type, so each function checks the fields that it relies on.
  */
-export type AnswersOf<S extends Server, Surroundings> = {
+export type AnswersOf<S extends 'host' | 'sidecar', Surroundings> = {
   [T in CommandsTo<S>]: (
     payload: PayloadOf<T>,
     surroundings: Surroundings,

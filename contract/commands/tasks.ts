@@ -54,5 +54,5 @@ export const tasksCommands = {
   'tasks.schedule.create': page.toSidecar<ScheduleRequest, unknown>(),
   'tasks.schedule.cancel': page.toSidecar<{ schedule_ids: string[] }, ScheduleCancelReply>(),
   'tasks.schedule.confirm': page.toSidecar<{ schedule_id: string; token: string }, unknown>(),
-  'tasks.multi_link': both.toHost(),
+  'tasks.multi_link': both.toBoth(),
 };

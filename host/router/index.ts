@@ -68,7 +68,8 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
       throw refuse('正在准备安装更新，请稍候');
     if (byPage && PUBLISHING.includes(type)) await checkPublish(payload);
 
-    if (COMMANDS[type].server === 'sidecar') return host.invokeSidecar(type, payload);
+    if (COMMANDS[type].server === 'sidecar')
+      return host.invokeSidecar(type as CommandsTo<'sidecar'>, payload);
     const answer = await findAnswer(type as CommandsTo<'host'>);
     return answer(payload, host);
   }

@@ -1,7 +1,7 @@
 import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
-import { insideFolder, renameForGood, whenFree } from '../../platform/files.ts';
+import { insideFolder, renameSafely, whenFree } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 export function materialsRoot(root: string): string {
@@ -45,7 +45,7 @@ export async function fillMaterialsFolder(
   try {
     await collect(incoming);
     await removeEmpty(folder);
-    await renameForGood(incoming, folder);
+    await renameSafely(incoming, folder);
   } catch (error) {
     await removeIncoming().catch(() => {});
     throw error;

@@ -28,7 +28,7 @@ const DONE = ['completed', 'success', 'finished', 'accepted'];
 
 const FAILED_TEXT = '操作没有成功，请查看页面上的说明后重试';
 
-/** Tells from the value that an action produced how the action went. */
+/** How an action went, read from its result. */
 export function classifyActionResult(result: unknown): ActionResultClass {
   const value = (result ?? {}) as Record<string, unknown>;
   const state = String(value.state || value.status || '');

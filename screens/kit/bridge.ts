@@ -8,8 +8,8 @@ declare global {
 }
 
 /**
- * The way out for the kit itself. Pages send their commands with what `command.ts` offers. A refusal of the bridge
- * arrives like any other failure.
+ * Sends a command directly. Only the kit uses this: pages use the functions of `command.ts`. When the bridge refuses
+ * the command, the promise is rejected.
  */
 export async function invokeBridge<T extends PageCommand>(
   type: T,

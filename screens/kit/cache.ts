@@ -2,7 +2,7 @@ import type { PayloadArguments, PayloadOf, ResultOf } from '../../contract/comma
 import { invokeInBackground } from './command.ts';
 import { onWindowEvent } from './window-events.ts';
 
-/** Reads whose last answer a page may show until the new one has come. */
+/** For these commands, a page may show the last answer until the new one has come. */
 export type CacheableType =
   | 'settings.get'
   | 'stores.list'
@@ -27,7 +27,7 @@ export function commandCacheKey(type: string, payload: object = {}): string {
   return `${type}|${JSON.stringify(payload)}`;
 }
 
-/** The last answer to this read; nothing once data has changed. */
+/** The last answer to this command. Undefined when data has changed since. */
 export function cachedCommandResult<T extends CacheableType>(
   type: T,
   payload?: PayloadOf<T>,
@@ -35,7 +35,10 @@ export function cachedCommandResult<T extends CacheableType>(
   return kept.get(commandCacheKey(type, payload)) as ResultOf<T> | undefined;
 }
 
-/** Reads anew. The answer is kept, unless data has changed or a newer read has begun meanwhile. */
+/**
+ * Sends the command again, and keeps the answer. It isn't kept when data has changed or a newer read has begun
+ * meanwhile.
+ */
 export function cachedInvoke<T extends CacheableType>(type: T, payload?: PayloadOf<T>): Promise<ResultOf<T>> {
   const key = commandCacheKey(type, payload);
   const read = invokeInBackground(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {

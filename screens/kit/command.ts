@@ -7,7 +7,7 @@ import { fireWindowEvent } from './window-events.ts';
 const CHANGING =
   /[._](?:save|create|update|delete|remove|clear|rename|commit|import|upgrade|apply|restore|chat)(?:[._]|$)/;
 
-/** The assistant's own screens show how these go. */
+/** The pages of the assistant show the progress of these commands. */
 const ASSISTANT_WORK = /^(?:agent\.|commander\.|sop\.plan_start$|sop\.preparation_plan_)/;
 
 /** These open a dialog of the host and answer null when the user closes it without choosing. */

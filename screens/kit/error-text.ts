@@ -14,7 +14,7 @@ export interface FeishuErrorClass {
 
 export interface ErrorLineGroups {
   items: string[];
-  /** The lines in which several SKUs fail alike, folded into one. */
+  /** The same lines. When several SKUs have the same error, there is one line for all of them. */
   groups: string[];
 }
 
@@ -57,7 +57,7 @@ export function userErrorText(failure: unknown): string {
     reportUiError('网络提示', text);
     return PROXY_ERROR_TEXT;
   }
-  // A service that could not even start says so itself.
+  // When the sidecar couldn't start, its own message is shown.
   if (text.includes(`${SIDECAR_ENDED}(`)) return ENDED_HINT;
   const shown = text
     .replace(BRIDGE_PREFIX, '')
@@ -85,7 +85,10 @@ function feishuMessage(text: string): string | null {
   return null;
 }
 
-/** Takes a text of several lines, or a list of texts and of objects with a field and its message. */
+/**
+ * `input` is a text with several lines or a list. An item of the list is a text, or an object with a field and its
+ * message.
+ */
 export function groupErrorLines(input: unknown): ErrorLineGroups {
   const members = Array.isArray(input) ? input : String(input ?? '').split(/[；\r\n]+/);
   const items = members.filter(Boolean).map(errorLine).filter(Boolean);

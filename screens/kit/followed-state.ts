@@ -1,11 +1,11 @@
-/** Has a state that components follow with `useSyncExternalStore(subscribe, state)`. */
+/** An object with a state. Components follow it with `useSyncExternalStore(subscribe, state)`. */
 export interface Followed<State> {
   state(): State;
-  /** Hears of every change. Returns the function that stops listening. */
+  /** The listener is called after every change. Returns the function that removes it. */
   subscribe(listener: () => void): () => void;
 }
 
-/** A state that only its owner changes. Nobody hears of a change that leaves every part as it was. */
+/** A state that only its owner can change. When all its parts stay the same, no listener is called. */
 export function followedState<State extends object>(
   opening: State,
 ): Followed<State> & { change(part: Partial<State>): void } {

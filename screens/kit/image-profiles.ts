@@ -7,7 +7,7 @@ const PROTOCOL_NAMES = new Map([
   ['jimeng46_cv', '即梦 4.6'],
 ]);
 
-/** What a select needs to know of an image channel. */
+/** An image channel, as an option of a select. */
 export interface ImageProfile {
   id: string;
   protocol: string;
@@ -17,7 +17,7 @@ export interface ImageProfile {
   has_key?: boolean;
   /** False when the channel may not be chosen. */
   enabled?: boolean;
-  /** Chosen earlier and no longer supported: shown, never offered. */
+  /** The channel was chosen earlier and isn't supported any more. It is shown, but can't be chosen again. */
   __historical?: true;
 }
 

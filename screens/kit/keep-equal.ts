@@ -1,8 +1,8 @@
 import { isRecord } from '../../contract/payload.ts';
 
 /**
- * What was read anew, with every part that says the same as before replaced by the old object: whoever shows a part
- * sees by its identity whether it has changed. Takes what JSON can hold.
+ * Returns `next`, in which all parts with the same content as before are the old objects. So a component finds out
+ * whether its part has changed by comparing the objects. Works for everything that JSON can contain.
  */
 export function keepEqual<T>(before: T, next: T): T;
 export function keepEqual(before: unknown, next: unknown): unknown {

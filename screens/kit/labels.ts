@@ -1,4 +1,4 @@
-/** What the keys of the listing records are called on screen. */
+/** The names on screen for the keys of the listing records. */
 const FIELD_LABELS = new Map(
   Object.entries({
     id: '编号',
@@ -119,7 +119,7 @@ const FIELD_LABELS = new Map(
   }),
 );
 
-/** What the states of the listing records are called on screen. */
+/** The names on screen for the states of the listing records. */
 const STATE_LABELS = new Map(
   Object.entries({
     draft: '草稿',
@@ -185,17 +185,17 @@ const STATE_LABELS = new Map(
   }),
 );
 
-/** Whether a text holds Chinese, and so can stand on screen as it is. */
+/** Whether a text contains Chinese. Then it can be shown as it is. */
 export function isChinese(text: string): boolean {
   return /[\u3400-\u9fff]/.test(text);
 }
 
-/** The label of a known key; nothing for any other. */
+/** The label of a known key. Undefined for all others. */
 export function knownFieldLabel(key: string): string | undefined {
   return FIELD_LABELS.get(key);
 }
 
-/** A name for any key. The index, from 0, tells keys apart that have none of their own. */
+/** A name for any key. A key without a label gets its index in the name, which begins with 0. */
 export function fieldLabel(key: unknown, index = 0): string {
   const text = String(key ?? '');
   return knownFieldLabel(text) ?? (isChinese(text) ? text : `第${index + 1}项资料`);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 
-/** What is open, or was open last: a drawer keeps its content while it slides out. */
+/** The value that is open or was open last. So a drawer keeps its content while it closes. */
 export function useLastOpened<T>(open: T): T {
   const [last, keep] = useState(open);
   if (open && open !== last) keep(open);

@@ -11,14 +11,17 @@ export interface PlanHandoff {
 /** A page, or an older name for one. */
 export type Destination = PageKey | 'sop' | 'plan';
 
-/** Resolves to false when the current page has refused to be left, else to true. */
+/** Resolves to true when the page was opened, and to false when the seller stays on the current page. */
 export type Navigate = (to: Destination, handoff?: PlanHandoff) => Promise<boolean>;
 
-/** Asked before its workspace is left. It refuses with false, or by failing: then the seller reads the reason. */
+/**
+ * Called before the seller leaves the workspace. When it returns false or fails, the seller stays. The message of a
+ * failure is shown.
+ */
 export type LeaveGuard = () => unknown;
 
 /**
- * Where the workspace on show puts its guard. It removes the guard only when it goes itself: while the next workspace
- * is still loading, the user may come back.
+ * The guard of the open workspace. The workspace removes it only when it is closed. While the next workspace is still
+ * loading, the seller may come back.
  */
 export type LeaveGuardSlot = RefObject<LeaveGuard | null>;

@@ -1,13 +1,13 @@
 export interface OnlyNewest {
-  /** The returned function tells whether this is still the newest. */
+  /** Begins a read. The returned function says whether it is still the newest one. */
   begin(): () => boolean;
-  /** Whatever has begun so far doesn't count any more. */
+  /** All reads that have begun so far don't count any more. */
   dropOpen(): void;
 }
 
 /**
- * For reads, and other work, that may begin again before it has ended. Only the newest counts: the answer to an earlier
- * one is dropped, even when it comes first.
+ * For reads and other work that may begin again before the last one has ended. Only the answer to the newest one
+ * counts. Earlier ones are ignored, even when their answer comes first.
  */
 export function onlyNewest(): OnlyNewest {
   let newest = 0;

@@ -8,11 +8,11 @@ interface Poll {
   /** How long after the last read the next one begins. It may change at any time. */
   everyMs(): number;
   read(): Promise<unknown>;
-  /** Hears of the first of several failures in a row. */
+  /** Called with a failure. When several reads fail in a row, it is called only for the first. */
   tellFailure?(failure: unknown): void;
 }
 
-/** The polling looks so often whether it is time for the next read. */
+/** How often the polling checks whether it is time for the next read. */
 const TICK_MS = 500;
 
 const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
@@ -67,14 +67,14 @@ export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
 interface Polled<T> {
   /** The last answer. It stays when a later read fails. */
   content?: T;
-  /** Why there is no newer one, in the failure's own words. */
+  /** Why the last read has failed, as the original message. */
   failure?: string;
 }
 
 /**
- * What a command answers, read again and again for as long as the page is on show. The page is drawn anew only when the
- * answer differs from the last one. With `read` it reads at once, with `show` it takes over what it has learned in another
- * way.
+ * What a command answers, for content that changes by itself. It is read again and again while the page is open, and the
+ * page is drawn again only when the answer is different. `read` reads at once. `show` takes over what the page has learned
+ * in another way. When a component asks for something else, such as the next page of a list, give it a new `key`.
  */
 export function usePolled<T>(everyMs: number, ask: () => Promise<T>) {
   const [polled] = useState(() => followedState<Polled<T>>({}));

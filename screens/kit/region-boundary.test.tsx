@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client';
 import type { UiErrorRecord } from '../../contract/app.ts';
 import { RegionErrorBoundary } from './region-boundary.tsx';
 
-// React repeats every caught failure on the console.
+// React also prints every caught failure to the console.
 const root = createRoot(document.getElementById('root') as HTMLElement, { onCaughtError: () => {} });
 const show = (node: ReactNode) => act(async () => root.render(node));
 after(() => show(null));

@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import { ActionButton } from './actions/index.ts';
 import type { Navigate } from './navigate.ts';
 
-/** Stands in place of a list that needs the Feishu connection. */
+/** Shown instead of a list that needs the Feishu connection. */
 export function SetupRequiredAlert({ navigate }: { navigate: Navigate }) {
   return (
     <Alert

@@ -1,7 +1,7 @@
-/** Under this key stands the id of the product plan that is open. The shell writes it, too. */
+/** The key for the id of the open product plan. The shell writes it, too. */
 export const SELECTED_PLAN = 'sop.selected';
 
-/** What is stored under a key on this machine; null when there is nothing or the storage fails. */
+/** The text that is stored on this computer under a key. Null when there is none or when the storage fails. */
 export function readStored(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -10,7 +10,7 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** What a stored text says as JSON; null when there is none or it is damaged. */
+/** The JSON value of a stored text. Null when there is none or when it is damaged. */
 export function parseStored(text: string | null): unknown {
   try {
     return JSON.parse(text ?? 'null');
@@ -19,12 +19,12 @@ export function parseStored(text: string | null): unknown {
   }
 }
 
-/** Stores a text on this machine, or removes it with null. A storage that fails is ignored. */
+/** Stores a text on this computer, or removes it with null. Nothing happens when the storage fails. */
 export function writeStored(key: string, value: string | null): void {
   try {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    // The screens work without a storage; they only forget.
+    // The pages also work without a storage. They only lose what was stored.
   }
 }

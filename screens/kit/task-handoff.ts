@@ -1,16 +1,16 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { parseStored } from './storage.ts';
 
-/** Under these keys the listing builder stores what the publish tasks open with. */
+/** Under these keys, the listing builder stores what the page of publish tasks selects when it opens. */
 export const SELECTED_DRAFT = 'builder.selected';
 export const SELECTED_PRODUCTS = 'selected-task-keys';
 export const TASK_DATE = 'builder.taskdate';
 export const TASK_STORES = 'builder.targets';
-/** A hand-off is stored here until its start was sent, and under the second key from then on. */
+/** A hand-off is stored under the first key until its start is sent, and then under the second one. */
 const TASK_HANDOFF = 'publish.handoff';
 const SENT_HANDOFF = 'publish.handoff.last';
 
-/** A product that was just prepared, and that the publish tasks are to start without further clicks. */
+/** A product that was just prepared. The page of publish tasks starts it without further clicks. */
 export interface TaskHandoff {
   version: 1;
   /** Of the draft. */
@@ -23,7 +23,9 @@ export interface TaskHandoff {
   state: HandoffState;
   /** Milliseconds since the epoch. */
   created_at: number;
-  /** Given when the publish tasks take it over; everything that is sent for it carries this id. */
+  /**
+   * Set when the page of publish tasks takes the product over. Everything that it sends for the product has this id.
+   */
   request_id?: string;
   progress?: HandoffProgress;
 }
@@ -32,19 +34,19 @@ export type TakenHandoff = TaskHandoff & { request_id: string };
 
 export type HandoffState =
   | 'prepared'
-  /** The publish tasks work on it. */
+  /** The page of publish tasks is working on it. */
   | 'consumed'
   /** The start is being sent. */
   | 'starting'
   | 'started'
-  /** Another day's product: it is only selected. */
+  /** The product is for another day. It is only selected. */
   | 'selection_only'
   | 'already_published'
-  /** The check wants an approval. */
+  /** The seller has to approve something that the check has found. */
   | 'needs_confirmation'
   | 'cancelled'
   | 'blocked'
-  /** The start was answered without a word that the tasks run. */
+  /** The answer to the start doesn't say that the tasks are running. */
   | 'unconfirmed'
   /** Nobody knows whether the start has arrived. */
   | 'uncertain';
@@ -52,7 +54,7 @@ export type HandoffState =
 export interface HandoffProgress {
   synced?: boolean;
   validated?: boolean;
-  /** Why it went no further. */
+  /** Why it has stopped. */
   reason?: string;
 }
 
@@ -74,7 +76,7 @@ function isTaskHandoff(value: unknown): value is TaskHandoff {
   );
 }
 
-/** Hands an authorised draft to the publish tasks. Whatever is refused leaves the storage as it was. */
+/** Hands an authorised draft over to the page of publish tasks. When it is refused, nothing is stored. */
 export function writeTaskHandoff(draft: Draft, storage: Storage = sessionStorage): TaskHandoff {
   if (draft.state !== 'ready') throw new Error('商品还没有完成上架授权，无法交接');
   const handoff = {
@@ -107,12 +109,12 @@ export function isHandedOver(handoff: TaskHandoff | null): handoff is TaskHandof
   return handoff?.state === 'prepared' && handoff.auto_start;
 }
 
-/** Whether the publish tasks have taken a hand-off over. */
+/** Whether the page of publish tasks has taken over a hand-off. */
 export function isTaken(handoff: TaskHandoff | null): handoff is TakenHandoff {
   return Boolean(handoff?.request_id);
 }
 
-/** Takes over the product that was handed over. That succeeds once. */
+/** Takes over the product. This works only once. */
 export function consumeTaskHandoff(storage: Storage = sessionStorage): TakenHandoff | null {
   const handoff = readTaskHandoff(storage);
   if (!isHandedOver(handoff)) return null;
@@ -121,9 +123,7 @@ export function consumeTaskHandoff(storage: Storage = sessionStorage): TakenHand
   return consumed;
 }
 
-/**
- * Stores how far a hand-off has come. False when a later one has taken its place, which is never changed.
- */
+/** Stores the progress of a hand-off. When a later one has replaced it, nothing is stored and the answer is false. */
 export function updateTaskHandoff(
   { request_id }: TakenHandoff,
   state: HandoffState,
@@ -133,7 +133,7 @@ export function updateTaskHandoff(
   for (const key of [TASK_HANDOFF, SENT_HANDOFF]) {
     const stored = read(key, storage);
     if (!stored || stored.request_id !== request_id) continue;
-    // Its tasks were seen running. A page that was left before may not know that yet.
+    // Its tasks are running. The caller may not know that yet.
     if (stored.state === 'started') return true;
     const auto_start = state === 'consumed';
     write(key, { ...stored, state, auto_start, progress: { ...stored.progress, ...progress } }, storage);
@@ -142,7 +142,7 @@ export function updateTaskHandoff(
   return false;
 }
 
-/** Puts a hand-off aside whose start was sent. */
+/** Moves a hand-off to the second key, because its start was sent. */
 export function archiveTaskHandoff({ request_id }: TakenHandoff, storage: Storage = sessionStorage): void {
   const handoff = readTaskHandoff(storage);
   if (!handoff || handoff.request_id !== request_id) return;

@@ -1,6 +1,6 @@
 import { act } from 'react';
 
-/** Puts a text into a field as typing does: React overlooks a value that is set in the usual way. */
+/** Enters a text as a user does. React ignores a value that is set in the usual way. */
 export function typeInto(field: HTMLInputElement, text: string): Promise<void> {
   return act(async () => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);

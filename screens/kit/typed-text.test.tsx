@@ -78,7 +78,7 @@ test('a click reaches its aim before the page can move, and counts on what was t
 });
 
 test('a press that becomes no click sends the text all the same', async () => {
-  // All that a page hears of the press on a disabled field, and of one that becomes a drag.
+  // The events that a page gets for a press on a disabled field, and for a drag.
   for (const end of ['pointerup', 'pointercancel']) {
     await type('57.22');
     const button = find('button');
@@ -90,7 +90,7 @@ test('a press that becomes no click sends the text all the same', async () => {
     });
     assert.deepEqual(sent, ['57.22'], end);
     sent = [];
-    // Else this stand-in for a browser takes the button for pressed from now on.
+    // Without this, the test browser would treat the button as pressed from now on.
     button.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
   }
 });

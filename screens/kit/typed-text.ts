@@ -13,33 +13,42 @@ import { failureText } from './ui-report.ts';
 interface Options {
   /** What the record holds. */
   value: string;
-  /** Takes over what was typed. A refusal is shown, and the field goes back to what the record holds. */
+  /** Takes over the typed text. When it throws, the message is shown, and the field gets the record's value again. */
   send(text: string): void;
-  /** Sends also when no key was pressed for so long; else only on Enter and when the field is left. */
+  /**
+   * Also sends the text after this pause without a key. Without it, the text is sent only with Enter and when the field
+   * loses the focus.
+   */
   pauseMs?: number;
-  /** What the user is to do when several cells of a spreadsheet are pasted: in one field they would run together. */
+  /** The message when several cells of a spreadsheet are pasted. In one field, their texts would run together. */
   insteadOfCells?: string;
-  /** The field holds a sentence. One that is pasted in several lines is not taken for a column of cells. */
+  /** The field contains a sentence. So a pasted text with several lines isn't treated as several cells. */
   sentence?: boolean;
 }
 
 interface Typing {
-  /** What was typed and not sent yet. */
+  /** The typed text that hasn't been sent yet. */
   text: string | null;
-  /** The field while an input method puts a word together in it. */
+  /** The field in which an input method is putting a word together. */
   composing: HTMLElement | null;
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** The field that holds unsent text. There is one at most: leaving a field sends its text. */
+/**
+ * The field with a text that hasn't been sent yet. There is only one, because a field sends its text when it loses the
+ * focus.
+ */
 let openField = { settle() {}, forget() {} };
 
-/** Sends what is still being typed, before something else is done with the record. Ends a word that isn't finished. */
+/**
+ * Sends the text that is still being typed. To be called before anything else is done with the record. It also ends an
+ * unfinished word.
+ */
 export function settleTyping(): void {
   openField.settle();
 }
 
-/** Drops what is still being typed, for whoever gives up the whole form. */
+/** Drops the text that is still being typed. To be called when the seller cancels the whole form. */
 export function forgetTyping(): void {
   openField.forget();
 }
@@ -52,8 +61,8 @@ function isClosed(field: Element): boolean {
 }
 
 /**
- * Ends the typing in a field that was left. While the mouse is pressed, this waits for the click: the sent text may
- * move the page, and the click would miss its button. When the text is refused, the click does nothing.
+ * Ends the typing in a field that has lost the focus. While the mouse is pressed, this waits for the click: the sent
+ * text may move the page, and the click would miss its button. When the text is refused, the click does nothing.
  */
 function settleWithClick(settle: () => boolean): void {
   if (!document.querySelector(':active')) {
@@ -65,7 +74,7 @@ function settleWithClick(settle: () => boolean): void {
     event.preventDefault();
     event.stopPropagation();
   };
-  // A press on a disabled field, or one that becomes a drag, ends with one of these and without a click.
+  // After a press on a disabled field, or after a drag, there is no click. One of these events comes instead.
   const ends = ['pointerup', 'pointercancel'];
   const release = () => {
     for (const end of ends) window.removeEventListener(end, release, true);

@@ -1,6 +1,6 @@
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 
-/** Events by which screens tell each other something without importing each other, each with its detail. */
+/** Events between pages that don't import each other, each with its detail. */
 export interface WindowEvents {
   /** A command has changed data; the detail is its type. */
   'app-data-changed': CommandType;
@@ -13,18 +13,18 @@ export interface WindowEvents {
   'assistant-records-changed': { action: string };
 }
 
-/** Where the work of an action can be looked at. */
+/** The page that shows the work of an action. */
 export interface ActionTarget {
   page: string;
   id?: string;
 }
 
-/** What the product plan dialog opens with. */
+/** The content with which the product plan dialog opens. */
 export interface PlanIntake {
   name?: string;
   attachments?: Payload[];
   skus?: unknown[];
-  /** Goes into the supplementary text. */
+  /** For the supplementary text. */
   content?: string;
 }
 

@@ -8,7 +8,7 @@ import { wholeTime } from './run-time.tsx';
 
 type Field = keyof RunRecord;
 
-/** How a field is written where its own text wouldn't do. */
+/** Fields that are shown in another form than the stored text. */
 const WORDINGS: Partial<Record<Field, (value: string) => string>> = {
   store: normalizeStoreCode,
   created_at: wholeTime,

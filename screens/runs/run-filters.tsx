@@ -24,7 +24,7 @@ interface Props {
   reset(): void;
 }
 
-/** What the seller fills in here counts only once they press the search button. */
+/** The filter is used only after the seller has pressed the search button. */
 export function RunFilters({ filter, change, busy, load, reset }: Props) {
   const { store = '', product_code = '', status = '', date_from = '', date_to = '' } = filter;
   const edit = (part: RunRecordFilter) => change({ ...filter, ...part });
@@ -78,7 +78,7 @@ export function RunFilters({ filter, change, busy, load, reset }: Props) {
       <ActionButton
         disabled={busy}
         disabledReason="正在处理，请稍候"
-        // Else the press would leave a date field first, and a date that can't be read would be refused.
+        // Without this, the press would take the focus from a date field, and a wrong date would be refused.
         onMouseDown={forgetTyping}
         onClick={reset}
       >

@@ -71,7 +71,7 @@ test('more pages follow as long as a page is full, and a refresh reads all that 
   void records.loadMore();
   const more = next();
   assert.deepEqual(more.payload, { store: 'ST01', limit: 100, offset: 100 });
-  // A run that began meanwhile has pushed the last row shown onto this page.
+  // A new run has pushed the last row on screen onto this page.
   await more.answer(runs(201, 102));
   assert.deepEqual(
     ids(),

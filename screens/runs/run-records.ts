@@ -5,7 +5,7 @@ import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 
-/** What the seller filters by. A field that was emptied again holds an empty text. */
+/** The seller's filter. A field that was cleared has an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
 
 export interface RunRecordsState {
@@ -13,11 +13,11 @@ export interface RunRecordsState {
   rows: readonly RunRecord[] | null;
   /** The rows were read with this filter. Refresh and export use it, too. */
   appliedFilter: RunRecordFilter;
-  /** A read that the seller asked for, or an export. */
+  /** The seller has started a read or an export, and it hasn't ended yet. */
   busy: boolean;
   hasMore: boolean;
   detail: RunRecord | null;
-  /** The last export; null again after the next read that the seller asks for. */
+  /** The last export. Null after the next read that the seller starts. */
   exported: { count: number; path: string } | null;
   /** Why the rows may be out of date; empty when they are not. */
   refreshError: string;
@@ -27,7 +27,7 @@ export interface RunRecordsState {
 export interface RunRecords extends Followed<RunRecordsState> {
   load(filter: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
-  /** Brings rows and detail up to date, unless the seller's own read is under way. */
+  /** Reads the rows and the detail again, unless a read of the seller is running. */
   refresh(): Promise<void>;
   openDetail(id: string): Promise<void>;
   closeDetail(): void;
@@ -59,7 +59,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
 
   async function work(task: () => Promise<void>): Promise<void> {
     if (state().busy) return;
-    // The rows are about to change, and the next page is added to them as they are now.
+    // A refresh that is still running would overwrite the new rows.
     refreshes.dropOpen();
     change({ busy: true });
     await task().catch(reportFailure);
@@ -90,7 +90,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     });
   }
 
-  /** The page says then that the rows are old, or why there are none. */
+  /** The page then says that the rows are old, or why there are none. */
   function showFailure(failure: unknown): void {
     const { message } = failure as Error;
     change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
@@ -168,7 +168,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   };
 }
 
-/** The rows as they were read. One that says the same as before stays the same object. */
+/** The rows that were read. A row with the same content as before stays the same object. */
 function keepRows(before: readonly RunRecord[] | null, next: RunRecord[]): readonly RunRecord[] {
   const known = new Map(before?.map(run => [run.id, run]));
   const rows = next.map(run => keepEqual(known.get(run.id) ?? run, run));

@@ -5,7 +5,7 @@ export function wholeTime(time: string): string {
   return dayjs(time).format('YYYY年M月D日 HH:mm:ss');
 }
 
-/** A time as short as a list needs it; the whole of it while the pointer rests there. */
+/** A short time for lists. The tooltip shows the whole time. */
 export function RunTime({ time }: { time: string }) {
   return (
     <time dateTime={time} title={wholeTime(time)}>

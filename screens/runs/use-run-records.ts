@@ -5,7 +5,7 @@ import { createRunRecords, type RunRecords, type RunRecordsState } from './run-r
 
 const REFRESH_MS = 1500;
 
-/** The page's records for as long as it is on show. They are kept up to date while the seller can see them. */
+/** The records while the page is open. They are read again while the seller looks at the page. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {
   const [records] = useState(() => createRunRecords(tellFailure));
   const state = useSyncExternalStore(records.subscribe, records.state);

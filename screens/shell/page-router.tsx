@@ -13,7 +13,7 @@ const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx
 const SettingsPage = onDemand(async () => (await import('./settings/settings-page.tsx')).SettingsPage);
 const VersionPage = onDemand(async () => (await import('./updates/version-page.tsx')).VersionPage);
 
-/** What the shell hands to the page on show. */
+/** What each page gets from the shell. */
 export interface ShellProps {
   event: Status;
   navigate: Navigate;
@@ -30,7 +30,7 @@ const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会�
 
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
-  // The shell keeps this page itself, so that a login check goes on while another page is on show.
+  // The shell shows this page itself, so that a login check continues while another page is open.
   stores: () => null,
   'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
   'new-product': PLAN,

@@ -67,7 +67,7 @@ export const PAGE_DESCRIPTIONS: Record<PageKey, string> = {
   version: '查看当前版本，检查并安装更新',
 };
 
-/** What the seller reads as the name of a page. */
+/** The name of a page for the seller. */
 export function pageLabel(page: PageKey): string {
   return [...PLAN_SECTIONS, ...NAV_ENTRIES].find(entry => entry.key === page)?.label ?? '';
 }
@@ -76,7 +76,7 @@ export function isPlanPage(page: string | null): page is PlanPage {
   return PLAN_PAGES.some(section => section === page);
 }
 
-/** All sections of the product plan are one workspace: who goes from one to the other doesn't leave the plan. */
+/** All sections of the product plan are one workspace. The seller can change between them without leaving the plan. */
 export function workspaceOf(page: PageKey): string {
   return isPlanPage(page) ? 'plan' : page;
 }

@@ -2,7 +2,7 @@ import type { PageKey } from '../../contract/pages.ts';
 import { EmptyState } from '../kit/page/index.ts';
 import { NAV_ENTRIES } from './pages.tsx';
 
-/** Stands in place of a page that isn't open yet, and says what it will be for. */
+/** Shown instead of a page that isn't open yet. It explains the purpose of the page. */
 export function UpcomingPage({ page, purpose }: { page: PageKey; purpose: string }) {
   const entry = NAV_ENTRIES.find(({ key }) => key === page);
   return (

@@ -5,19 +5,19 @@ import { onlyNewest } from '../kit/only-newest.ts';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { isPlanPage, workspaceOf } from './pages.tsx';
 
-/** Holds the section of the product plan with which the window opens next time. */
+/** The key for the section of the product plan with which the window opens next time. */
 const LAST_PLAN_PAGE = 'sop.plan.page';
 
 /** Other names of pages. */
 const ALIASES = {
   'new-product': 'plan-basic',
   sop: 'plan-basic',
-  // Stored by versions in which the plan had no sections.
+  // Earlier versions have stored this, when the plan had no sections.
   plan: 'plan-basic',
   commander: 'agent',
 } as const satisfies Partial<Record<Destination, PageKey>>;
 
-/** The current page, and the only way to another one. */
+/** The current page, and the only function that opens another one. */
 export function useNavigation() {
   const [page, setPage] = useState(startPage);
   const [planHandoff, setPlanHandoff] = useState<PlanHandoff | null>(null);

@@ -2,7 +2,7 @@ import { type StoreRecord, storeCode, storeName } from '../../contract/stores.ts
 import { ActionModal } from '../kit/actions/index.ts';
 import type { StoreVerifyResult } from './login-check.ts';
 
-/** Has the seller look at the shop that a check found before it is saved as the store's own. */
+/** A check has found a shop in the store's browser. The seller looks at it before it is saved as the store's own. */
 export function confirmStoreIdentity(
   store: StoreRecord,
   { actual_id, actual_name }: StoreVerifyResult,
@@ -25,7 +25,7 @@ export function confirmStoreIdentity(
     focusable: { autoFocusButton: 'cancel' },
     onOk: async () => {
       await save();
-      // Saving answers nothing by which the tracked action could tell how it went.
+      // Saving has no result, so this one tells the tracked action that it has succeeded.
       return { ok: true };
     },
   });

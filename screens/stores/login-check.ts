@@ -21,27 +21,27 @@ export interface LoginCheckState {
   busy: boolean;
   /** An identity is saved. */
   binding: boolean;
-  /** How far the check is, or how the last one ended. */
+  /** The progress of the check, or the result of the last one. */
   progress: string;
 }
 
 /** Checks the logins of stores, one after the other. */
 export interface LoginCheck extends Followed<LoginCheckState> {
-  /** Does nothing while another check runs. Never fails: the store's result says what went wrong. */
+  /** Does nothing while another check runs. It never fails: the reason of a failure is in the store's result. */
   run(stores: readonly StoreRecord[]): Promise<void>;
   cancel(): void;
   /** Saves the shop that a check found as the store's own. */
   bind(store: StoreRecord): Promise<void>;
 }
 
-/** One check of one store. Its receipts must name both ids. */
+/** One check of one store. Its answers must have both ids. */
 type Attempt = Pick<LoginReceipt, 'record_id' | 'attempt_id'>;
 
 interface Run {
   ids: string[];
   attempt?: Attempt;
   cancelled: boolean;
-  /** Rejected when the seller cancels, so that nothing is waited for any more. */
+  /** Rejected when the seller cancels, so that nothing waits any longer. */
   end: PromiseWithResolvers<never>;
 }
 
@@ -149,7 +149,10 @@ function send(request: LoginRequest): Promise<LoginReceipt> {
   return invokeInBackground('stores.login_verify', request, STEP_LIMIT);
 }
 
-/** Refuses a receipt for another attempt. When it names none and reports a failure, its own reason is told. */
+/**
+ * Refuses an answer that belongs to another attempt. An answer without an id may report a failure. Then its own reason
+ * is shown.
+ */
 function demandAnswerTo(attempt: Attempt, receipt: LoginReceipt, fault: string): void {
   const { record_id, attempt_id, status, note } = receipt;
   if (record_id === attempt.record_id && attempt_id === attempt.attempt_id) return;

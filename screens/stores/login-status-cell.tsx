@@ -13,13 +13,13 @@ const UNKNOWN = '—';
 
 interface Props {
   store: StoreRecord;
-  /** Of a check in this session. */
+  /** The result of a check in this session. */
   result: StoreVerifyResult | undefined;
 }
 
-/** What is known of a store's login. */
+/** What is known about a store's login. */
 export function LoginStatusCell({ store, result }: Props) {
-  // A run may have found out since that nobody is logged in any more.
+  // A later run may have found that nobody is logged in any more.
   const outdated = (store.last_checked ?? 0) > (result?.checked_at ?? Number.POSITIVE_INFINITY);
   if (!result || outdated)
     return (

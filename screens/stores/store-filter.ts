@@ -2,7 +2,7 @@ import { type StoreRecord, storeCode, storeField, storeName } from '../../contra
 
 export interface StoreFilter {
   search: string;
-  /** Nothing for all groups, the empty text for the stores without one. */
+  /** Undefined means all groups. An empty text means the stores without a group. */
   group?: string;
 }
 
@@ -23,7 +23,7 @@ export function storeGroup({ local_group = '' }: StoreRecord): string {
   return local_group;
 }
 
-/** The groups that the seller can choose; the first choice is no group. */
+/** The groups that the seller can choose. The first choice means no group. */
 export function groupOptions(stores: readonly StoreRecord[]) {
   const groups = [...new Set(stores.map(storeGroup))].filter(Boolean);
   return [

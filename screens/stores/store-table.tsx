@@ -104,5 +104,5 @@ function RowActions({
   );
 }
 
-/** Why most of the page waits. */
+/** The reason for which most buttons of the page are disabled. */
 export const BUSY = '正在核验店铺，请等待结束或先取消';

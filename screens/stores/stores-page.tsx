@@ -36,7 +36,7 @@ export function StoresPage({ navigate, shown }: Props) {
   const groups = useMemo(() => groupOptions(stores ?? []), [stores]);
   const listed = useMemo(() => shownStores(stores ?? [], filter), [stores, filter]);
   const selected = listed.filter(store => selectedIds.includes(store.record_id));
-  // What the filter takes away doesn't come back selected.
+  // A store that the filter has hidden isn't selected when it appears again.
   if (selected.length < selectedIds.length) setSelectedIds(selected.map(store => store.record_id));
   const unverified = selected.filter(({ record_id }) => {
     const result = results[record_id];

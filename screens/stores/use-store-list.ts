@@ -15,7 +15,7 @@ export function useStoreList() {
   const [loginHint, setLoginHint] = useState('');
   const [setupRequired, setSetupRequired] = useState(false);
   const [reading, setReading] = useState(false);
-  /** Why the last read failed; empty when it did not. */
+  /** Why the last read has failed. Empty when it hasn't. */
   const [failure, setFailure] = useState('');
   const [reads] = useState(onlyNewest);
 
@@ -44,7 +44,7 @@ export function useStoreList() {
   }, []);
 
   const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
-  /** Reads the store table itself: only this finds stores that were just added there. */
+  /** Reads the store table itself. Only this finds stores that were just added there. */
   const syncStores = useCallback(
     () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
     [readStores],

@@ -15,7 +15,7 @@ export const allowed = {
   clearSelection: (state: BoardState) => hasSelection(state) && isIdle(state),
 };
 
-/** Why the selection has no task that could be checked or started; empty when it has one. */
+/** Why no selected task can be checked or started. Empty when one can. */
 export function missingTasks({
   selectedRecordIds,
   targetStoreIds,
@@ -25,7 +25,7 @@ export function missingTasks({
   return startTaskKeys.length === 0 ? '所选商品在目标店铺没有待上架的任务' : '';
 }
 
-/** Filters and selection stay as they are while something works on them. */
+/** The seller can't change filters and selection while the tasks are being read or published. */
 export function isIdle({ taskListBusy, anyExecutionLive }: BoardState): boolean {
   return !taskListBusy && !anyExecutionLive;
 }
@@ -34,7 +34,9 @@ function canSchedule(state: BoardState): boolean {
   return !state.setupRequired && hasTargets(state) && !state.taskListBusy;
 }
 
-/** The tasks of a later day are only started by a schedule, and the next start waits for the answer to the last. */
+/**
+ * Only a schedule can start the tasks of a later day. And the next start has to wait for the answer to the last one.
+ */
 function canStart(state: BoardState): boolean {
   const { setupRequired, startInFlight, taskDate } = state;
   return !setupRequired && !startInFlight && hasTargets(state) && taskDate <= localDay(new Date());

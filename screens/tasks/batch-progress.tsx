@@ -14,7 +14,7 @@ const ENDINGS: readonly [ending: keyof BatchCounts, label: string, color: string
   ['cancelled', '已取消', TASK_PHASE_COLORS.cancelled],
 ];
 
-/** How far the running batch has come, or else how the last one of the day went. */
+/** The progress of the running batch, or the result of the last batch of the day. */
 export function BatchSummary() {
   const running = useBoard(state => state.activeBatchStates);
   return running.length > 0 ? <BatchProgress executions={running} /> : <LastRun />;
@@ -52,7 +52,7 @@ function LastRun() {
   );
 }
 
-/** The way on when a store took no product because its browser is not logged in. */
+/** What the seller can do when a store took no product because its browser isn't logged in. */
 function RefusedLogin({ batchId }: { batchId: string }) {
   const refused = useBoard(({ liveStatus, tasksWithoutLogin }) =>
     tasksWithoutLogin.some(key => liveStatus[key]?.batch_id === batchId),

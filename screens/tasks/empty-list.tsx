@@ -6,7 +6,7 @@ import { EmptyState } from '../kit/page/index.ts';
 import { NO_FILTER } from './task-filters.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
-/** Stands in place of the products on a day that has none. */
+/** Shown instead of the products on a day that has none. */
 export function EmptyDay() {
   const board = useTaskBoard();
   const taskDate = useBoard(state => state.taskDate);
@@ -37,7 +37,7 @@ export function EmptyDay() {
   );
 }
 
-/** Stands in place of the products when the filters let none through. */
+/** Shown instead of the products when none of them passes the filters. */
 export function NothingFound() {
   const board = useTaskBoard();
   const filtered = useBoard(state => Boolean(state.taskQuery || state.storeFilter || state.phaseFilter));

@@ -7,7 +7,7 @@ import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
-/** How far the product has come that the listing builder handed over last. */
+/** The progress of the product that the listing builder has handed over last. */
 export function HandoffCard() {
   const { navigate, openDraft } = useTaskBoard();
   const handoff = useBoard(state => state.latestHandoff);

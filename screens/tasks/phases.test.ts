@@ -57,14 +57,14 @@ test('a task stands as its execution, its marks and the task table say, in this 
     ['paused', task('a', { manual_state: mark('失败') }), live({ state: '已暂停', execution_live: true })],
     ['running', task('a', { manual_state: mark('已取消') }), live({ state: '等待', execution_live: true })],
     ['waiting', task('a'), live({ state: '运行中' })],
-    // The rest of the batch goes on.
+    // The other tasks of the batch are still running.
     ['success', task('a'), { ...PUBLISHED, execution_live: true }],
     ['failed', task('a'), { ...FAILED, execution_live: true }],
 
     ['success', task('a', { manual_state: mark('已完成（人工标记）') })],
     ['cancelled', task('a'), { ...FAILED, manual_state: mark('已取消') }],
     ['failed', task('a', { manual_state: mark('不认识') }), FAILED],
-    // Marked while the store had it in hand; marked once the store had answered.
+    // Marked while the store was working on the product, or after the store had answered.
     ['success', task('a'), { ...PUBLISHED, manual_state: mark('已取消') }],
     [
       'uncertain',
@@ -72,7 +72,7 @@ test('a task stands as its execution, its marks and the task table say, in this 
       { ...UNCLEAR, finished_at: '2026-03-02T09:00' },
     ],
     ['cancelled', task('a'), { ...PUBLISHED, manual_state: mark('已取消', '2026-03-02T10:00') }],
-    // The run was stopped by the mark.
+    // The mark has stopped the run.
     [
       'success',
       task('a'),

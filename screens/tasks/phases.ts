@@ -11,11 +11,11 @@ import {
   type TaskExecutionStatus,
 } from '../../contract/tasks.ts';
 
-/** How a task stands, or a product with all its tasks. */
+/** The state of a task, or of a product with all its tasks. */
 export type TaskPhase =
   'waiting' | 'planned' | 'running' | 'paused' | 'success' | 'failed' | 'uncertain' | 'cancelled' | 'missed';
 
-/** How each task's execution goes, by task key. */
+/** The execution of each task, by task key. */
 export type LiveStatus = Readonly<Record<string, TaskExecutionStatus>>;
 
 /** A product of the day: the first of its tasks, and all of them, one for each store. */
@@ -27,7 +27,7 @@ export function byTask<T extends { task_key: string }>(entries: readonly T[]): R
   return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
 }
 
-/** What the list is narrowed down to. An empty filter lets everything pass. */
+/** The filters of the list. Everything passes an empty filter. */
 export interface RowFilters {
   query?: string;
   store?: string;
@@ -59,7 +59,7 @@ export const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, string>> = {
   missed: 'var(--result-error)',
 };
 
-/** What a mark made by hand says. The dialog makes two of them; older records hold the others. */
+/** The phases for the seller's own marks. The dialog makes only two of them. Older records have the others, too. */
 export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
   待执行: 'waiting',
   暂停: 'paused',
@@ -69,13 +69,13 @@ export const MANUAL_MARK_PHASES: Readonly<Record<string, TaskPhase>> = {
   [MARKED_DONE]: 'success',
 };
 
-/** The states of an execution that goes on, as long as its batch does. */
+/** The states of an execution that hasn't ended, while its batch is running. */
 export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停中', '已暂停'];
 
-/** The store was sent the product, and nobody knows whether it took it. */
+/** The product was sent to the store, and nobody knows whether the store has it. */
 export const SUBMITTED_UNCLEAR: readonly string[] = [TASK_SUBMITTED, TASK_UNCONFIRMED];
 
-/** A product is in the first of these phases that one of its tasks is in. */
+/** When the tasks of a product are in different phases, the first of these decides. */
 const DECISIVE_PHASES: readonly TaskPhase[] = [
   'running',
   'paused',
@@ -96,7 +96,7 @@ export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): Ta
   const live = liveStatus[item.task_key];
   if (live?.execution_live && live.state === '已暂停') return 'paused';
   if (live?.execution_live && RUNNING_STATES.includes(live.state)) return 'running';
-  const marked = MANUAL_MARK_PHASES[standingMark(item, liveStatus)?.status ?? ''];
+  const marked = MANUAL_MARK_PHASES[validMark(item, liveStatus)?.status ?? ''];
   if (marked) return marked;
   if (item.multi_link) return linksStatus(item.multi_link.items ?? [], liveStatus);
   if (live?.status === RUN_PUBLISHED || item.status === RUN_PUBLISHED) return 'success';
@@ -108,11 +108,11 @@ export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): Ta
   return item.任务状态?.includes('失败') ? 'failed' : 'waiting';
 }
 
-/** The tasks that count for how a product stands. */
+/** The tasks that decide the phase of a product. */
 export function taskRowItems(product: ProductTaskRow, liveStatus: LiveStatus): ListingTaskRow[] {
   const { items, completion_store_ids: chosen = [] } = product;
   if (chosen.length > 0) return items.filter(item => chosen.includes(item.store_record_id));
-  // Tasks that only wait, and never ran, say nothing about the product.
+  // Tasks that are only waiting and never ran say nothing about the product.
   return items.filter(item => item.multi_link || liveStatus[item.task_key] || item.status !== TASK_WAITING);
 }
 
@@ -124,14 +124,16 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
 
   const allPublished = phases.size === 1 && phases.has('success');
   if (allPublished && counted.every(item => item.multi_link)) return 'success';
-  // Without its list of stores nobody knows whether a product has reached them all.
+  // Without a list of its stores, nobody knows whether the product is in all of them.
   const { items, completion_store_ids: chosen = [] } = product;
   const isPublishedIn = (store: string) =>
     items.some(item => item.store_record_id === store && taskItemStatus(item, liveStatus) === 'success');
   return chosen.length > 0 && chosen.every(isPublishedIn) ? 'success' : 'waiting';
 }
 
-/** Whether the seller may take a product off the list. One that nobody tries again would stay there for good. */
+/**
+ * Whether the seller may remove a product from the list. A product that nobody tries again would stay there for ever.
+ */
 export function isDismissible(phase: TaskPhase | undefined): boolean {
   return phase === 'failed' || phase === 'cancelled';
 }
@@ -153,17 +155,17 @@ export function filterTaskRows(
   });
 }
 
-/** How a person has marked a task by hand; null when the store's later answer counts for more. */
-export function standingMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
+/** The seller's own mark of a task. Null when the store's later answer counts more. */
+export function validMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
   const live = liveStatus[item.task_key];
   const mark = live?.manual_state ?? item.manual_state;
-  // What the store has answered after the mark counts for more.
+  // The store's answer after the mark counts more than the mark.
   const overtaken =
     mark && live && live.finished_at > mark.at && (live.status === RUN_PUBLISHED || isUnclear(live));
   return overtaken ? null : mark;
 }
 
-/** Whether only a person can tell what came of an execution. */
+/** Whether only a person can find out how an execution has ended. */
 export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
   return state === '待确认' || SUBMITTED_UNCLEAR.includes(stage);
 }

@@ -125,7 +125,7 @@ test('a check is only sent for tasks, and says how it ended', async () => {
   for (const [selectedRecordIds, validate, toast, sentChecks] of cases) {
     [sent, toasts] = [[], []];
     answers['tasks.validate'] = validate;
-    // A store that has every selected product is no target any more; here it is one still.
+    // A store that has every selected product isn't a target any more. In this test, it still is one.
     const state = {
       ...board.state(),
       selectedRecordIds,

@@ -8,7 +8,7 @@ import type { TaskBoard } from './board/index.ts';
 import { CHANGE_A_COPY } from './start/questions.ts';
 import { storeLines } from './store-lines.ts';
 
-/** Checks the selected products for the target stores, and has the seller approve what is only a warning. */
+/** Checks the selected products for the target stores. The seller can then approve the warnings. */
 export async function validateSelection(board: TaskBoard): Promise<void> {
   const missing = missingTasks(board.state());
   if (missing) {
@@ -30,7 +30,7 @@ export async function validateSelection(board: TaskBoard): Promise<void> {
   }
 }
 
-/** Takes products off the day's list once the seller has agreed. The next sync brings them back. */
+/** Removes products from the day's list when the seller agrees. The next sync brings them back. */
 export async function dismissTaskRows(board: TaskBoard, recordIds: readonly string[]): Promise<void> {
   const agreed = await board.ask({
     title: '把商品移出列表？',
@@ -54,7 +54,7 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
   void message.success('已取消，再次加载飞书任务可恢复显示');
 }
 
-/** Nothing when the check failed, or when the seller has gone on to another day or page meanwhile. */
+/** Undefined when the check has failed, or when the seller has opened another day or page meanwhile. */
 async function check(
   board: TaskBoard,
   selection: TaskSelection,
@@ -93,7 +93,7 @@ function warningLine(alike: PrecheckResult[]): string {
   return `${product_label} · ${stores}：${warnings.join('；')}`;
 }
 
-/** Approves the listings as they were shown. One that has changed since keeps its warnings. */
+/** Approves the listings as they were shown. A listing that has changed since then keeps its warnings. */
 function approvalOf(results: PrecheckResult[]): TaskApprovals {
   return {
     approve_duplicates: true,

@@ -19,7 +19,7 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
   },
 ];
 
-/** What a product sells: the source's words beside those that its task publishes. */
+/** The SKUs of a product, each with its original text and the text that the task publishes. */
 export function TaskSkuDetailsDrawer() {
   const board = useTaskBoard();
   const opened = useBoard(({ skuRecordId }) => skuRecordId);

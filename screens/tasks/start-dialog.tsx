@@ -4,7 +4,7 @@ import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
 
-/** The last word before products are published. */
+/** The last question before products are published. */
 export function StartDialog() {
   const board = useTaskBoard();
   const pending = useBoard(state => state.pendingStart);
@@ -17,9 +17,9 @@ export function StartDialog() {
       mask={{ closable: !running }}
       okText="启动"
       cancelText="关闭"
-      // The dialog can be closed meanwhile, which the kit's own busy state would prevent.
+      // The seller can close the dialog meanwhile. The kit's own busy state would prevent this.
       okButtonProps={{ loading: running, disabled: running }}
-      // Whoever presses Enter at once has not read what they would start.
+      // A seller who presses Enter at once has not read what will be started.
       cancelButtonProps={{ autoFocus: true }}
       onOk={() => void board.startTasks()}
       onCancel={() => board.change({ pendingStart: null })}

@@ -16,9 +16,9 @@ import type { BoardState, TaskBoard } from './board/index.ts';
 import {
   type LiveStatus,
   type ProductTaskRow,
-  standingMark,
   TASK_PHASE_LABELS,
   taskItemStatus,
+  validMark,
 } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
@@ -30,7 +30,7 @@ const PRODUCT: TableColumnType<ListingTaskRow> = {
   render: (_, task) => task.商品标题 || task.商品编码 || '商品',
 };
 
-/** Lets the seller say how tasks stand whose outcome only a person can know. It starts nothing. */
+/** The seller marks the results of tasks that only a person can know. This starts nothing. */
 export function TaskStatusDialog() {
   const rows = useBoard(({ statusRows }) => statusRows);
   return rows && <OpenDialog rows={rows} />;
@@ -39,7 +39,7 @@ export function TaskStatusDialog() {
 function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   const board = useTaskBoard();
   useFocusAfter();
-  // The choice stays what the seller saw, whatever the list does meanwhile.
+  // The tasks in the dialog stay the same, even when the list changes meanwhile.
   const [opened] = useState(board.state);
   const [candidates] = useState(() => candidatesOf(rows, opened));
   const ownStatus = (task: ListingTaskRow) => statusText(task, opened.liveStatus);
@@ -136,7 +136,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           scroll={{ x: 740, y: 240 }}
           onChange={(_page, _filters, _order, { currentDataSource }) => {
             setListed(currentDataSource);
-            // Nothing is marked that the seller doesn't see.
+            // Only tasks that the seller sees are marked.
             setScope('chosen');
             setChosenKeys([]);
           }}
@@ -172,7 +172,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
   );
 }
 
-/** As it is now: the task's own status only changes when its execution ends. */
+/** The present state. The task's own status changes only when its execution ends. */
 function SystemStatus({ task, own }: { task: ListingTaskRow; own: string }) {
   const running = useBoard(({ liveStatus }) => {
     const live = liveStatus[task.task_key];
@@ -185,13 +185,13 @@ function storeName(task: ListingTaskRow): string {
   return storeLabel(task) || '店铺';
 }
 
-/** Tells apart what still waits for a person. */
+/** The status of a task. It also says whether a person has already marked it. */
 function statusText(task: ListingTaskRow, liveStatus: LiveStatus): string {
   const status = task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
-  return standingMark(task, liveStatus) ? `${status}（已处理）` : status;
+  return validMark(task, liveStatus) ? `${status}（已处理）` : status;
 }
 
-/** Lets the seller list only the tasks of some stores or states; nothing to choose where all are alike. */
+/** Filters the tasks by store or state. There is no filter when all tasks are alike. */
 function filterBy(
   textOf: (task: ListingTaskRow) => string,
   candidates: readonly ListingTaskRow[],
@@ -204,7 +204,7 @@ function filterBy(
   };
 }
 
-/** What is settled already comes last. */
+/** Tasks that are already decided come last. */
 function candidatesOf(
   rows: readonly ProductTaskRow[],
   { chosenStoreIds, liveStatus }: BoardState,
@@ -217,7 +217,7 @@ function candidatesOf(
   return [...tasks.filter(task => !isDone(task)), ...tasks.filter(isDone)];
 }
 
-/** The marks are stored by now. When the list can't be read anew, they need not be sent again. */
+/** The marks are stored now. When the list can't be read again, the seller doesn't have to send them again. */
 async function reloadAfterManualStatus(board: TaskBoard, { running }: { running: boolean }): Promise<void> {
   void message.info(
     running ? '状态已修改，正在执行的任务会在当前步骤后停止；已提交的商品仍可能发布' : '状态已修改',

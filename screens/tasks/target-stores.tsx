@@ -16,7 +16,7 @@ export function TargetStores() {
   const open = options.filter(({ disabled }) => !disabled).map(({ value }) => value);
 
   const choose = (shown: string[]) => {
-    // What isn't offered for these products is wanted again for the next ones.
+    // A store that can't be chosen for these products stays chosen for the next ones.
     const hidden = board.state().chosenStoreIds.filter(id => !targets.includes(id) && !shown.includes(id));
     board.change({ chosenStoreIds: shown.length > 0 ? [...shown, ...hidden] : [] });
   };

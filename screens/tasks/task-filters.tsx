@@ -21,7 +21,7 @@ export function TaskSearch() {
   const board = useTaskBoard();
   const taskQuery = useBoard(state => state.taskQuery);
   const idle = useBoard(isIdle);
-  // Letters that an input method still turns into a word are in no title.
+  // While an input method is still changing letters into a word, no title contains them.
   const [composed, compose] = useState<string | null>(null);
   return (
     <Input

@@ -11,13 +11,13 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 interface SelectionAction {
   label: string;
   allowed(state: BoardState): boolean;
-  /** It needs target stores, too, and is closed for the same reason as the buttons above the list. */
+  /** This needs target stores, too, and is disabled for the same reason as the buttons above the list. */
   forStores?: true;
   /** Reports its own outcome. */
   run(board: TaskBoard): unknown;
 }
 
-/** What can be done with the selected products, in the order of the menu. */
+/** The actions for the selected products, in the order of the menu. */
 const ACTIONS: Readonly<Record<string, SelectionAction>> = {
   mark: { label: '修改任务状态', allowed: allowed.markSelection, run: markSelection },
   dismiss: {
@@ -100,7 +100,7 @@ function SelectionMenu() {
   );
 }
 
-/** Their keys in one text, which stays the same while nothing changes. */
+/** The keys in one text. It stays the same while nothing changes. */
 function closedActions(state: BoardState): string {
   const closed = Object.entries(ACTIONS).filter(([, action]) => !action.allowed(state));
   return closed.map(([key]) => key).join(' ');

@@ -14,7 +14,7 @@ import { Toolbar } from './toolbar.tsx';
 import { BoardContext } from './use-board.ts';
 import './tasks.css';
 
-/** One that fails leaves the others as they are. */
+/** When one part fails, the others stay as they are. */
 const REGIONS = {
   Handoff: HandoffCard,
   Toolbar,
@@ -27,7 +27,7 @@ const REGIONS = {
   Skus: TaskSkuDetailsDrawer,
 };
 
-/** Where a seller checks the products of a day, starts them in their stores and follows them. */
+/** On this page, the seller checks the products of a day, starts them in their stores and follows their progress. */
 export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
   const [board] = useState(() => createTaskBoard({ ask, navigate }));
   useEffect(() => board.open(), [board]);

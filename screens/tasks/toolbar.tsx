@@ -19,7 +19,7 @@ import { openScheduleDialog } from './schedules/index.ts';
 import { TargetStores } from './target-stores.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
-/** Where and when the selected products are published, and what is done with them. */
+/** The stores and the day for the selected products, and the actions for them. */
 export function Toolbar() {
   const board = useTaskBoard();
   const taskDate = useBoard(state => state.taskDate);
@@ -107,6 +107,7 @@ async function stopTasks(board: TaskBoard): Promise<void> {
   } catch (failure) {
     tellFailure(failure);
   }
-  // Without an answer, too, the list has to say how the tasks stand. A read that fails comes again by itself.
+  // Also after a failure, the list must show the present state of the tasks. If this read fails, the next one follows
+  // by itself.
   await board.reloadLiveStatus().catch(() => {});
 }

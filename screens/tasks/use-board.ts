@@ -1,7 +1,7 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { BoardState, TaskBoard } from './board/index.ts';
 
-/** The board of the page around. */
+/** The board of the page. */
 export const BoardContext = createContext<TaskBoard | null>(null);
 
 export function useTaskBoard(): TaskBoard {
@@ -10,7 +10,7 @@ export function useTaskBoard(): TaskBoard {
   return board;
 }
 
-/** A part of what the board shows. A component draws anew only when the part that it chose is another object. */
+/** A part of the board's state. The component is drawn again only when this part is another object. */
 export function useBoard<T>(choose: (state: BoardState) => T): T {
   const board = useTaskBoard();
   return useSyncExternalStore(board.subscribe, () => choose(board.state()));

@@ -7,7 +7,7 @@ import type { Product } from './board/index.ts';
 import { storeLines } from './store-lines.ts';
 import './validation-results.css';
 
-/** The worst first. Where a check is in doubt, all that is missing is the seller's word. */
+/** The worst result is the first. When a check is in doubt, only the seller's approval is missing. */
 const VERDICTS = ['failed', 'doubted', 'passed'] as const;
 type Verdict = (typeof VERDICTS)[number];
 
@@ -22,7 +22,7 @@ interface Line {
   text: string;
 }
 
-/** What the latest check says of a product in each of its stores. However many they are, its row stays low. */
+/** The results of the latest check of a product in its stores. The row stays low, however many stores there are. */
 export function ValidationResultList({ product: { precheckResults } }: { product: Product }) {
   if (precheckResults.length === 0) return <span className="validation-none">未预检</span>;
   const corrections = precheckResults.flatMap(result => result.corrections);
@@ -46,7 +46,7 @@ export function ValidationResultList({ product: { precheckResults } }: { product
 }
 
 function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
-  // Most of them are the same in every store.
+  // Most messages are the same in every store.
   const lines = new Set(
     corrections.map(({ field, before, after, reason }) => `${field}：${before} → ${after}（${reason}）`),
   );
@@ -60,7 +60,7 @@ function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
   );
 }
 
-/** One line for all stores that say the same. */
+/** Stores with the same result share one line. */
 function fullLines(results: readonly PrecheckResult[]): string[] {
   const alike = Map.groupBy(results, result => `${outcomeOf(result)}（${shortTime(result.checked_at)}）`);
   return [...alike].map(([outcome, group]) => `${group.map(storeOf).join('、')}：${outcome}`);
@@ -78,7 +78,7 @@ function shortLines(results: readonly PrecheckResult[]): Line[] {
   return [...worstFirst, { key: 'rest', verdict, stores, text }];
 }
 
-/** For one store, or for many with the same outcome. */
+/** For one store, or for many with the same result. */
 function lineOf(results: PrecheckResult[]): Line {
   const [result] = results as [PrecheckResult];
   const stores = results.length;

@@ -3,8 +3,8 @@ import { Alert, Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { useAnswer } from '../use-answer.ts';
 import './category-path.css';
 
 const categoryLevelKeys = ['category1', 'category2', 'category3'] as const;

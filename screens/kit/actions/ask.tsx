@@ -21,7 +21,7 @@ export function ask({ title, content, okText, cancelText, danger }: Question): P
       okText,
       cancelText,
       // A seller who presses Enter at once has not read the question.
-      autoFocusButton: 'cancel',
+      focusable: { autoFocusButton: 'cancel' },
       okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
       onOk: () => resolve(true),
       onCancel: () => resolve(false),

@@ -21,7 +21,10 @@ export const FormPendingContext = createContext(false);
 export const ClosedReasonContext = createContext('');
 
 export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, 'onClick'> {
-  /** A returned promise keeps the button busy until it settles. */
+  /**
+   * A returned promise keeps the button busy until it settles, and then the banner shows its outcome. When the page shows
+   * the outcome itself, return nothing and use `loading`.
+   */
   onClick?: (event: MouseEvent<HTMLElement>) => unknown;
   /** Tells the user why the button is disabled. */
   disabledReason?: string;
@@ -51,7 +54,7 @@ export function ActionButton({
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
-    // When the button is disabled, React makes a new element of it, because a tooltip comes around it.
+    // A disabled button is inside a tooltip. So React creates a new element for it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     const key = actionButtonKey(event.currentTarget, label);
     const run = startAction(key, label, () => onClick?.(event));

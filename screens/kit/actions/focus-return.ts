@@ -14,7 +14,7 @@ export function useFocusReturn(busy: boolean) {
   return focused;
 }
 
-/** Gives the focus back to where it was before a dialog that is taken away as soon as it closes. */
+/** For a dialog that is removed as soon as it closes. Gives the focus back to the control that had it before. */
 export function useFocusAfter(): void {
   const [before] = useState(() => document.activeElement);
   useEffect(

@@ -1,10 +1,10 @@
-/** Marks the element that names the page on show. */
+/** An element with this attribute has the key of the open page in it. */
 const PAGE = 'data-action-page';
-/** Marks a section whose buttons may be labelled like those of another one. */
+/** This attribute gives a section a name, when another section has buttons with the same labels. */
 const SECTION = 'data-action-section';
 const ROW = 'data-row-key';
 
-/** Tells buttons with the same label apart by where they stand. */
+/** A key for a button. Buttons with the same label have different keys in different places. */
 export function actionButtonKey(element: Element, label: string): string {
   const page = document.querySelector(`[${PAGE}]`)?.getAttribute(PAGE) || 'page';
   const section = element.closest(`[${SECTION}]`)?.getAttribute(SECTION) ?? '';

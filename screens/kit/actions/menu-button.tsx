@@ -15,7 +15,7 @@ export function MenuButton({ menu, ...button }: Props) {
     if (focused === document.body || focused?.closest('[role=menu]')) control.current?.focus();
   };
   const choose: MenuProps['onClick'] = item => {
-    // First of all: a dialog that opens now gives the focus back to where it was.
+    // This must come first: a dialog that opens now gives the focus back to the control that had it.
     returnFocus();
     menu.onClick?.(item);
   };

@@ -17,7 +17,10 @@ export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
 
 const CANCELS = '.ant-modal-close, .ant-modal-footer > .ant-btn:not(.ant-btn-primary)';
 
-/** Drops an unfinished text as soon as the mouse goes down: leaving its field would ask the seller to correct it. */
+/**
+ * Drops an unfinished text when the mouse is pressed. Otherwise its field would lose the focus, and ask the seller to
+ * correct the text.
+ */
 function forgetWithPress({ target, currentTarget }: MouseEvent): void {
   if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping();
 }

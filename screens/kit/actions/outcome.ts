@@ -4,11 +4,11 @@ import { redactSecrets, userErrorText } from '../error-text.ts';
 import { failureText } from '../ui-report.ts';
 
 export interface ActionOutcome extends ActionResultClass {
-  /** The failure's own words, when the text says it in others. */
+  /** The original message of the failure, when `text` is different. */
   rawError: string;
 }
 
-/** How an action ended, from what its work left behind. */
+/** How an action has ended. */
 export function actionOutcome(ended: {
   cancelled: boolean;
   result?: unknown;

@@ -11,18 +11,18 @@ export interface ActionRecord {
   readonly page: string;
   /** From the start of the action until its outcome is known. */
   running: boolean;
-  /** Pieces of attached work that have not settled. */
+  /** How many commands and promises of the action haven't ended yet. */
   open: number;
-  /** Work was attached; only such an action has an outcome to show. */
+  /** The action has sent a command or returned a promise. Only then does it have an outcome to show. */
   async: boolean;
-  /** Work of the assistant, whose own screens show how it goes. */
+  /** The assistant does the work. Its own pages show the progress. */
   assistant: boolean;
   cancelled: boolean;
   result?: unknown;
   failure?: { error: unknown };
   status?: ActionStatus;
   text: string;
-  /** The failure's own words without secrets, when the text says it in others. */
+  /** The original message of the failure without secrets, when `text` is different. */
   rawError: string;
   target?: ActionTarget;
   dismissed: boolean;
@@ -44,14 +44,14 @@ let page = '';
 let active: ActionRecord | undefined;
 
 /**
- * Runs an action and settles with its outcome. The commands that it sends at once and the promise that it returns
- * belong to it; it is over when all of them are.
+ * Runs an action, and settles with its outcome. The commands that it sends at once and the promise that it returns
+ * belong to it. It ends when all of them have ended.
  */
 export function runTrackedAction(key: string, label: string, action: () => unknown): Promise<unknown> {
   return startAction(key, label, action).settled.promise;
 }
 
-/** The same for a control that follows its own run, whatever else runs under the same key. */
+/** The same for a control that needs the record of its own run. Other runs may have the same key. */
 export function startAction(key: string, label: string, action: () => unknown): ActionRecord {
   const record = startRecord(key, label);
   const outer = active;
@@ -95,7 +95,7 @@ export function activeAction(): ActionRecord | undefined {
   return active;
 }
 
-/** Makes an action wait for a piece of work and take over how it ends. */
+/** Adds work to an action. The action waits for it and takes over its outcome. */
 export function attachCommand(record: ActionRecord, work: PromiseLike<unknown>): void {
   record.open += 1;
   record.async = true;
@@ -117,7 +117,7 @@ export function attachCommand(record: ActionRecord, work: PromiseLike<unknown>):
   );
 }
 
-/** Ends an action when none of its work is open. What settles at the same moment is waited for. */
+/** Ends an action when all its work has ended. It also waits for work that ends at the same moment. */
 export function finishActionRecord(record: ActionRecord): void {
   clearTimeout(record.timer);
   record.timer = setTimeout(() => {
@@ -141,7 +141,7 @@ function prune(): void {
   }
 }
 
-/** The run under a key that is still going, else the last one. */
+/** The run with this key that hasn't ended. If there is none, the last one. */
 export function getActionRecord(key: string): ActionRecord | undefined {
   let last: ActionRecord | undefined;
   for (const record of records) {
@@ -158,7 +158,7 @@ export function dismissActionRecord(record: ActionRecord): void {
   notifyActionStore();
 }
 
-/** Once a page is left, the outcomes of its actions are not shown any more. */
+/** To be called when another page opens. The outcomes of earlier actions are then not shown any more. */
 export function setActionPage(next: string): void {
   if (next === page) return;
   page = next;
@@ -193,7 +193,7 @@ export function useActionStore(): number {
   return useSyncExternalStore(subscribeActionStore, () => version);
 }
 
-/** Whether a run has work under way. Renders a control again only when that changes. */
+/** Whether a run still has open work. The control is drawn again only when this changes. */
 export function useRunning(find: () => ActionRecord | undefined): boolean {
   return useSyncExternalStore(subscribeActionStore, () => {
     const record = find();

@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 interface Props extends Omit<ComponentProps<'section'>, 'title'> {
   /** A noun. */
   title: ReactNode;
-  /** What stands small beside the title: how many there are, or how far it is. */
+  /** A short text beside the title, such as a number or the progress. */
   note?: ReactNode;
   /** The card's buttons, at the right end of its head. */
   actions?: ReactNode;

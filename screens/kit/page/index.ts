@@ -11,8 +11,9 @@
  *       </Card>
  *     </div>
  *
- * `page.test.tsx` shows a list with a filter. A page of forms has the class `form-page` as well. Fields and buttons in a
- * row stand in an element with the class `controls`.
+ * Content that doesn't change by itself is read with `useAnswer` in place of `usePolled`. `page.test.tsx` shows a list with
+ * a filter. A page of forms has the class `form-page` as well. Fields and buttons in a row are in an element with the class
+ * `controls`.
  */
 export { Card } from './card.tsx';
 export { ReadContent } from './read-content.tsx';

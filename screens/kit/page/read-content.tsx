@@ -3,11 +3,11 @@ import { LoadingState } from './states.tsx';
 import { FailedNotice, FailedState } from './states-with-button.tsx';
 
 interface Props<T> {
-  /** What is read, as the seller calls it. */
+  /** The seller's name for the content. */
   name: string;
-  /** The last answer; nothing before the first one. It stays when a later read fails. */
+  /** The last answer. Undefined or null before the first one. It stays when a later read fails. */
   content?: T | null;
-  /** Why the last read failed; nothing when it did not. */
+  /** Why the last read has failed. Undefined or empty when it hasn't. */
   failure?: string;
   /** Reads again. */
   read(): unknown;
@@ -15,7 +15,7 @@ interface Props<T> {
   children(content: T): ReactNode;
 }
 
-/** Shows what was read. Before that, it says that it is being read, or why it could not be. */
+/** Shows the content. Before the first answer, it says that the content is being read, or why that has failed. */
 export function ReadContent<T>({ name, content, failure, read, children }: Props<T>) {
   if (content === null || content === undefined)
     return failure ? (

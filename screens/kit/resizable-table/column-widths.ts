@@ -5,15 +5,15 @@ const WIDEST = 4000;
 
 export interface ColumnWidths {
   widths: readonly number[];
-  /** Gives a column another width, within its bounds. */
+  /** Changes the width of a column, within its limits. */
   resize: (column: number, width: number) => void;
-  /** Remembers the user's widths on this machine. */
+  /** Stores the user's widths on this computer. */
   save: () => void;
-  /** Forgets them: the columns follow the space again. */
+  /** Removes the user's widths. The columns then share the available width again. */
   reset: () => void;
 }
 
-/** The user's own column widths; until there are any, the space that is available, shared out. */
+/** The column widths that the user has chosen. Without them, the columns share the available width. */
 export function useColumnWidths(
   storageKey: string,
   defaults: readonly number[],
@@ -21,7 +21,7 @@ export function useColumnWidths(
   available: number,
 ): ColumnWidths {
   const [own, setOwn] = useState(() => parseStored(readStored(storageKey)));
-  // What the pointer has reached so far, also before the table has been drawn with it.
+  // The newest widths, also before the table was drawn with them.
   const latest = useRef(own);
   const widths = fits(own, minimums) ? own : scaleColumnWidths(defaults, minimums, available);
 

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 const KEY_STEP = 10;
 
 interface Props {
-  /** What the column is called. */
+  /** The name of the column. */
   label: string;
   width: number;
   onResize: (width: number) => void;

@@ -9,7 +9,7 @@ const SELECTION_MINIMUM = 32;
 
 export interface ResizableTableProps<R> extends Omit<TableProps<R>, 'columns' | 'tableLayout' | 'scroll'> {
   columns: TableColumnType<R>[];
-  /** Under this key the widths are kept on this machine. */
+  /** The widths are stored on this computer under this key. */
   storageKey: string;
   /** One width per column, in pixels and without the selection column. */
   defaults: readonly number[];
@@ -102,7 +102,7 @@ function grip(label: string, { widths, resize, save }: ColumnWidths, column: num
   );
 }
 
-/** The width that the columns can take inside the element with this reference; 0 until it was measured. */
+/** The width that the columns can use inside the element with this reference. It is 0 until it was measured. */
 function useAvailableWidth() {
   const wrapper = useRef<HTMLDivElement>(null);
   const [available, setAvailable] = useState(0);

@@ -24,7 +24,7 @@ export interface Appearance {
 const OWN_COLORS = ['icon', 'accent', 'glow', 'bg', 'panel', 'border'] as const;
 
 const PALETTE = 'appearance.color';
-/** Stored as soon as a palette is kept on this machine. */
+/** Stored when a palette was saved on this computer. */
 const PALETTE_KEPT = 'appearance.color.kept';
 
 const AppearanceContext = createContext<Appearance | null>(null);
@@ -33,7 +33,7 @@ export function useAppearance(): Appearance | null {
   return useContext(AppearanceContext);
 }
 
-/** Gives all of the window one palette, and remembers the seller's choice. */
+/** Gives the whole window one palette, and saves the seller's choice. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   // A new object for every choice, so that choosing the same palette again applies it again.
   const [choice, setChoice] = useState(() => ({ name: readSavedPalette() }));

@@ -62,7 +62,7 @@ test('colours and pages change at once, each request is answered once, and what 
   assert.equal(palette(), 'teal');
   await request('c', 'page.open', { page: 'runs' });
   await request('d', 'page.open', { page: 'plan-basic' });
-  // Has something unsaved and stays.
+  // The page has unsaved changes, and stays open.
   await request('e', 'page.open', { page: 'marketing' });
   assert.deepEqual(opened, ['runs', 'marketing']);
   assert.deepEqual(answers, [

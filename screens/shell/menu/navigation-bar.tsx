@@ -11,8 +11,8 @@ interface NavigationBarProps {
 }
 
 /**
- * The menu of the pages. While the product plan is on show, its sections stand in a second row. It is made of plain
- * elements: antd's own menu takes as long to appear as the rest of the first page.
+ * The menu of the pages. When the product plan is open, a second row shows its sections. The menu has plain elements,
+ * because antd's own menu takes as long to draw as the rest of the first page.
  */
 export function NavigationBar({ page, navigate }: NavigationBarProps) {
   const onPlan = isPlanPage(page);
@@ -63,7 +63,7 @@ export function NavigationBar({ page, navigate }: NavigationBarProps) {
   );
 }
 
-/** Says what a page is for, before the seller goes there. */
+/** Explains a page before the seller opens it. */
 function PageNote({ page, label }: { page: PageKey; label: string }) {
   const description = PAGE_DESCRIPTIONS[page];
   return (

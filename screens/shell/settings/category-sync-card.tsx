@@ -11,7 +11,7 @@ import { failureText } from '../../kit/ui-report.ts';
 const POLL_MS = 4000;
 const READ_FAILED = '类目状态读取失败';
 
-/** Which categories of the marketplace this machine has, and a button that renews them. */
+/** The marketplace's categories on this computer, and a button that reads them again. */
 export function CategorySyncCard() {
   const { content: status, failure, show } = usePolled(POLL_MS, () => invokeInBackground('category.status'));
   const { phase, message, running, data } = status ?? {};

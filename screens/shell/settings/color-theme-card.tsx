@@ -5,7 +5,7 @@ import { PALETTE_TABLE } from '../appearance/palettes.ts';
 import { useAppearance } from '../appearance/theme-provider.tsx';
 import './appearance.css';
 
-/** Lets the seller choose the palette. The card's children stand below it. */
+/** Lets the seller choose the palette. The children of the card are below it. */
 export function ColorThemeCard({ children }: { children?: ReactNode }) {
   const appearance = useAppearance();
   return (

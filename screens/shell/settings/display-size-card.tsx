@@ -27,7 +27,10 @@ const MARKS = Object.fromEntries([80, 90, 100, 110, 120].map(percent => [percent
 /** Lets the seller choose how large the window is drawn. Keys and mouse wheel change the same value. */
 export function DisplaySizeCard() {
   const [applied, setApplied] = useState(100);
-  /** Where the seller drags the slider. The window changes only afterwards: it must not grow under the pointer. */
+  /**
+   * The position of the slider while the seller drags it. The window changes only afterwards, because it must not grow
+   * under the pointer.
+   */
   const [dragged, setDragged] = useState<number | null>(null);
   const [error, setError] = useState('');
 

@@ -11,7 +11,7 @@ import { FeishuConnectionForm } from './feishu-connection-form.tsx';
 
 const STORED = { feishu_app_id: 'cli_stored', feishu_base_url: 'https://qingmu.feishu.cn/base/stored' };
 
-// A toast would go on counting down, frame by frame, after its test.
+// Otherwise, a toast would continue after its test.
 const toasts: unknown[] = [];
 for (const kind of ['success', 'error'] as const)
   mock.method(message, kind, (text: unknown) => void toasts.push(text));

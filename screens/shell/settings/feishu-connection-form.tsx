@@ -130,7 +130,7 @@ export function FeishuConnectionForm() {
   );
 }
 
-/** What the seller has typed, else what is stored. */
+/** The seller's unsaved text, or else the stored one. */
 function knownConnection(stored: Settings | null | undefined): Connection {
   const unsaved = readPageState(UNSAVED) as Connection | undefined;
   return {

@@ -55,7 +55,7 @@ test('after an upgrade that failed, the next one sends what was read since; noth
   assert.match(shown(), /字段“分组”无法创建/);
   assert.equal(document.querySelectorAll('.ant-modal-confirm').length, 0);
 
-  // Nobody knows what this one did, and the tables can't be read either: there is nothing to upgrade from.
+  // Nobody knows what this upgrade has done. The tables can't be read either, so there is nothing to upgrade.
   await click('升级模板');
   await click('开始升级');
   assert.match(shown(), /没有收到升级结果/);

@@ -12,7 +12,7 @@ import './settings.css';
 const BUSY = '正在处理飞书数据表，请稍候';
 
 interface FeishuTemplatePanelProps {
-  /** Shows the whole panel; else one line, and that only when the tables need an upgrade. */
+  /** Shows the whole panel. Without it, there is only one line, and only when the tables need an upgrade. */
   expanded: boolean;
   navigate: Navigate;
 }
@@ -98,7 +98,7 @@ function confirmUpgrade(status: TemplateStatus, upgrade: (fingerprint: string) =
     content: `将对飞书数据表做 ${status.actions?.length} 项改动，开始前会先备份表格结构。`,
     okText: '开始升级',
     onOk: () => {
-      // The panel shows how it goes. After a failure, an open dialog would offer the same upgrade again.
+      // The panel shows the result. After a failure, an open dialog would offer the same upgrade again.
       dialog.destroy();
       return upgrade(status.fingerprint);
     },

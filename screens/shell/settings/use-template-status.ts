@@ -10,22 +10,22 @@ import { onWindowEvent } from '../../kit/window-events.ts';
 
 export interface TemplateFailure {
   text: string;
-  /** The failure's own words, without secrets. */
+  /** The original message without secrets. */
   detail: string;
 }
 
 const UPGRADE_IN_DOUBT =
   '没有收到升级结果，飞书数据表可能已经改动。请先核对重新读取的状态，再决定是否继续升级。';
 
-/** How far the Feishu tables match the template. It is read anew whenever the connection changes. */
+/** Whether the Feishu tables match the template. This is read again when the connection changes. */
 export function useTemplateStatus() {
   const [status, setStatus] = useState<TemplateStatus | null>(null);
   const [failure, setFailure] = useState<TemplateFailure | null>(null);
-  /** The newest question has no answer yet. Only the newest counts, since some are never answered. */
+  /** The newest request has no answer yet. Only the newest one counts, because some are never answered. */
   const [busy, setBusy] = useState(false);
   const [questions] = useState(onlyNewest);
 
-  /** Reads anew. The failure of an upgrade stays on show, unless nothing is left to upgrade. */
+  /** Reads the state again. The failure of an upgrade stays visible, unless nothing is left to upgrade. */
   const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
     const isNewest = questions.begin();
     setBusy(true);
@@ -43,7 +43,10 @@ export function useTemplateStatus() {
     setBusy(false);
   }, []);
 
-  /** Makes the changes that the seller has seen; the fingerprint names them. A failed upgrade is not sent again. */
+  /**
+   * Makes the changes that the seller has seen. They belong to the fingerprint. An upgrade that has failed isn't sent
+   * again.
+   */
   const upgrade = useCallback(
     async (fingerprint: string) => {
       const isNewest = questions.begin();

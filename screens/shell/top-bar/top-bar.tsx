@@ -52,7 +52,7 @@ function StatusPill({ status: { stage, message } }: { status: Status }) {
   );
 }
 
-/** Only decorates: a way with three stops. */
+/** A decoration: a line with three stops */
 function Route() {
   return (
     <svg className="top-bar-route" viewBox="0 0 44 12" width="44" height="12" aria-hidden="true">

@@ -3,7 +3,7 @@ import type { UpdatePhase } from '../../../contract/updates.ts';
 import { PHASE_TEXTS } from '../updates/phase-texts.ts';
 import { useUpdates } from '../updates/update-state.ts';
 
-/** What the button says while there is an update. */
+/** The text of the button when there is an update. */
 const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {
   available: PHASE_TEXTS.available,
   downloading: '更新下载中',
@@ -12,7 +12,7 @@ const PENDING_PHASES: Partial<Record<UpdatePhase, string>> = {
 };
 
 interface UpdateButtonProps {
-  /** Of the program that runs now. */
+  /** The version of the running program. */
   version: string;
   open(): void;
 }

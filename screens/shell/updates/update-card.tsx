@@ -41,7 +41,7 @@ export function UpdateCard() {
       title: '退出软件并安装更新',
       content: '进行中的工作结束后，软件会自动退出并开始安装，装好后重新打开。请先保存正在填写的内容。',
       okText: INSTALL,
-      // The dialog closes at once. The card shows how it goes.
+      // The dialog closes at once. The card shows the progress.
       onOk: () => void run('updates.install'),
     });
 

@@ -5,7 +5,7 @@ import { redactSecrets } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { failureText } from '../../kit/ui-report.ts';
 
-/** The phase of the update. The bar stands beside it, so that nothing moves when a download begins. */
+/** The phase of the update. The bar is beside the text, so that nothing moves when a download begins. */
 export function UpdateProgress({ update, children }: { update: UpdateState; children: ReactNode }) {
   const { phase, percent } = update;
   return (

@@ -34,7 +34,7 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
     learn({ update });
     return update;
   } catch (failure) {
-    // The update stays ready. The seller may look only minutes later, and then reads why it was not installed.
+    // The update stays ready. The seller may come back minutes later, and then reads why it wasn't installed.
     if (command === 'updates.install') tell(failureText(failure));
     throw failure;
   } finally {
@@ -44,14 +44,14 @@ export async function askUpdater(command: UpdateCommand): Promise<UpdateState> {
 
 export async function readUpdate(): Promise<void> {
   const before = updates.update;
-  const update = await invokeCommand('updates.status').catch(() => null);
-  // News that came meanwhile is newer than this answer. A test version answers without a phase.
+  const update = await invokeInBackground('updates.status', {}, NO_LIMIT).catch(() => null);
+  // An event that came meanwhile is newer than this answer. A test version answers without a phase.
   if (update && updates.update === before) learn({ update: { ...NO_UPDATE, ...update } });
 }
 
 export async function readMaintenance(): Promise<void> {
   const isNewest = maintenanceReads.begin();
-  const maintenance = await invokeCommand('system.update_status').catch(() => null);
+  const maintenance = await invokeInBackground('system.update_status', {}, NO_LIMIT).catch(() => null);
   if (maintenance && isNewest()) learn({ maintenance });
 }
 

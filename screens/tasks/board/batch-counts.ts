@@ -2,7 +2,7 @@ import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { isUnclear } from '../phases.ts';
 
-/** How many executions of a batch have ended in which way. Each counts once. */
+/** The number of executions of a batch for each result. Each execution counts once. */
 export interface BatchCounts {
   published: number;
   failed: number;

@@ -17,7 +17,7 @@ import {
 } from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
-/** Everything that follows from the facts. */
+/** Everything that is computed from the facts. */
 export function boardState(facts: BoardFacts): BoardState {
   const { taskDate, liveStatus, selectedRecordIds, currentPage, pageSize } = facts;
   const taskRows = facts.taskRows ?? [];
@@ -44,7 +44,7 @@ export function boardState(facts: BoardFacts): BoardState {
   return { ...state, startBlockedReason: startBlockedReason(state) };
 }
 
-/** Where the selected products can be published, and where they are already. */
+/** The stores in which the selected products can be published, and those that have them already. */
 function startable(
   taskRows: readonly ListingTaskRow[],
   { liveStatus, selectedRecordIds, chosenStoreIds }: BoardFacts,
@@ -138,7 +138,7 @@ function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): stri
   return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
 }
 
-/** Paused tasks don't end by themselves: nobody shall be told to wait for them. */
+/** Paused tasks don't end by themselves. So nobody is told to wait for them. */
 function onlyPausedLeft({ liveStatus }: Pick<BoardFacts, 'liveStatus'>): boolean {
   const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
   return open.length > 0 && open.every(({ paused }) => paused);

@@ -5,7 +5,7 @@ import type { BoardFacts, BoardState } from './state.ts';
 
 export type FactStore = ReturnType<typeof createFactStore>;
 
-/** Holds the facts and what follows from them. `change` is the only way to change one. */
+/** Holds the facts and everything that is computed from them. `change` is the only way to change one. */
 export function createFactStore(opening: BoardFacts) {
   const shown = followedState(boardState(opening));
   let facts = opening;
@@ -15,7 +15,7 @@ export function createFactStore(opening: BoardFacts) {
     change(changes: Partial<BoardFacts>): void {
       facts = keepEqual(facts, { ...facts, ...changes });
       let next = boardState(facts);
-      // What was chosen before may not be there any more.
+      // Something that the seller has chosen may not exist any more.
       for (let fitting = fittingChoices(next); fitting !== null; fitting = fittingChoices(next)) {
         facts = { ...facts, ...fitting };
         next = boardState(facts);
@@ -25,7 +25,7 @@ export function createFactStore(opening: BoardFacts) {
   };
 }
 
-/** Takes what no longer exists out of the seller's choices; null when all of them still exist. */
+/** Removes everything that doesn't exist any more from the seller's choices. Null when everything still exists. */
 function fittingChoices(state: BoardState): Partial<BoardFacts> | null {
   const { taskRows, selectedRecordIds, visibleRows, currentPage } = state;
   if (taskRows && !state.taskListBusy && !state.anyExecutionLive) {

@@ -67,7 +67,7 @@ const ENDED = { execution_live: false, batch_finished_at: `${TODAY}T09:05:00Z` }
 const times = (type: string) => sent.filter(command => command === type).length;
 const never = () => new Promise(() => {});
 
-/** Lets so many seconds pass, and whatever follows from them. */
+/** Lets these seconds pass, and waits until everything that follows is done. */
 async function pass(seconds = 0): Promise<void> {
   for (let second = 0; second <= seconds; second += 1) {
     if (second > 0) mock.timers.tick(1000);
@@ -324,7 +324,7 @@ test('a sync asks for the missing connection, and brings the tasks once it stand
   assert.equal(board.state().setupRequired, true);
   assert.deepEqual(board.state().selectedRecordIds, ['r1']);
 
-  // The tables lie elsewhere, and may take their time.
+  // The tables are on another server, and may need some time.
   const slow = Promise.withResolvers<void>();
   answers = { 'tasks.sync': payload => slow.promise.then(() => usual['tasks.sync']?.(payload)) };
   const syncing = board.syncTaskList();
@@ -349,7 +349,7 @@ test('keeps the result of a batch that ends, once, in place of one that cannot b
     execution('r3:s1', { ...ENDED, state: '待确认', stage: '已提交上架' }),
   ];
 
-  // Whoever looks at another day meanwhile finds no result there.
+  // The seller looks at another day now. There is no result for it.
   board.changeTaskDate('2026-03-08');
   await pass(5);
   assert.equal(board.state().lastRun, null);

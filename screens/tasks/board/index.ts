@@ -23,34 +23,40 @@ export interface BoardServices {
   navigate: Navigate;
 }
 
-/** Keeps the publish tasks of a day while their page is on show: reads them, follows their runs, starts them. */
+/** Holds the publish tasks of a day while their page is open: reads them, follows their runs, starts them. */
 export interface TaskBoard extends BoardServices, Followed<BoardState> {
-  /** Takes over new facts. What equals the old ones stays the same object, and listeners hear only of real changes. */
+  /**
+   * Takes over new facts. Parts with the same content stay the same objects, and listeners are called only for real
+   * changes.
+   */
   change(changes: Partial<BoardFacts>): void;
 
-  /** Begins to follow the tasks and takes up a product that was handed over. Returns the function that ends both. */
+  /** Begins to follow the tasks, and starts a product that was handed over. Returns the function that ends both. */
   open(): () => void;
-  /** False once the page was left: whatever still runs then changes nothing on screen. */
+  /** False after the page was closed. Work that is still running then changes nothing on screen. */
   shown(): boolean;
 
   changeTaskDate(date: string): void;
-  /** Begins at the first page, with nothing selected. */
+  /** Opens the first page, with nothing selected. */
   applyTaskFilter(filter: Partial<TaskFilters>): void;
 
-  /** Has the task table read anew. */
+  /** Reads the task table again. */
   syncTaskList(): Promise<void>;
-  /** Reads tasks, executions and checks anew after an action. Fails, and replaces nothing, when one of them fails. */
+  /**
+   * Reads tasks, executions and checks again after an action. When one of these reads fails, it fails and changes
+   * nothing.
+   */
   reloadTasks(): Promise<void>;
-  /** Reads the executions anew after an action, however fresh the last read is. */
+  /** Reads the executions again after an action, even when the last read has just ended. */
   reloadLiveStatus(): Promise<void>;
-  /** A failure leaves the schedules as they were. */
+  /** After a failure, the schedules stay as they were. */
   refreshSchedules(): Promise<void>;
 
   /** Opens a listing in its own page. */
   openDraft(id: string): Promise<void>;
 
   openStartDialog(): void;
-  /** Starts what the dialog is open with. */
+  /** Starts the tasks that the dialog shows. */
   startTasks(): Promise<void>;
 }
 
@@ -72,7 +78,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   function open(): () => void {
     writeStored(LAST_TASK_DATE, state().taskDate);
     endPolling = pollBoard({ state, ...reads });
-    // The polls read no checks until the start of a hand-over was sent.
+    // Until the start of a hand-off is sent, the polling reads no checks.
     if (state().autoStartPending) reads.readEarlierChecks().catch(failure => shown() && tellFailure(failure));
     const endings = [followLastRun(store), followSelection(), starts.end];
     void starts.autoStartHandoff();
@@ -116,7 +122,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
         selectedRecordIds: [],
         chosenStoreIds: [],
       });
-      // Begins with a read of the new day.
+      // It begins with a read of the new day.
       endPolling?.();
       if (shown()) endPolling = pollBoard({ state, ...reads });
     },

@@ -5,7 +5,7 @@ import { isOfBatch } from './derived.ts';
 import type { FactStore } from './facts.ts';
 import type { LastRunRecord } from './state.ts';
 
-/** The last batch that ended on a day; null when none did, or when the seller has closed its result. */
+/** The last batch that has ended on a day. Null when there is none, or when the seller has closed its result. */
 export function readLastRun(taskDate: string): LastRunRecord | null {
   const record = storedRun(taskDate);
   return record?.result ? record : null;
@@ -23,7 +23,7 @@ export function followLastRun({ state, change, subscribe }: FactStore): () => vo
   });
 }
 
-/** Takes the last result of the day off the page for good. */
+/** Removes the last result of the day from the page, also for later visits. */
 export function dismissLastRun({ state, change }: Pick<FactStore, 'state' | 'change'>): void {
   const { taskDate, lastRun } = state();
   writeStored(storageKey(taskDate), JSON.stringify({ ...lastRun, result: '' }));

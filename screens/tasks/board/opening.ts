@@ -12,12 +12,12 @@ import {
 import { readLastRun } from './last-run.ts';
 import type { BoardFacts } from './state.ts';
 
-/** The stores that the page was left with, for as long as the window lives. */
+/** The stores that were chosen when the page was closed. They are kept as long as the window is open. */
 export const CHOSEN_STORES = 'tasks.stores';
-/** The date that the page was left with. */
+/** The date that was chosen when the page was closed. */
 export const LAST_TASK_DATE = 'publish.taskdate';
 
-/** What the page opens with: what the listing builder has chosen for it, else what was chosen on the last visit. */
+/** The facts with which the page opens. The listing builder has chosen them, or the seller on the last visit. */
 export function openingFacts(): BoardFacts {
   const handoff = readTaskHandoff();
   const autoStart = isHandedOver(handoff) ? handoff : null;
@@ -65,7 +65,7 @@ export function openingFacts(): BoardFacts {
   };
 }
 
-/** The date that the page was left with, unless its day is over. */
+/** The date of the last visit, unless that day is over. */
 function lastDate(today: string): string {
   const date = readStored(LAST_TASK_DATE) ?? '';
   return date > today ? date : today;
@@ -82,7 +82,7 @@ function textList(json: string | null): string[] {
   return Array.isArray(list) ? list.map(String) : [];
 }
 
-/** Reads a value that is meant for one visit only, and removes it. */
+/** Reads a value that is only for the next visit, and removes it. */
 function takeFromSession(key: string): string | null {
   const value = sessionStorage.getItem(key);
   sessionStorage.removeItem(key);

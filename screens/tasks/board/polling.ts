@@ -4,7 +4,7 @@ import { startPolling } from '../../kit/polling.ts';
 import type { BoardState } from './state.ts';
 
 const REFRESH_MS = 5000;
-/** For the executions while one of them goes on. */
+/** For the executions while one of them is running. */
 const LIVE_MS = 2000;
 
 interface Polled {
@@ -21,7 +21,7 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
 
   async function readLiveStatus(): Promise<void> {
     await reads.reloadLiveStatus();
-    // The next read of the executions doesn't wait for them.
+    // The next read of the executions doesn't wait for these.
     void readLogins();
   }
 
@@ -32,7 +32,7 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
     readingLogins = false;
   }
 
-  /** Until its start was sent, a hand-over works with the tasks on the board, and nobody else may replace them. */
+  /** Until its start is sent, a hand-off uses the tasks on the board. Nobody else may replace them. */
   async function unlessHandedOver(read: () => Promise<void>): Promise<void> {
     const { autoStartPending, startInFlight } = state();
     if (!autoStartPending || startInFlight) await read();

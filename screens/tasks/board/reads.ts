@@ -10,7 +10,7 @@ import { failedForLogin } from './derived.ts';
 import type { FactStore } from './facts.ts';
 import type { BoardFacts } from './state.ts';
 
-/** Brings tasks, executions, checks and schedules from the sidecar onto the board. */
+/** Reads tasks, executions, checks and schedules from the sidecar, and puts them on the board. */
 export function createReads({ state, change }: FactStore, shown: () => boolean) {
   const tasks = inOrder(async () => {
     const [taskRows, precheckResults] = await Promise.all([
@@ -25,7 +25,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
   });
   const schedules = inOrder(async () => ({ taskSchedules: await invokeInBackground('tasks.schedule.list') }));
 
-  /** Changes the board once, when all have answered. */
+  /** Changes the board only once, when all have answered. */
   async function takeOver(reads: Read[], further?: () => Partial<BoardFacts>): Promise<void> {
     const answers = await Promise.all(reads.map(({ begin }) => begin()));
     change(Object.assign({}, ...answers.map(news => news()), further?.()));
@@ -42,19 +42,19 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
       }
     },
     reloadLiveStatus: () => takeOver([executions]),
-    /** Reads the checks from before this visit. They replace none that was made since. */
+    /** Reads the checks from before this visit. They don't replace newer ones. */
     async readEarlierChecks(): Promise<void> {
       const earlier = await invokeInBackground('tasks.prechecks');
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
     },
-    /** The stores' logins matter only when a task has failed because of one. */
+    /** The logins of the stores are only needed when a task has failed because of one. */
     async readLogins(): Promise<void> {
       if (failedForLogin(state()).length === 0) return;
       const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
       change({ storeLogins: stores });
     },
     reloadTasks: () => takeOver([tasks, executions]),
-    /** What is being read now belongs to another day. */
+    /** The reads that are still running belong to another day. */
     dropTaskReads: tasks.dropOpen,
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
 
@@ -85,15 +85,18 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
 }
 
 interface Read {
-  /** Resolves to a function that returns the new facts: none when a later read has been taken over already. */
+  /**
+   * Reads, and resolves to a function that returns the new facts. It returns none when the answer to a later read was
+   * already used.
+   */
   begin(): Promise<() => Partial<BoardFacts>>;
-  /** The answers to the reads that are open now are not taken over any more. */
+  /** The answers to the reads that are still running are ignored. */
   dropOpen(): void;
 }
 
 /**
- * For reads that may overlap. Unlike with `onlyNewest`, an earlier answer that comes first is taken over as well: whoever
- * waits for a read finds its answer on the board, or a later one.
+ * For reads that may overlap. With `onlyNewest`, only the newest answer counts. Here an earlier one that comes first is
+ * used, too. So after each read, its answer or a later one is on the board.
  */
 function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
   let begun = 0;

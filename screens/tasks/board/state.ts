@@ -23,13 +23,13 @@ export interface LastRunRecord {
   result: string;
 }
 
-/** What the board knows. Everything else that the page shows follows from it. */
+/** The facts that the board knows. Everything else on the page is computed from them. */
 export interface BoardFacts extends TaskFilters {
   /** YYYY-MM-DD */
   taskDate: string;
   /** Null until the day's tasks were read. */
   taskRows: readonly ListingTaskRow[] | null;
-  /** Why the last attempt to read them failed; empty when it did not. */
+  /** Why the last read of them has failed. Empty when it hasn't. */
   taskReadFailure: string;
   liveStatus: LiveStatus;
   /** The stores with their latest login checks; null until a task has failed because of a login. */
@@ -51,21 +51,21 @@ export interface BoardFacts extends TaskFilters {
   syncing: boolean;
   prechecking: boolean;
 
-  /** What the start dialog is open with. */
+  /** The tasks in the open start dialog. */
   pendingStart: PendingStart | null;
   startError: string;
-  /** A start was sent, and its answer is still to come. */
+  /** A start was sent, and there is no answer yet. */
   startInFlight: boolean;
-  /** A start was sent, and nothing has shown yet that its tasks run. */
+  /** A start was sent, and nothing shows yet that its tasks are running. */
   startUnclear: boolean;
   /** A product was handed over, and is not started yet. */
   autoStartPending: boolean;
   handoffNotice: string;
   latestHandoff: TaskHandoff | null;
 
-  /** The product whose details are open; empty for none. */
+  /** The product with the open details. Empty for none. */
   detailsRecordId: string;
-  /** The product whose SKUs are open; empty for none. */
+  /** The product with the open list of SKUs. Empty for none. */
   skuRecordId: string;
   /** The products that the seller marks by hand. */
   statusRows: readonly ProductTaskRow[] | null;
@@ -74,37 +74,37 @@ export interface BoardFacts extends TaskFilters {
   scheduleDialogOpen: boolean;
 }
 
-/** A product with everything that its row shows. It stays the same object while none of it changes. */
+/** A product with everything that its row shows. It is the same object until something in it changes. */
 export interface Product {
   row: ProductTaskRow;
   phase: TaskPhase;
   /** Of its own tasks only. */
   liveStatus: LiveStatus;
-  /** In the order of its tasks, those without a check left out. */
+  /** In the order of its tasks, without those that have no check. */
   precheckResults: readonly PrecheckResult[];
 }
 
-/** What the page shows. What did not change in it stays the same object. */
+/** What the page shows. Unchanged parts are the same objects as before. */
 export interface BoardState extends BoardFacts {
   /** Products by record id. */
   products: Readonly<Record<string, Product>>;
   /** Record ids of the products that pass the filters. */
   visibleRows: readonly string[];
-  /** Those of them on the current page. */
+  /** The part of them that is on the current page. */
   pageRows: readonly string[];
-  /** The stores that the day's tasks are for. */
+  /** The stores of the day's tasks. */
   storeOptions: readonly StoreRecord[];
   /** The stores that have every selected product already. */
   publishedStoreIds: readonly string[];
-  /** The chosen stores without them. */
+  /** The chosen stores, except those that have every selected product. */
   targetStoreIds: readonly string[];
   /** The tasks of the selected products in the target stores, without those that are published. */
   startTaskKeys: readonly string[];
-  /** The selected products that may be taken off the list. */
+  /** The selected products that can be removed from the list. */
   dismissibleIds: readonly string[];
-  /** The tasks that failed because the store was not logged in, and whose store was not found logged in since. */
+  /** The tasks that failed because the store wasn't logged in, except for stores with a login since then. */
   tasksWithoutLogin: readonly string[];
-  /** A sync, or a start that nobody has seen running yet. */
+  /** A sync is running, or a start whose tasks aren't seen running yet. */
   taskListBusy: boolean;
   anyExecutionLive: boolean;
   /** The tasks of the batches that run for this day. */

@@ -52,7 +52,7 @@ const button = (label: string) =>
 
 const press = (label: string) => act(async () => button(label)?.click());
 
-/** Presses a button and waits until it says how that went. */
+/** Presses a button, and waits for the message about the result. */
 async function toggle(label: string): Promise<string | undefined> {
   toasts = [];
   await press(label);
@@ -68,7 +68,7 @@ test('a task that goes on can be paused and continued', async () => {
   assert.equal(await toggle('继续'), '已继续执行');
   assert.deepEqual(sent, ['tasks.pause', 'tasks.resume']);
 
-  // It has ended, and the page doesn't know yet.
+  // The task has ended, but the page doesn't know it yet.
   execution = { ...execution, execution_live: false };
   assert.equal(await toggle('暂停'), '该任务没有在执行');
   assert.equal(button('暂停')?.disabled, false);

@@ -10,7 +10,7 @@ import { TaskState } from './task-state.tsx';
 import '../task-table/task-table.css';
 import './details-drawer.css';
 
-/** How a product does in each of its stores, as it happens. */
+/** The progress of a product in each of its stores. */
 export function TaskDetailsDrawer() {
   const board = useTaskBoard();
   const opened = useBoard(({ detailsRecordId }) => detailsRecordId);

@@ -3,7 +3,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import type { TaskBoard } from '../board/index.ts';
 
-/** Pauses the execution of a task, or lets a paused one go on, and says how that went. */
+/** Pauses the execution of a task, or continues a paused one, and shows the result. */
 export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promise<void> {
   const paused = board.state().liveStatus[taskKey]?.paused;
   const command = paused ? 'tasks.resume' : 'tasks.pause';

@@ -12,7 +12,7 @@ interface Props {
 
 export function TaskActions({ task, execution }: Props) {
   const board = useTaskBoard();
-  // A batch stays live for the tasks that it has already done with, too.
+  // While a batch is running, all its tasks count as running, also those that have ended.
   const goesOn = execution?.execution_live && RUNNING_STATES.includes(execution.state);
   return (
     <div className="controls">

@@ -4,18 +4,18 @@ import { ToneTag } from '../../kit/tone-tag.tsx';
 import { LoginLink } from '../login-link.tsx';
 import {
   type LiveStatus,
-  standingMark,
   statusWordColor,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
   taskItemStatus,
+  validMark,
 } from '../phases.ts';
 import { useBoard } from '../use-board.ts';
 
-/** How a task stands, what a person said about it, and why it failed. */
+/** The state of a task, the seller's own mark, and the reason of a failure. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
   const execution = liveStatus[task.task_key];
-  const marked = standingMark(task, liveStatus);
+  const marked = validMark(task, liveStatus);
   const phase = taskItemStatus(task, liveStatus);
   const text = execution?.display_status || TASK_PHASE_LABELS[phase];
   const error = execution?.error ?? '';

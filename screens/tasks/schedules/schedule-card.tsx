@@ -9,7 +9,7 @@ import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
 import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
 import './schedules.css';
 
-/** What is planned, and what came of it. */
+/** The schedules and their results. */
 export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);

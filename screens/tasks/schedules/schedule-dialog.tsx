@@ -9,7 +9,7 @@ import './schedules.css';
 
 const FORM = 'schedule-form';
 
-/** Plans the selected products for a time instead of starting them at once. */
+/** Schedules the selected products for a later time. */
 export function ScheduleDialog() {
   const open = useBoard(state => state.scheduleDialogOpen);
   return open && <OpenDialog />;
@@ -35,7 +35,7 @@ function OpenDialog() {
       title="定时启动"
       okText="创建计划"
       cancelText="返回"
-      // Enter in the form presses it.
+      // Enter in the form presses this button.
       okButtonProps={{ htmlType: 'submit', form: FORM }}
       confirmLoading={creating}
       onOk={() => void create()}

@@ -10,7 +10,7 @@ import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
 
 export const SCHEDULES_A_PAGE = 10;
 
-/** Any other state has the colour that its words call for. */
+/** The colour of any other state depends on its words. */
 const STATE_COLORS: Partial<Record<ScheduleState, string>> = {
   已执行: 'green',
   失败: 'red',
@@ -52,7 +52,7 @@ interface Props {
   turnTo(page: number): void;
   selectedIds: readonly string[];
   select(ids: string[]): void;
-  /** The button stays busy until it settles. */
+  /** The button stays busy until this has ended. */
   cancel(id: string): Promise<void>;
 }
 

@@ -23,7 +23,7 @@ let root: Root;
 let board: TaskBoard;
 let sent: [type: string, payload: unknown][];
 let toasts: string[];
-/** What the sidecar answers. A failure is thrown. */
+/** The answers of the sidecar. A failure is thrown. */
 let replies: Record<string, unknown>;
 let agreed: boolean;
 

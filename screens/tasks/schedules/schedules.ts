@@ -11,8 +11,8 @@ import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];
 
-const HALF_HOUR = 30 * 60_000;
-const SHORTEST_NOTICE = 10 * 60_000;
+const HALF_HOUR_MS = 30 * 60_000;
+const SHORTEST_NOTICE_MS = 10 * 60_000;
 
 export function scheduleCancellable({ state }: TaskSchedule): boolean {
   return !FINAL.includes(state);
@@ -29,14 +29,14 @@ export function openScheduleDialog(board: TaskBoard): void {
   }
 }
 
-/** The time that is proposed first: nine o'clock on a later day, or soon when the day is today. */
+/** The proposed time: nine o'clock on a later day, or soon when the day is today. */
 export function presetRunAt(taskDate: string, now: Date): string {
   if (taskDate !== localDay(now)) return `${taskDate}T09:00`;
-  const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE) / HALF_HOUR) * HALF_HOUR);
+  const next = new Date(Math.ceil((now.getTime() + SHORTEST_NOTICE_MS) / HALF_HOUR_MS) * HALF_HOUR_MS);
   return localDay(next) === taskDate ? `${taskDate}T${next.toTimeString().slice(0, 5)}` : `${taskDate}T23:59`;
 }
 
-/** Plans the selected products for a local time of the loaded day. Without success the dialog stays as it is. */
+/** Schedules the selected products for a local time of the open day. When this fails, the dialog stays as it is. */
 export async function createSchedule(board: TaskBoard, runAt: string): Promise<void> {
   const { startTaskKeys, targetStoreIds, taskDate, taskRows, liveStatus } = board.state();
   const fault = runTimeFault(runAt, taskDate) || missingTasks(board.state());
@@ -54,7 +54,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   const cancelled = taskRows?.filter(
     task => startTaskKeys.includes(task.task_key) && taskItemStatus(task, liveStatus) === 'cancelled',
   );
-  // To publish them again needs the seller's consent, and nobody can be asked at that time.
+  // Publishing them a second time needs the seller's approval, and the seller can't be asked at that time.
   if (cancelled?.length) void message.info(`定时上架计划已创建，不含 ${cancelled.length} 条已取消的任务`);
   else void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
@@ -90,11 +90,11 @@ export async function confirmScheduleDuplicate(
   } catch (failure) {
     tellFailure(failure);
   }
-  // After a refusal, too: the seller was asked about something that has changed.
+  // This is also done after a refusal, because something has changed since the seller was asked.
   await refreshPlans(board);
 }
 
-/** Reads the schedules anew, and the tasks' states, which tell whether a task is planned. */
+/** Reads the schedules again, and the states of the tasks, which show whether a task is scheduled. */
 export async function refreshPlans(board: TaskBoard): Promise<void> {
   await Promise.allSettled([board.reloadLiveStatus(), board.refreshSchedules()]);
 }

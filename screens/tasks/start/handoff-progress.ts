@@ -8,9 +8,9 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { isUnclear, type LiveStatus, standingMark, taskItemStatus } from '../phases.ts';
+import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../phases.ts';
 
-/** How far a product that was handed over has come, line by line. */
+/** The progress of a product that was handed over, line by line. */
 export interface HandoffLine {
   label: string;
   text: string;
@@ -19,7 +19,7 @@ export interface HandoffLine {
   tone: Tone;
 }
 
-/** What is shown at a step that was not reached, because the hand-off has stopped before it. */
+/** The text for a step that wasn't reached because the hand-off has stopped before it. */
 const HALTED: Partial<Record<HandoffState, string>> = {
   blocked: '已停止',
   needs_confirmation: '等待人工确认',
@@ -38,7 +38,7 @@ export function HandoffProgressList(
   prechecks: Readonly<Record<string, PrecheckResult>>,
 ): HandoffLine[] {
   const { product_record_id, store_ids } = handoff;
-  // From then on the stores themselves tell how it goes, whatever became of the automatic start.
+  // After that, the stores' own answers show the progress, whatever the result of the automatic start is.
   const begun = storesHaveBegun(handoff, rows, liveStatus);
   const state = begun ? 'started' : handoff.state;
   const checked =
@@ -52,9 +52,9 @@ export function HandoffProgressList(
     const row = rows.find(({ task_key }) => task_key === key);
     const entry = entrySince(handoff.created_at, liveStatus[key]);
     const label = entry?.store || row?.店铺后台名称 || `店铺${index + 1}`;
-    // The seller's own word counts as much as the store's.
+    // The seller's own mark counts as much as the store's answer.
     if (row && taskItemStatus(row, liveStatus) === 'success') {
-      const text = standingMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
+      const text = validMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
       return { label, store: true, text, tone: 'success' };
     }
     return { label, store: true, ...storeProgress(entry, prechecks[key], waiting) };
@@ -78,7 +78,7 @@ export function HandoffProgressList(
   ];
 }
 
-/** Whether every store has taken the product up since it was handed over, however it was started. */
+/** Whether every store has worked on the product since it was handed over. It doesn't matter how this was started. */
 export function storesHaveBegun(
   { product_record_id, store_ids, created_at }: TaskHandoff,
   rows: readonly ListingTaskRow[],
@@ -99,7 +99,7 @@ function precheckText(state: HandoffState, progress: HandoffProgress, halted: st
   return halted ?? (progress.synced ? '进行中…' : '等待同步');
 }
 
-/** What the store did before the product was handed over says nothing about it. */
+/** Earlier work of the store says nothing about this hand-off. */
 function entrySince(
   created_at: number,
   entry: TaskExecutionStatus | undefined,
@@ -117,7 +117,7 @@ function storeProgress(
   const held = entry && (entry.paused || HELD_STATES.includes(entry.state) || isUnclear(entry));
   if (message || held) {
     const words = new Set([entry?.paused ? '已暂停' : entry?.state, entry?.status]);
-    // What only waits for an approval is no fault.
+    // A task that only needs an approval has no fault.
     const awaits = entry ? entry.state !== '失败' : precheck?.requires_confirmation && !precheck.error;
     return {
       text: userErrorText(message) || [...words].filter(Boolean).join(' · '),

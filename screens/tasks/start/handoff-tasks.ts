@@ -9,13 +9,13 @@ import type { TaskHandoff } from '../../kit/task-handoff.ts';
 import { byTask, type TaskPhase, taskItemStatus } from '../phases.ts';
 import type { PendingStart } from './protocol.ts';
 
-/** While a task is in one of these, a second start of it could publish the product twice. */
+/** While a task is in one of these states, a second start could publish the product twice. */
 const ACTIVE_PHASES: readonly TaskPhase[] = ['running', 'paused', 'uncertain'];
 
 const CHANGED = '商品资料、店铺或发布日期在交接后有变化，已停止自动启动';
 const INCOMPLETE = '本次方案的商品或店铺任务未加载完整，已停止自动启动';
 
-/** The tasks that are still to be started for a hand-off. Refuses when the product has changed since. */
+/** The tasks of a hand-off that have to be started. Refuses when the product has changed since. */
 export function resolveHandoffTasks(
   handoff: TaskHandoff,
   draft: Draft,
@@ -48,7 +48,7 @@ export function resolveHandoffTasks(
   };
 }
 
-/** Whether one of the tasks is under way, or may have reached its store. */
+/** Whether one of the tasks is running, or may have reached its store. */
 export function handoffTasksActive(
   { taskKeys }: PendingStart,
   rows: readonly ListingTaskRow[],

@@ -21,7 +21,7 @@ let sent: string[];
 /** The pages that were opened. */
 let opened: string[];
 let live: Partial<TaskExecutionStatus>[];
-/** Told of everything that is sent, before its answer comes. */
+/** Called for everything that is sent, before its answer comes. */
 let watch: (type: string) => unknown;
 let run: (id: string) => unknown;
 /** Of the latest start. */

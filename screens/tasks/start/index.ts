@@ -20,10 +20,9 @@ import { handoffNotice } from './notices.ts';
 import {
   executionsOf,
   failedStart,
-  forgottenStart,
+  interruptedStart,
   isStarting,
   type LoadedDay,
-  leftStart,
   nextStart,
   type PendingStart,
   type Start,
@@ -33,6 +32,7 @@ import {
   sentHandoff,
   startOfHandoff,
   startOfSelection,
+  unansweredStart,
 } from './protocol.ts';
 import { stoppedStart } from './questions.ts';
 
@@ -45,12 +45,12 @@ type StartBoard = Pick<
 export interface Starts {
   autoStartHandoff(): Promise<void>;
   openStartDialog(): void;
-  /** Starts what the dialog is open with. */
+  /** Starts the tasks that the dialog shows. */
   startTasks(): Promise<void>;
   end(): void;
 }
 
-/** By then a start that has arrived shows in the executions. */
+/** After this time, the executions show a start that has arrived. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
 
@@ -58,7 +58,7 @@ export function createStarts(board: StartBoard): Starts {
   const { state, change, shown, ask } = board;
   /** The latest start of this visit. */
   let current: Start | null = null;
-  /** Resolved when the executions show that the start has ended. Its answer may never come. */
+  /** Resolved when the executions show that all tasks of the start have ended. Its answer may never come. */
   let over = Promise.withResolvers<void>();
 
   const end = board.subscribe(() => {
@@ -68,7 +68,7 @@ export function createStarts(board: StartBoard): Starts {
     if (seen.ended) over.resolve();
   });
 
-  /** Takes over how a start stands now. */
+  /** Shows the new state of a start. */
   function show(start: Start): void {
     const before = current;
     current = start;
@@ -90,12 +90,12 @@ export function createStarts(board: StartBoard): Starts {
     });
   }
 
-  /** Goes from step to step until nothing more is to be done. */
+  /** Carries out one step after the other until none is left. */
   async function carryOut(start: Start): Promise<void> {
     show(start);
     while (current?.step) {
       if (!shown()) {
-        show(leftStart(current));
+        show(interruptedStart(current));
         return void message.warning(current.progress.reason);
       }
       const { step, handoff } = current;
@@ -106,7 +106,7 @@ export function createStarts(board: StartBoard): Starts {
       );
       const next = await Promise.race([outcome, over.promise]);
       if (next) show(next(current));
-      // The seller may start something else while this is being told.
+      // The seller may start something else while this message is shown.
       if (!current.step) return report(current, step);
     }
   }
@@ -136,11 +136,11 @@ export function createStarts(board: StartBoard): Starts {
     }
   }
 
-  /** Waits for the answer to a start. Fails when the start was lost on its way: then no execution shows it. */
+  /** Waits for the answer to a start. Fails when no execution shows the start: then it has never arrived. */
   async function onceArrived(reply: Promise<RunReply>): Promise<RunReply> {
     const lost = Promise.withResolvers<never>();
     const timer = setInterval(async () => {
-      // The page was left. Whoever comes back finds out anew how the tasks stand.
+      // The page was closed. The next visit reads the state of the tasks again.
       if (!shown()) return clearInterval(timer);
       await board.reloadLiveStatus().catch(() => {});
       const live = Object.values(state().liveStatus);
@@ -149,7 +149,7 @@ export function createStarts(board: StartBoard): Starts {
     return Promise.race([reply, lost.promise]).finally(() => clearInterval(timer));
   }
 
-  /** Reads the task table of the hand-off's day anew, and opens the page of the list that its product is on. */
+  /** Reads the task table of the hand-off's day again, and opens the page of the list with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
     const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
@@ -161,7 +161,7 @@ export function createStarts(board: StartBoard): Starts {
     return { ...day, storeIds };
   }
 
-  /** The board has opened with the hand-off's day, product and stores, and keeps them until its start is sent. */
+  /** The board shows the day, the product and the stores of the hand-off until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
     const [rows, draft, live] = await Promise.all([
       invokeInBackground('tasks.list', { publish_date }),
@@ -177,7 +177,7 @@ export function createStarts(board: StartBoard): Starts {
     return reply;
   }
 
-  /** Tells the seller how a start has ended, and leads them to where they can do something about it. */
+  /** Tells the seller how a start has ended, and opens the page on which they can correct something. */
   async function report({ state, handoff, progress, ended }: Start, last: Step): Promise<void> {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
@@ -186,7 +186,7 @@ export function createStarts(board: StartBoard): Starts {
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
-      // The listing takes the place of this page and its notice.
+      // The listing replaces this page and the notice on it.
       if (declined) void message.info(reason);
       if (declined || (state === 'blocked' && (await ask(stoppedStart(reason)))))
         await board.openDraft(handoff.item_id);
@@ -199,13 +199,13 @@ export function createStarts(board: StartBoard): Starts {
       if (handoff) return carryOut(startOfHandoff(handoff));
       const latest = readLatestTaskHandoff();
       if (!isTaken(latest)) return;
-      // A start that an earlier visit has left unfinished is not continued. Its tasks may still be seen running.
+      // An unfinished start of an earlier visit isn't continued. But its tasks may still be running.
       if (latest.state === 'consumed' || latest.state === 'needs_confirmation')
-        show(leftStart(startOfHandoff(latest)));
+        show(interruptedStart(startOfHandoff(latest)));
       else if (AWAITED.includes(latest.state)) {
         current = sentHandoff(latest);
         await board.reloadLiveStatus().catch(() => {});
-        if (current?.id === latest.request_id) show(forgottenStart(current));
+        if (current?.id === latest.request_id) show(unansweredStart(current));
       }
     },
     openStartDialog() {
@@ -247,10 +247,10 @@ function reportEnding({ published, failed, unclear }: NonNullable<Start['ended']
   else void message.info('任务已停止');
 }
 
-/** Starts of which nobody knows yet whether they have arrived. */
+/** The states of a start that may or may not have arrived. */
 const AWAITED: readonly HandoffState[] = ['starting', 'unconfirmed', 'uncertain'];
 
-/** Only a hand-off that is still the one taken over is started, and only once. */
+/** Starts only the hand-off that was taken over, and only once. */
 function claim(handoff: TakenHandoff): boolean {
   const stored = readTaskHandoff();
   const own = stored?.request_id === handoff.request_id && stored.state === 'consumed';

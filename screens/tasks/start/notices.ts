@@ -13,7 +13,7 @@ const NOTICES: Record<Exclude<HandoffState, 'consumed' | 'selection_only'>, stri
   uncertain: '启动结果待核对，不会自动重试。任务一旦运行，这里会更新。',
 };
 
-/** What the page says of a product that was handed over. */
+/** The notices about a product that was handed over. */
 export function handoffNotice({ state, progress, request }: Start, today: string): string {
   if (state === 'consumed') return consumedNotice(progress);
   if (state === 'needs_confirmation' && progress.validated) return '等待确认，确认后继续启动。';

@@ -11,9 +11,9 @@ import { testDraft } from '../../../contract/test-draft.ts';
 import type { TakenHandoff } from '../../kit/task-handoff.ts';
 import {
   failedStart,
+  interruptedStart,
   isStarting,
   type LoadedDay,
-  leftStart,
   nextStart,
   type Start,
   type Step,
@@ -123,7 +123,7 @@ const STOPPED = ran({
 });
 const LOST = new Error('助手服务退出(代码 3)');
 
-/** Everything that can come of a step, the good answer first. */
+/** All possible results of a step. The good one is the first. */
 const OUTCOMES: Record<Step['do'], (StepAnswer | Error)[]> = {
   load: [
     day(),
@@ -148,12 +148,12 @@ const OUTCOMES: Record<Step['do'], (StepAnswer | Error)[]> = {
   ask: [true, false],
 };
 
-/** Everything that can happen to a start, step by step and in every order, up to a number of steps. */
+/** Everything that can happen to a start, in every order, up to a number of steps. */
 function* everyRoad(start: Start, most: number, road: Start[] = [start]): Generator<Start[]> {
   if (!start.step || most === 0) return yield road;
-  const left = leftStart(start);
+  const left = interruptedStart(start);
   yield* everyRoad(left, 0, [...road, left]);
-  // What was sent may be seen running first, or even be seen to have ended.
+  // The page may first see that the tasks are running, or even that they have ended.
   const sent = start.step.do === 'run' || start.step.do === 'restart';
   const ended = seenStart(start, sent ? [entry({ execution_live: false })] : []);
   if (sent) yield* everyRoad(ended, 0, [...road, ended]);
@@ -180,7 +180,7 @@ test('whatever happens, tasks are sent once, and once more only with the consent
           assert.equal(step.payload.start_request_id, 'start-1');
           assert.ok(step.payload.task_keys.length > 0);
         }
-      // What was sent never ends as if nothing had been.
+      // A start that was sent never ends as if nothing had been sent.
       const last = road.at(-1) as Start;
       if (sends.length > 0 && !last.step)
         assert.ok(!['blocked', 'consumed'].includes(last.state), last.state);
@@ -189,7 +189,7 @@ test('whatever happens, tasks are sent once, and once more only with the consent
   assert.ok(sent > 100);
 });
 
-/** Takes a start along its steps. A step that nothing is given for goes well. */
+/** Carries out the steps of a start. A step without a given result succeeds. */
 function follow(
   outcomes: Partial<Record<Step['do'], (StepAnswer | Error)[]>>,
   from = startOfHandoff(HANDOFF),

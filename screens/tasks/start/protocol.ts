@@ -19,25 +19,25 @@ import { SUBMITTED_UNCLEAR } from '../phases.ts';
 import { handoffTasksActive, resolveHandoffTasks, validationAllowsStart } from './handoff-tasks.ts';
 import { approveDuplicates, approvePrecheck, restartCancelled } from './questions.ts';
 
-/** Tasks that are to be started together. */
+/** Tasks that will be started together. */
 export interface PendingStart {
   taskKeys: readonly string[];
   storeIds: readonly string[];
   /** YYYY-MM-DD */
   publishDate: string;
-  /** How many products they are for. */
+  /** The number of their products. */
   tasks: number;
   /** Lets products be published a second time. */
   duplicateApproval?: string;
 }
 
 /**
- * A start on its way, from the hand-off or the start dialog to tasks that run. It is plain data: `step` says what is to
- * be done next, `nextStart` takes what came of it. Tasks are sent by the steps `run` and `restart` alone, and each of
- * them is reached once, or once more with the seller's consent.
+ * A start, from the hand-off or the start dialog until its tasks are running. It is plain data: `step` is the next
+ * thing to do, and `nextStart` takes its result. Only the steps `run` and `restart` send tasks. Each of them is done
+ * once, or a second time when the seller agrees.
  */
 export interface Start {
-  /** Sent along with every command of this start. An answer with another id belongs to another start. */
+  /** Sent with every command of this start. An answer with another id belongs to another start. */
   id: string;
   handoff: TakenHandoff | null;
   request: PendingStart;
@@ -45,18 +45,18 @@ export interface Start {
   progress: HandoffProgress;
   /** Null when nothing more will be done. */
   step: Step | null;
-  /** Its tasks were seen running. */
+  /** The executions have shown that its tasks are running. */
   acknowledged: boolean;
-  /** What came of its tasks, once all have ended. */
+  /** The results of its tasks, when all of them have ended. */
   ended: Record<'published' | 'failed' | 'unclear', number> | null;
 }
 
 export type Step =
-  /** Has the day's tasks read anew, and the product with them. */
+  /** Reads the day's tasks and the product again. */
   | { do: 'load'; handoff: TakenHandoff }
   | { do: 'precheck'; handoff: TakenHandoff; payload: StartSelection }
   | { do: 'approve'; handoff: TakenHandoff; payload: StartSelection & TaskApprovals }
-  /** Reads product and tasks once more: minutes may have gone by. */
+  /** Reads the product and the tasks once more, because some minutes may have passed. */
   | { do: 'recheck'; handoff: TakenHandoff }
   /** Makes sure that nobody else starts this hand-off. */
   | { do: 'claim'; handoff: TakenHandoff }
@@ -65,17 +65,17 @@ export type Step =
 
 type StartSelection = TaskSelection & { start_request_id: string };
 
-/** The day's tasks as they are read for a start. */
+/** The data of the day that a start needs. */
 export interface LoadedDay {
   today: string;
-  /** The stores that can be published to; only where they were read anew. */
+  /** The stores that can be published to. Only the step `load` reads them. */
   storeIds?: readonly string[];
   draft: Draft;
   rows: readonly ListingTaskRow[];
   live: readonly TaskExecutionStatus[];
 }
 
-/** What came of a step. */
+/** The result of each step. */
 interface Answers {
   load: LoadedDay;
   precheck: ValidationReply;
@@ -106,7 +106,7 @@ export function startOfHandoff(handoff: TakenHandoff): Start {
   return { ...sentHandoff(handoff), state: 'consumed', step: { do: 'load', handoff } };
 }
 
-/** A start of an earlier visit, whose tasks may still be seen running. */
+/** A start of an earlier visit. Its tasks may still be running. */
 export function sentHandoff(handoff: TakenHandoff): Start {
   const { request_id, product_record_id, store_ids, publish_date, state, progress = {} } = handoff;
   const taskKeys = store_ids.map(store => taskKey(product_record_id, store));
@@ -118,7 +118,7 @@ export function startOfSelection(request: PendingStart, id: string): Start {
   return send({ id, handoff: null, request, state: 'starting', progress: {}, ...NOTHING_YET });
 }
 
-/** Goes on from the answer to the start's step. */
+/** Continues a start with the answer to its step. */
 export function nextStart(start: Start, answer: StepAnswer): Start {
   const { step } = start;
   if (!step) return start;
@@ -130,7 +130,7 @@ export function nextStart(start: Start, answer: StepAnswer): Start {
   }
 }
 
-/** Ends a start whose step failed. What was sent may have arrived: it is never sent again. */
+/** Ends a start after a step has failed. The tasks may have arrived all the same, so they are never sent again. */
 export function failedStart(start: Start, failure: unknown): Start {
   if (!start.step) return start;
   const reason = userErrorText(failure);
@@ -138,27 +138,27 @@ export function failedStart(start: Start, failure: unknown): Start {
   return end(start, start.acknowledged ? 'started' : 'uncertain', reason);
 }
 
-/** Ends a start before its next step: the seller has left the page, and nobody is there to see it. */
-export function leftStart(start: Start): Start {
+/** Ends a start before its next step, because the seller has left the page and wouldn't see it. */
+export function interruptedStart(start: Start): Start {
   return start.step === null ? start : end(start, 'cancelled', LEFT);
 }
 
-/** Ends a start that an earlier visit has sent, and whose answer nobody waits for any more. */
-export function forgottenStart(start: Start): Start {
+/** Ends a start that was sent in an earlier visit. Nobody waits for its answer any more. */
+export function unansweredStart(start: Start): Start {
   return start.state === 'starting' ? end(start, 'uncertain', FORGOTTEN) : start;
 }
 
-/** A start has arrived as soon as one of its tasks is seen running, even without an answer. */
+/** A start has arrived when one of its tasks is running, even without an answer. */
 export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
   const own = executionsOf(start, live);
   const ended = own.length > 0 && own.every(({ execution_live }) => !execution_live);
   if (!ended && !own.some(({ run_started }) => run_started)) return start;
-  // Whatever was in doubt is settled.
+  // Nothing is in doubt any more.
   const seen: Start = start.acknowledged
     ? start
     : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
   if (!ended || !isSending(start.step)) return seen;
-  // When a task is already planned again, the result of this start stands in `last_run`.
+  // When a task has a new schedule, the result of this start is in `last_run`.
   const results = own.map(({ status, last_run }) => ({ status: last_run?.result ?? status }));
   return { ...seen, step: null, ended: endingOf(results) };
 }
@@ -170,7 +170,7 @@ export function executionsOf(start: Start, live: readonly TaskExecutionStatus[])
   );
 }
 
-/** Whether the tasks are being sent, or only wait for the seller's answer to a last question. */
+/** Whether the tasks are being sent, or the last question before that is open. */
 export function isStarting({ step }: Start): boolean {
   return isSending(step?.do === 'ask' ? step.agreed : step);
 }
@@ -257,13 +257,13 @@ function afterRun(start: Start, reply: RunReply): Start {
     return askFirst(start, restartCancelled(reply.message), agreed);
   }
   const { start_request_id, run_started, results = [], error } = reply;
-  // A refusal may come without an id. Only what names another start is not about this one.
+  // A refusal may have no id. It belongs to this start unless it names another one.
   const foreign = Boolean(start_request_id) && start_request_id !== start.id;
   const ended: Start = { ...start, step: null, ended: foreign ? null : endingOf(results) };
   if (start.acknowledged || (start_request_id === start.id && run_started))
     return { ...ended, acknowledged: true, state: 'started' };
   if (foreign) return end(ended, 'unconfirmed', NOT_CONFIRMED);
-  // The seller has stopped them before the first step.
+  // The seller has stopped the tasks before their first step.
   if (results.length > 0 && results.every(({ status }) => status === RUN_CANCELLED))
     return end(ended, 'cancelled');
   const failed = results.filter(({ ok }) => ok === false);
@@ -276,7 +276,7 @@ function afterQuestion(start: Start, agrees: boolean, { agreed }: StepOf<'ask'>)
   return { ...start, step: agreed, state: isSending(agreed) ? 'starting' : start.state };
 }
 
-/** Whoever leaves the question open starts nothing. */
+/** Without an answer to the question, nothing is started. */
 function askFirst(start: Start, question: Question, agreed: Step): Start {
   return { ...start, state: 'needs_confirmation', step: { do: 'ask', question, agreed } };
 }
@@ -308,7 +308,7 @@ function isSending(step: Step | null): boolean {
   return step?.do === 'run' || step?.do === 'restart';
 }
 
-/** What the seller has stopped didn't fail. */
+/** Tasks that the seller has stopped haven't failed. */
 function endingOf(tasks: readonly { status: string }[]): Start['ended'] {
   const words = Map.groupBy(tasks, ({ status }) => (SUBMITTED_UNCLEAR.includes(status) ? 'unclear' : status));
   const count = (word: string) => words.get(word)?.length ?? 0;
@@ -324,7 +324,7 @@ function blocked(start: Start, reason: string): Start {
   return end(start, 'blocked', reason);
 }
 
-/** Warnings are all that stands in its way. */
+/** Only warnings are left, and the seller can approve them. */
 function isApprovable({ requires_confirmation, warnings, warnings_approved }: PrecheckResult): boolean {
   return requires_confirmation || (warnings.length > 0 && !warnings_approved);
 }

@@ -1,11 +1,11 @@
 import type { PrecheckResult, ValidationReply } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
 
-/** A listing that has tasks stays as it is, also for those who go back to it. */
+/** A listing that has tasks can't be changed any more, also when the seller goes back to it. */
 export const CHANGE_A_COPY =
   '商品已创建，资料不能再改。要修改，请复制为新商品，只选还没有它的店铺，再把原任务标记为已取消。';
 
-/** Asks for an approval of exactly what the check of a product that was handed over has found. */
+/** Asks for an approval of exactly those warnings that the check of the product has found. */
 export function approvePrecheck(
   results: readonly PrecheckResult[],
   { duplicate_pending, error }: ValidationReply,

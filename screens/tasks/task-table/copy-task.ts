@@ -3,7 +3,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 
-/** Makes a new draft of a product's listing and opens it, once the seller has agreed. */
+/** Creates a new draft from a product's listing and opens it, when the seller agrees. */
 export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise<void> {
   const { record_id, 任务编号, 商品编码 } = row;
   const agreed = await board.ask({
@@ -18,7 +18,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
   try {
     const { id } = await invokeInBackground('builder.copy_task', { record_id });
     void message.success('已复制为新任务');
-    // Whoever works on another page by now stays there.
+    // When the seller has opened another page meanwhile, they stay there.
     if (board.shown()) await board.openDraft(id);
   } catch (failure) {
     tellFailure(failure);

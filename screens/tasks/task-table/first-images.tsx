@@ -9,7 +9,10 @@ type FirstImageOf = (row: ProductTaskRow) => ThumbnailReply | undefined;
 
 const FirstImageContext = createContext<FirstImageOf>(() => undefined);
 
-/** Fetches the first images of the products on the current page. One that arrives draws nothing but itself. */
+/**
+ * Fetches the first images of the products on the current page. When an image arrives, only its own cell is drawn
+ * again.
+ */
 export function FirstImages({ children }: { children: ReactNode }) {
   const { state } = useTaskBoard();
   const taskDate = useBoard(({ taskDate }) => taskDate);

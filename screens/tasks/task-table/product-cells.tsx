@@ -7,12 +7,12 @@ import {
   type LiveStatus,
   MANUAL_MARK_PHASES,
   type ProductTaskRow,
-  standingMark,
   TASK_PHASE_COLORS,
   TASK_PHASE_LABELS,
   type TaskPhase,
   taskItemStatus,
   taskRowItems,
+  validMark,
 } from '../phases.ts';
 import { storeLines } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
@@ -95,8 +95,8 @@ interface StorePhaseProps {
 }
 
 function StorePhase({ phase, task, liveStatus }: StorePhaseProps) {
-  // A run that goes on, or has ended since, counts for more than what a person said before.
-  const marked = MANUAL_MARK_PHASES[standingMark(task, liveStatus)?.status ?? ''] === phase;
+  // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
+  const marked = MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
   const error = liveStatus[task.task_key]?.error ?? '';
   const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
   const line = (
@@ -113,7 +113,7 @@ function lookOf(phase: TaskPhase) {
   return { className: `task-store-phase stage-${phase}`, style: { color: TASK_PHASE_COLORS[phase] } };
 }
 
-/** A task's store in as few letters as tell it from the others. */
+/** The store of a task, with the shortest text that no other store has. */
 function storeShortLabel(task: ListingTaskRow): string {
   return normalizeStoreCode(task.店铺编号 || task.店铺后台名称 || task.store_record_id);
 }

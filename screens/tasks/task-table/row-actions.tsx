@@ -8,7 +8,7 @@ import { dismissTaskRows } from '../prechecks.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { copyAsNewTask } from './copy-task.ts';
 
-/** What a row's menu does. Each reports its own outcome. */
+/** The actions in a row's menu. Each shows its own result. */
 const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
   mark: (board, { row }) => board.change({ statusRows: [row] }),
   dismiss: (board, { row }) => dismissTaskRows(board, [row.record_id]),

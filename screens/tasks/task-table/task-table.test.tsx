@@ -196,7 +196,7 @@ test('the keyboard gets into the menu of a row and back to its button', async ()
     ['a'],
   );
   assert.equal(document.activeElement, button);
-  // Or else it would press the button at once.
+  // Otherwise the key would press the button at once.
   assert.ok(enter.defaultPrevented);
 });
 

@@ -26,13 +26,13 @@ const COLUMNS = [
 const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
 const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];
 
-/** The products on the current page, with their stores and how far each has come. */
+/** The products on the current page, with their stores and their progress. */
 export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>, 'onResetReady'>) => {
   const board = useTaskBoard();
   const pageRows = useBoard(state => state.pageRows);
   const selected = useBoard(state => state.selectedRecordIds);
   const idle = useBoard(isIdle);
-  // For a new list the table measures itself again, which takes long with a hundred rows.
+  // For a new list, the table measures its columns again. With a hundred rows, this takes long.
   const lines = useMemo(() => pageRows.map(recordId => ({ recordId })), [pageRows]);
   return (
     <FirstImages>
@@ -66,7 +66,7 @@ function column(title: string, Cell: ComponentType<{ product: Product }>): Table
   return {
     title,
     render: (_, { recordId }) => <ProductCell recordId={recordId} Cell={Cell} />,
-    // A cell follows its product by itself.
+    // Each cell is drawn again by itself when its product changes.
     shouldCellUpdate: () => false,
   };
 }

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { userErrorText } from '../kit/error-text.ts';
+import { userErrorText } from './error-text.ts';
 
 interface Answer<T> {
   question: string;
@@ -9,8 +9,8 @@ interface Answer<T> {
 }
 
 /**
- * The answer of a command to a question; null stands for no question. `ask` is called for each new question, and again
- * with `read`. Until the new answer comes, the last one to the same question stays. Answers to old questions are dropped.
+ * What a command answers, for content that doesn't change by itself. `question` names what is asked, and null means that
+ * nothing is. `ask` is called for each new question, and again with `read`. Answers to earlier questions are ignored.
  */
 export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
   const [reads, setReads] = useState(0);

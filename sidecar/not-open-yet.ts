@@ -1,0 +1,32 @@
+import type { assistantCommands } from '../contract/commands/assistant.ts';
+import type { marketingCommands } from '../contract/commands/marketing.ts';
+import type { materialsCommands } from '../contract/commands/materials.ts';
+import type { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
+
+/** The commands that have no function in the sidecar yet. When a line is removed, the type checker names them. */
+export type CommandsNotOpenYet =
+  | keyof typeof assistantCommands
+  | keyof typeof marketingCommands
+  | keyof typeof materialsCommands
+  | keyof typeof sourcing1688Commands
+  | 'builder.ai_video'
+  | 'builder.category_recommend'
+  | 'builder.link_apply'
+  | 'builder.link_preview'
+  | 'builder.product_classification'
+  | 'builder.product_intake_recognize'
+  | 'builder.product_template'
+  | 'builder.sop_attribute_fill'
+  | 'builder.sop_image_review'
+  | 'builder.sop_plan'
+  | 'builder.sop_single_image_review'
+  | 'builder.sop_sku_copy'
+  | 'builder.sop_sources'
+  | 'builder.sop_store_options'
+  | 'builder.sop_title_validate'
+  | 'builder.sop_titles'
+  | 'commander.catalog'
+  | 'commander.speech.get'
+  | 'commander.transcribe'
+  | 'internal.image_provider.resolve'
+  | 'tasks.multi_link';
