@@ -1,17 +1,8 @@
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
-
-/** The answer to a command that is refused. The user reads the message, the code is for logs. */
-export class Refusal extends Error {
-  readonly code: string;
-
-  constructor(message: string, code: string) {
-    super(message);
-    this.code = code;
-  }
-}
+import { Refusal } from '../platform/refusal.ts';
 
 export function refuse(message: string, code: string): Refusal {
-  return new Refusal(message, code);
+  return new Refusal(message, { code });
 }
 
 export function unknownCommand(type: string): Refusal {

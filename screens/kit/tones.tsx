@@ -45,7 +45,7 @@ export function statusTone(text: unknown): Tone {
   return TONES.find(([pattern]) => pattern.test(words))?.[1] ?? 'info';
 }
 
-/** The colour of a state's tag. It follows from the words, and only without a match from the given colour. */
+/** The colour of a tag with a state. The words decide. The given colour is only used when no word is known. */
 export function statusWordTone(text: unknown, color?: string): WordTone {
   const words = String(text ?? '').trim();
   return WORD_TONES.find(([pattern]) => pattern.test(words))?.[1] ?? COLOR_TONES[color ?? ''] ?? 'wait';
@@ -53,7 +53,7 @@ export function statusWordTone(text: unknown, color?: string): WordTone {
 
 interface StatusTagProps extends ComponentProps<'span'> {
   status?: string;
-  /** In place of the tone that follows from the words. */
+  /** Replaces the tone that the words have. */
   kind?: Tone;
 }
 

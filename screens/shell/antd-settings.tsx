@@ -6,7 +6,7 @@ import { useAppearance } from './appearance/theme-provider.tsx';
 // Below the menu, which the seller may need meanwhile.
 message.config({ duration: 6, maxCount: 4, top: 84 });
 
-/** Sets language and palette for antd, in this part of the page and in the dialogs that open outside it. */
+/** Sets the language and the palette of antd, for its children and for dialogs that are opened outside of React. */
 export function AntdSettings({ children }: { children: ReactNode }) {
   const appearance = useAppearance();
   const configure = useMemo(() => {

@@ -59,7 +59,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         aria-busy={shownPage !== page}
       >
         <PageHeader page={shownPage} />
-        {/* These stay when the page changes. So does the stores page, once it was opened. */}
+        {/* These two, and the stores page after its first visit, stay mounted when the page changes. */}
         <RegionErrorBoundary region="任务指令器">
           <CommanderUiBridge navigate={navigate} />
         </RegionErrorBoundary>
@@ -126,7 +126,7 @@ function useConflictDialogs() {
   );
 }
 
-/** Opens the page that belongs to the outcome of an action, when the seller asks for it there. */
+/** Opens the page of an action when the seller clicks on the link in its feedback. */
 function useFeedbackTargets(navigate: Navigate) {
   useEffect(
     () =>

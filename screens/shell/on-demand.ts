@@ -19,7 +19,7 @@ export function whenIdle<P extends object>(load: Load<P>) {
   });
 }
 
-/** React remembers for ever that code could not be loaded: each attempt of the region needs a new component. */
+/** React never loads the code of a component a second time. So each new attempt needs a new component. */
 function loadable<P extends object>(load: Load<P>) {
   const attempts: LazyExoticComponent<ComponentType<P>>[] = [];
   return memo((props: P) => {
@@ -29,7 +29,7 @@ function loadable<P extends object>(load: Load<P>) {
   });
 }
 
-/** The first page is drawn without antd, which is half of all code. So each part that comes later brings its settings. */
+/** antd is half of all code, so the first page doesn't use it. Its settings come with the parts that are loaded later. */
 async function withAntdSettings<P extends object>(load: Load<P>): Promise<ComponentType<P>> {
   const [{ AntdSettings }, part] = await Promise.all([import('./antd-settings.tsx'), load()]);
   return props => createElement(AntdSettings, null, createElement(part, props));

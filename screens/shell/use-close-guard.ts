@@ -19,7 +19,7 @@ export function useCloseGuard(): void {
   }, [publishing]);
 }
 
-/** The status in the top bar can't tell this: it shows whatever has reported last. */
+/** The status in the top bar can't answer this, because it shows the last message of any kind. */
 function usePublishing(): boolean {
   const [publishing, setPublishing] = useState(false);
   useEffect(

@@ -8,8 +8,9 @@ import {
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../records.ts';
-import { type Refusal, refuse } from '../refusal.ts';
+import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { type ImageCopy, importImages } from './image-copies.ts';
 import { imageFolder, imagesIn } from './image-files.ts';

@@ -1,7 +1,7 @@
 import { canonicalDigest } from '../../platform/digest.ts';
+import { Refusal } from '../../platform/refusal.ts';
 import { type Findings, faultsOf, findingsOf } from '../drafts/faults.ts';
 import { findDraft } from '../drafts/records.ts';
-import { Refusal } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import type { Task } from './rows.ts';
 

@@ -6,9 +6,10 @@ import type {
   ScheduleState,
   TaskSchedule,
 } from '../../contract/tasks.ts';
+import { Refusal } from '../../platform/refusal.ts';
 import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../records.ts';
-import { notFound, Refusal, refuse } from '../refusal.ts';
+import { notFound, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { runTimetable } from '../timetable.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';

@@ -4,7 +4,7 @@ import { ActionButton } from '../actions/index.ts';
 import { userErrorText } from '../error-text.ts';
 import { EmptyState } from './states.tsx';
 
-/** Stands in place of the content when there is some, but the filter lets none of it through. */
+/** Shown instead of the content when nothing passes the filter. */
 export function NoMatchState({ title, resetFilter }: { title: string; resetFilter(): void }) {
   return <EmptyState title={title} actions={<ActionButton onClick={resetFilter}>重置筛选</ActionButton>} />;
 }
@@ -17,7 +17,7 @@ interface FailedProps {
   retry(): unknown;
 }
 
-/** Stands in place of the content when it could not be read. */
+/** Shown instead of the content when it could not be read. */
 export function FailedState({ title, reason, retry }: FailedProps) {
   return (
     <EmptyState
@@ -32,7 +32,7 @@ export function FailedState({ title, reason, retry }: FailedProps) {
   );
 }
 
-/** Says that what is on show is old, or not complete, because a read failed. */
+/** Shown below the content when a later read has failed. The content is then old or incomplete. */
 export function FailedNotice({ title, reason, retry }: FailedProps) {
   return (
     <Alert

@@ -4,13 +4,13 @@ interface EmptyStateProps {
   /** Only where the whole page is empty. */
   icon?: ReactNode;
   title: string;
-  /** What will stand here, or why there is nothing. */
+  /** What will be here, or why there is nothing. */
   text?: ReactNode;
-  /** The button that begins it. */
+  /** The button with which the seller can begin. */
   actions?: ReactNode;
 }
 
-/** Stands in place of the content when there is none yet. */
+/** Shown instead of the content when there is none yet. */
 export function EmptyState({ icon, title, text, actions }: EmptyStateProps) {
   return (
     <div className="state">
@@ -26,7 +26,7 @@ export function EmptyState({ icon, title, text, actions }: EmptyStateProps) {
   );
 }
 
-/** Stands in place of the content while it is read. It appears only when the read takes a moment. */
+/** Shown instead of the content while it is being read. It only appears when the read takes a moment. */
 export function LoadingState({ text }: { text: string }) {
   return (
     <p className="state appears-late" role="status">

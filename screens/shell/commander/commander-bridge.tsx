@@ -2,7 +2,7 @@ import { Suspense, useEffect, useRef, useState } from 'react';
 import type { Palette } from '../../../contract/appearance.ts';
 import type { CommanderUiRequest } from '../../../contract/commander.ts';
 import type { PageKey } from '../../../contract/pages.ts';
-import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -141,10 +141,10 @@ async function openPage({ page }: Arguments, { navigate }: Screens) {
 }
 
 function resolve({ token }: CommanderUiRequest, result: unknown) {
-  return invokeCommand('commander.ui_result', { token, result });
+  return invokeInBackground('commander.ui_result', { token, result });
 }
 
 /** A refusal that can't be delivered is dropped: nobody waits for it any more. */
 function refuse({ token }: CommanderUiRequest, error: string): void {
-  invokeCommand('commander.ui_result', { token, error }).catch(() => {});
+  invokeInBackground('commander.ui_result', { token, error }).catch(() => {});
 }
