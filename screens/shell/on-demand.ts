@@ -31,7 +31,8 @@ function loadable<P extends object>(load: Load<P>) {
 
 /** antd is half of all code, so the first page doesn't use it. Its settings come with the parts that are loaded later. */
 async function withAntdSettings<P extends object>(load: Load<P>): Promise<ComponentType<P>> {
-  const [{ AntdSettings }, part] = await Promise.all([import('./antd-settings.tsx'), load()]);
+  const part = await load();
+  const { AntdSettings } = await import('./antd-settings.tsx');
   return props => createElement(AntdSettings, null, createElement(part, props));
 }
 
