@@ -115,12 +115,12 @@ function useConflictDialogs() {
     () =>
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
-        // A dialog has the right colours only after the first parts with antd have come.
+        // The first page is drawn before this code is loaded.
         await idle();
         const load = () => import('./conflicts/shared-data-conflicts.tsx');
         // A second attempt, since nobody else would make one.
         const { openConflictDialog } = await load().catch(load);
-        openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
+        await openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
       }),
     [],
   );

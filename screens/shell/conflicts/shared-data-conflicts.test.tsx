@@ -3,7 +3,9 @@ import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { SharedDataConflict } from '../../../contract/events.ts';
-import { formatConflictValue, SharedDataConflictList } from './shared-data-conflicts.tsx';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { AntdSettings } from '../antd-settings.tsx';
+import { formatConflictValue, openConflictDialog, SharedDataConflictList } from './shared-data-conflicts.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement, { onCaughtError: () => {} });
 after(() => act(async () => root.unmount()));
@@ -17,6 +19,16 @@ test('a conflict that can’t be read takes no other one along', async () => {
   ] as unknown as SharedDataConflict[];
   await act(async () => root.render(<SharedDataConflictList conflicts={conflicts} />));
   assert.match(document.body.textContent ?? '', /产地没有列出内容.*重新加载.*颜色内容不同内容 1颜色：红/);
+});
+
+test('a conflict that is reported during the start waits for the language and the palette of dialogs', async t => {
+  const dialog = t.mock.method(ActionModal, 'warning', () => undefined);
+  const opening = openConflictDialog([]);
+  await act(async () => root.render('首页'));
+  assert.equal(dialog.mock.callCount(), 0);
+  await act(async () => root.render(<AntdSettings>首页</AntdSettings>));
+  await opening;
+  assert.equal(dialog.mock.callCount(), 1);
 });
 
 test('a value in conflict reads as text', () => {

@@ -1,6 +1,7 @@
 import type { SharedDataConflict } from '../../../contract/events.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
+import { dialogsReady } from '../antd-settings.tsx';
 import './conflicts.css';
 
 const ATTACHMENTS = '附件';
@@ -8,7 +9,8 @@ const ATTACHMENTS = '附件';
 /** Fields that only say where a value is stored. */
 const BOOKKEEPING = ['record_id', 'table_id', 'revision', 'updated_at'];
 
-export function openConflictDialog(conflicts: SharedDataConflict[] | undefined): void {
+export async function openConflictDialog(conflicts: SharedDataConflict[] | undefined): Promise<void> {
+  await dialogsReady;
   ActionModal.warning({
     title: '同一商品的资料不一致',
     width: 760,
