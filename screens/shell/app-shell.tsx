@@ -60,9 +60,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
       >
         <PageHeader page={shownPage} />
         {/* These two, and the stores page after its first visit, stay mounted when the page changes. */}
-        <RegionErrorBoundary region="任务指令器">
-          <CommanderUiBridge navigate={navigate} />
-        </RegionErrorBoundary>
+        <CommanderUiBridge navigate={navigate} />
         {shownPage !== 'agent' && (
           <RegionErrorBoundary region="飞书模板">
             <Suspense>

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { registerHooks } from 'node:module';
 import { afterEach, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
@@ -37,7 +38,8 @@ beforeEach(async () => {
     opened.push(page);
     return page !== 'marketing';
   };
-  root = createRoot(document.getElementById('root') as HTMLElement);
+  // React repeats every caught failure on the console.
+  root = createRoot(document.getElementById('root') as HTMLElement, { onCaughtError: () => {} });
   await act(async () =>
     root.render(
       <ThemeProvider>
@@ -75,8 +77,21 @@ test('colours and pages change at once, each request is answered once, and what 
 });
 
 test('a secure input waits until the connection works, and ends for whoever it was replaced or cancelled', async () => {
+  const blocked = registerHooks({
+    load(url, context, next) {
+      if (url.includes('commander-notice'))
+        throw new TypeError('Failed to fetch dynamically imported module');
+      return next(url, context);
+    },
+  });
   await request('a', 'settings.credentials');
   assert.deepEqual([opened, answers], [['settings'], []]);
+  blocked.deregister();
+  // The notice could not be loaded. Other requests are carried out all the same, and this one still waits.
+  await request('other', 'appearance.set', { theme: 'blue' });
+  assert.deepEqual(answers.splice(0), [{ token: 'other', result: { theme: 'blue', applied: true } }]);
+  await act(async () => document.querySelector<HTMLElement>('.region-error button')?.click());
+  assert.ok(notice());
   await request('b', 'settings.credentials');
   assert.deepEqual(answers.splice(0), [{ token: 'a', error: '已有新的安全输入请求，这一次不再等待' }]);
 

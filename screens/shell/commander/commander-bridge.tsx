@@ -4,6 +4,7 @@ import type { CommanderUiRequest } from '../../../contract/commander.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { Navigate } from '../../kit/navigate.ts';
+import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx';
@@ -43,15 +44,18 @@ const PAGES: readonly PageKey[] = [
 /** Does on screen what the task commander asks for, and tells the seller when it waits for them. */
 export function CommanderUiBridge({ navigate }: { navigate: Navigate }) {
   const { awaited, checking, finish, cancel } = useRequests(navigate);
-  if (!awaited) return null;
   return (
-    <Suspense>
-      <CommanderNotice
-        checking={checking}
-        finish={() => void finish(awaited)}
-        cancel={() => cancel(awaited)}
-      />
-    </Suspense>
+    <RegionErrorBoundary region="任务指令器" resetKey={awaited}>
+      {awaited && (
+        <Suspense>
+          <CommanderNotice
+            checking={checking}
+            finish={() => void finish(awaited)}
+            cancel={() => cancel(awaited)}
+          />
+        </Suspense>
+      )}
+    </RegionErrorBoundary>
   );
 }
 
