@@ -124,7 +124,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     close: () => void desktop.close(),
     ended: closed.promise.then(async () => {
       background?.close();
-      await Promise.all([sidecar.end({ force: true }), desktop.close()]);
+      await Promise.all([sidecar.close(), desktop.close()]);
       await background?.exit();
     }),
   };

@@ -282,7 +282,14 @@ test('a sidecar that does not end by itself is killed only with `force`', async 
   t.mock.timers.tick(1);
   await Promise.all([gentle, forced]);
   assert.throws(() => process.kill(child, 0), { code: 'ESRCH' });
+
+  // An update that can't be installed ends the sidecar like this, and then the program goes on.
+  assert.notEqual(await sidecar.invoke('pid'), child);
+  const closed = sidecar.close();
   await assert.rejects(sidecar.invoke('pid'), /正在退出/);
+  await setImmediate();
+  t.mock.timers.tick(5_000);
+  await closed;
 });
 
 test('a sidecar that ends unexpectedly is started again, one that was told to end is not', async t => {

@@ -19,10 +19,12 @@ export interface Sidecar {
   /** The number of requests without an answer. With `maxAgeMs`, older ones don't count. */
   openRequests(maxAgeMs?: number): number;
   /**
-   * Ends the sidecar's input and waits until the sidecar has ended. The next command starts it again. With `force`, it
-   * is killed after 5 seconds, and it never starts again: the program ends.
+   * Ends the sidecar's input and waits until the sidecar has ended. With `force`, it is killed after 5 seconds. The
+   * next command starts it again.
    */
   end(options?: { force: boolean }): Promise<void>;
+  /** The same with `force`, when the program ends. The sidecar never starts again. */
+  close(): Promise<void>;
 }
 
 export interface SidecarOptions extends Paths {
@@ -127,6 +129,18 @@ export function createSidecar(options: SidecarOptions): Sidecar {
     }
   }
 
+  async function end({ force } = { force: false }): Promise<void> {
+    current = undefined;
+    clearTimeout(restartTimer);
+    const ended = [...runs].map(run =>
+      run.then(
+        run => run.end({ force }),
+        () => {},
+      ),
+    );
+    await Promise.all(ended);
+  }
+
   return {
     invoke,
     // With this time, `openRequests` never counts it.
@@ -136,17 +150,10 @@ export function createSidecar(options: SidecarOptions): Sidecar {
       const since = Date.now() - maxAgeMs;
       return [...started].reduce((count, run) => count + run.openRequests(since), waiting);
     },
-    async end({ force } = { force: false }) {
-      over ||= force;
-      current = undefined;
-      clearTimeout(restartTimer);
-      const ended = [...runs].map(run =>
-        run.then(
-          ({ end }) => end({ force }),
-          () => {},
-        ),
-      );
-      await Promise.all(ended);
+    end,
+    close() {
+      over = true;
+      return end({ force: true });
     },
   };
 }
