@@ -10,7 +10,6 @@ export const DISK_FULL_EXIT = 28;
 export const DRAFT_GONE = '填写记录不存在';
 /** Once its product was created, a draft stays as it is. */
 export const DRAFT_LOCKED = '记录已提交，不能修改';
-export const MODEL_BUSY = 'AI正在处理其他请求';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 
 /** A part of every message about a sidecar that has ended. Nobody knows then whether the request was carried out. */

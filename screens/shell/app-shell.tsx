@@ -9,7 +9,7 @@ import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { NavigationBar } from './menu/navigation-bar.tsx';
-import { idle, onDemand, whenIdle } from './on-demand.ts';
+import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
@@ -113,8 +113,6 @@ function useConflictDialogs() {
     () =>
       window.listingApp.onEvent(async event => {
         if (event.type !== 'shared_data.conflict') return;
-        // The first page is drawn before this code is loaded.
-        await idle();
         const load = () => import('./conflicts/shared-data-conflicts.tsx');
         // A second attempt, since nobody else would make one.
         const { openConflictDialog } = await load().catch(load);

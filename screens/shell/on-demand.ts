@@ -46,7 +46,7 @@ export async function loadWhenIdle(): Promise<void> {
 }
 
 /** Waits until nothing more urgent has to be drawn. */
-export async function idle(): Promise<void> {
+async function idle(): Promise<void> {
   await new Promise(resolve => setTimeout(resolve, 500));
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }));
 }
