@@ -1,9 +1,23 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureLocalPaths } from './paths.ts';
+
+test('the project root is the true path, also when it was typed in another way', async () => {
+  const typed = import.meta.resolve('./paths.ts').replace(/\/[A-Z]:\//, drive => drive.toLowerCase());
+  const { findPaths } = await import(typed);
+  assert.equal(findPaths().root, realpathSync.native(join(import.meta.dirname, '..')));
+});
 
 test('a packaged program gets its first settings once, and an existing settings folder is never changed', t => {
   const root = mkdtempSync(join(tmpdir(), 'vendara-'));

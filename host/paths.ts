@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DRAFT_IMAGES } from '../contract/drafts.ts';
@@ -24,10 +24,15 @@ const LOCAL_FOLDERS = [
 
 const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
 
-/** A packaged program is in `resources/app` beside its executable. Everywhere else, it is a developer's checkout. */
+/**
+ * A packaged program is in `resources/app` beside its executable. Everywhere else, it is a developer's checkout.
+ *
+ * Windows has many names for one folder, such as `c:\` and `C:\`. So all paths begin with the true one, and can be
+ * compared.
+ */
 export function findPaths(): Paths {
-  const program = dirname(dirname(fileURLToPath(import.meta.url)));
-  const installed = dirname(process.execPath);
+  const program = realpathSync.native(dirname(dirname(fileURLToPath(import.meta.url))));
+  const installed = realpathSync.native(dirname(process.execPath));
   if (program === join(installed, 'resources', 'app')) {
     return { root: installed, program, resources: join(installed, 'resources'), packaged: true };
   }

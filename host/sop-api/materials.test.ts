@@ -18,7 +18,7 @@ import { readMaterials } from './materials.ts';
 import { claimMaterialsFolder, fillMaterialsFolder } from './materials-folder.ts';
 
 function folder(t: TestContext) {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'vendara-')));
+  const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
   t.after(() => rmSync(root, { recursive: true }));
   const materials_directory = join(root, '商品素材', 'A1');
   const put = (path: string): string => {

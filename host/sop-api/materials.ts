@@ -37,7 +37,7 @@ export async function readMaterials(
 ): Promise<Material[]> {
   const folder = job.materials_directory ?? materialsFolder(root, job.code ?? '');
   const base = job.preparation ? root : materialsRoot(root);
-  if (!folder.startsWith(base + sep)) throw refuse('商品目录不在项目的素材目录中');
+  if (!folder.startsWith(join(base, sep))) throw refuse('商品目录不在项目的素材目录中');
   for (const place of [base, folder]) {
     const real = await realpath(place).catch(() => {
       throw refuse(`商品目录不存在：${place}`);
