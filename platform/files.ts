@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import {
   type FileHandle,
   mkdir,
@@ -173,7 +173,11 @@ export async function isBelow(folder: string, path: string): Promise<boolean> {
 }
 
 async function writeBeside(target: string, data: FileData): Promise<void> {
-  await mkdir(dirname(target), { recursive: true });
+  const folder = dirname(target);
+  await mkdir(folder, { recursive: true }).catch(error => {
+    // Windows refuses to create the root of a drive, such as `E:\`, although it exists.
+    if (!existsSync(folder)) throw error;
+  });
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await writeFlushed(temporary, data);

@@ -25,8 +25,8 @@ interface FoundFolder {
   images: FoundImage[];
 }
 
-/** A folder with system data that some zip files contain. */
-const SYSTEM_FOLDER = '__MACOSX';
+/** Folders with system data. Some zip files contain the first one, and every drive of Windows has the second one. */
+const SYSTEM_FOLDERS = ['__MACOSX', 'System Volume Information'];
 
 /** The words in the names of sellers' other folders. A folder without such a word mostly has detail images. */
 const CATEGORY_NAMES: [AssetCategory, RegExp][] = [
@@ -94,7 +94,7 @@ async function addFoundImages(
 async function readProductFolder(folder: string): Promise<{ images: FoundImage[]; waiting: FoundFolder[] }> {
   const loose = await imagesIn(folder);
   if (!loose) throw refuse(`文件夹“${basename(folder)}”不存在，请重新选择`, 'not_found');
-  const names = (await readdir(folder)).filter(name => name !== SYSTEM_FOLDER).sort();
+  const names = (await readdir(folder)).filter(name => !SYSTEM_FOLDERS.includes(name)).sort();
   const found = await Promise.all(names.map(name => readSubfolder(join(folder, name))));
   const folders = found.filter(({ images }) => images.length > 0);
   const usual = folders.filter(({ folder }) => usualCategory(folder));
