@@ -5,7 +5,11 @@ import { buildScreens } from './screens.ts';
 
 let program: ChildProcess | undefined;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => (program ? program.kill(signal) : process.exit(1)));
+  process.on(signal, () => {
+    if (!program) process.exit(1);
+    // A Windows console tells the program itself, and `kill` would end it at once.
+    if (process.platform !== 'win32') program.kill(signal);
+  });
 }
 
 const virtual = await openDisplay();
