@@ -15,6 +15,9 @@ const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = proc
 
 const LONGEST_REQUEST = 256 * 1024 * 1024;
 
+// Ctrl+C in a terminal, and closing it, reach this process, too. It works on until the host ends its input.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
+
 let started = false;
 process.on('uncaughtException', error => {
   console.error(error);

@@ -11,9 +11,13 @@ import { openProgram, projectFolder } from './setup/program.ts';
 
 const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
 
+const onWindows = process.platform === 'win32';
+
+/** Starts the program as the first process of a group, as a terminal does. */
 function start(root: string, env: NodeJS.ProcessEnv = {}): ChildProcess {
   return spawn(process.execPath, [RUN, root], {
     env: { ...process.env, ...env },
+    detached: !onWindows,
     stdio: ['ignore', 'ignore', 'pipe'],
   });
 }
@@ -35,14 +39,23 @@ async function opened(root: string): Promise<void> {
   }
 }
 
-test('a second start ends at once, and the first program ends with a signal', async t => {
+/** Ends a program as Ctrl+C in a terminal does: all processes of its group get the signal. */
+async function interrupt(program: ChildProcess): Promise<void> {
+  if (onWindows) program.kill();
+  else process.kill(-Number(program.pid), 'SIGINT');
+  // Only a Windows console can tell a program to end. Without one, it can only be killed.
+  assert.deepEqual(await once(program, 'exit'), onWindows ? [null, 'SIGTERM'] : [0, null]);
+}
+
+test('a second start ends at once, and the first program and its sidecar end properly', async t => {
   const root = folder(t);
   const first = start(root);
   await opened(root);
   assert.deepEqual(await once(start(root), 'exit'), [0, null]);
   assert.equal(first.exitCode, null);
-  first.kill('SIGTERM');
-  assert.deepEqual(await once(first, 'exit'), [0, null]);
+  await interrupt(first);
+  const log = readFileSync(join(root, 'runtime/logs/startup.log'), 'utf8');
+  if (!onWindows) assert.match(log, /"type":"exit","code":0/);
 });
 
 test('the program opens and closes with damaged settings', async t => {
@@ -51,8 +64,7 @@ test('the program opens and closes with damaged settings', async t => {
   writeFileSync(join(root, 'config/settings.json'), '{');
   const program = start(root);
   await opened(root);
-  program.kill('SIGTERM');
-  assert.deepEqual(await once(program, 'exit'), [0, null]);
+  await interrupt(program);
 });
 
 test('without a working browser, the program gives the reason', async t => {

@@ -33,6 +33,8 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--password-store=basic',
+  // On Windows, an administrator's browser would start itself again with fewer rights, and that one has no pipe.
+  '--do-not-de-elevate',
 ];
 
 /** The sandbox doesn't work for root. The second switch hides the warning about that. */
@@ -78,6 +80,8 @@ export function launchBrowser(profile: string, address: string, ...more: string[
   const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : []), ...more];
   const child = spawn(findBrowser(), [...switches, `--app=${address}`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Outside Windows, closing the terminal would also end the browser, before the page has saved its last changes.
+    detached: process.platform !== 'win32',
   });
   const ended = new Promise<string>(resolve => {
     child.on('exit', (code, signal) => resolve(signal ?? `退出代码 ${code}`));
