@@ -57,7 +57,7 @@ child.on('exit', code => process.exit(code ?? 1));
  * moved, and npm finds nothing then that it can't delete.
  */
 function removePrograms() {
-  // Its commands start these programs, and npm prefers them to others of the same name.
+  // `npm start` looks for Node here first. If the installation fails, it must find the system's Node again.
   rmSync(`${packages}/.bin`, { recursive: true, force: true });
   const names = readdirSync(packages, { recursive: true });
   for (const name of names.filter(name => /\.(exe|dll|node)$/.test(name))) {
@@ -72,10 +72,10 @@ function removePrograms() {
 
 function installPackages() {
   const command = 'ci --include=dev --no-fund --no-audit';
-  const options = { cwd: root, stdio: 'inherit' };
+  const inProject = { cwd: root, stdio: 'inherit' };
   // Not in this process's Node: it may be the one that is replaced.
   const { npm_execpath: npm, npm_node_execpath: npmNode = process.execPath } = process.env;
   return npm
-    ? spawnSync(npmNode, [npm, ...command.split(' ')], options).status
-    : spawnSync(`npm ${command}`, { ...options, shell: true }).status;
+    ? spawnSync(npmNode, [npm, ...command.split(' ')], inProject).status
+    : spawnSync(`npm ${command}`, { ...inProject, shell: true }).status;
 }

@@ -67,7 +67,9 @@ test('the program opens and closes with damaged settings', async t => {
   await interrupt(program);
 });
 
-test('without a working browser, the program gives the reason', async t => {
+test('without a working browser, the program gives the reason', {
+  skip: onWindows && 'There, the reason is in a message box that waits for the seller',
+}, async t => {
   const root = folder(t);
   const broken = join(root, 'browser');
   writeFileSync(broken, '#!/bin/sh\nexit 3\n', { mode: 0o755 });
@@ -87,7 +89,7 @@ test('without a working browser, the program gives the reason', async t => {
 });
 
 test('in test mode, the title shows it, and the page cannot change the title', async t => {
-  const root = folder(t);
+  const root = projectFolder();
   writeFileSync(join(root, 'marketing-test-mode.json'), '{}');
   const program = await openProgram(root);
   t.after(() => program.end());

@@ -106,7 +106,9 @@ test('the Feishu connection is saved, and older tables are upgraded after a ques
   }
 });
 
-test('when the sidecar is killed, its open request fails, and the next one is answered', async () => {
+test('when the sidecar is killed, its open request fails, and the next one is answered', {
+  skip: process.platform !== 'linux' && 'Only Linux lists processes in files',
+}, async () => {
   program.script({ rules: [{ type: 'category.sync', do: 'hang' }] });
   const synced = page.evaluate(() =>
     window.listingApp.invoke('category.sync').then(

@@ -9,7 +9,7 @@ import { testDesktop, testWindow } from './test-desktop.ts';
 
 const folder = mkdtempSync(join(tmpdir(), '素材-'));
 after(() => rmSync(folder, { recursive: true }));
-const images = ['主图 "1".png', '2.jpg'].map(name => join(folder, name));
+const images = ['主图 (1) #.png', '2.jpg'].map(name => join(folder, name));
 for (const image of images) writeFileSync(image, '');
 mkdirSync(join(folder, '空文件夹'));
 process.env.HOME = folder;

@@ -8,7 +8,9 @@ import { testDesktop, testWindow } from './test-desktop.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'documents-'));
 after(() => rmSync(folder, { recursive: true }));
-const path = join(folder, '说明 "$(touch x)" #1.pdf');
+// Windows allows no such quotes in names.
+const quotes = process.platform === 'win32' ? "''" : '""';
+const path = join(folder, `说明 ${quotes}$(touch x) #1.pdf`);
 writeFileSync(
   path,
   '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[]/Count 0>>endobj\ntrailer<</Root 1 0 R>>',
@@ -37,7 +39,7 @@ test('a document window shows its file and its title, and can load nothing else'
 });
 
 test('the system gets the path unchanged, and a missing program is reported', {
-  skip: process.platform === 'win32',
+  skip: process.platform === 'win32' && 'Windows has its own way to open files',
 }, async () => {
   const opener = join(folder, 'xdg-open');
   const { PATH } = process.env;

@@ -28,7 +28,7 @@ function processesOf(profile: string): string[] {
 }
 
 test('the browser ends with its host, even when the host is killed', {
-  skip: process.platform !== 'linux',
+  skip: process.platform !== 'linux' && 'Only Linux lists processes in files',
 }, async () => {
   const profile = mkdtempSync(join(tmpdir(), 'vendara-'));
   const host = spawn(process.execPath, ['--input-type=module', '-e', HOST, profile], {
