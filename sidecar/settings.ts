@@ -32,7 +32,7 @@ const SAMPLE: Connection = {
 
 const LARGEST_FILE = 1024 * 1024;
 
-/** Until the seller saves settings, the program uses the shipped ones. Without those, it uses the sample connection. */
+/** Until the seller saves settings, the program uses the shipped connection. Without one, it uses the sample. */
 export async function prepareSettings({ root, records }: Sidecar): Promise<void> {
   if (records.read(CONNECTIONS, FEISHU)) return;
   const shipped = await shippedConnection(join(root, 'config/settings.json'));
@@ -69,7 +69,7 @@ function connection(records: Records): Connection {
 async function shippedConnection(file: string): Promise<Connection | undefined> {
   try {
     const shipped = (await readJson(file, { limit: LARGEST_FILE })) as Partial<SettingsChange & Settings>;
-    if (!shipped) return undefined;
+    if (shipped?.feishu_app_id === undefined) return undefined;
     const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
     return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
   } catch (error) {
