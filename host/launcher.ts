@@ -1,31 +1,33 @@
-import { existsSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { constants, Script } from 'node:vm';
 import { APP_TITLE } from '../contract/app.ts';
 import { showError } from '../platform/error-box.ts';
-import { LOCAL_SIDECAR } from './sidecar/local-sidecar.ts';
+import { LOCAL_SIDECAR } from './sidecar/command.ts';
 
 // The only script inside the packaged executable. The program's code is beside the executable, in `resources/app`. So
-// the executable is also the interpreter of the local sidecar.
+// the executable can also run the local sidecar.
 const folder = dirname(process.execPath);
-const script = process.argv.includes(LOCAL_SIDECAR) ? 'sidecar/main.ts' : 'host/main.ts';
-const path = join(folder, 'resources', 'app', script);
-if (existsSync(path)) start();
-else void reportMissingFiles();
+const program = join(folder, 'resources', 'app');
 
-function start(): void {
-  enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
-  // A script inside an executable can't import files. Code that is compiled with this option can.
-  const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER;
-  const load = new Script('address => import(address)', { importModuleDynamically }).runInThisContext();
-  void load(pathToFileURL(path).href);
+/** A script inside an executable can't import files. Code that is compiled with this option can. */
+const importFile = new Script('address => import(address)', {
+  importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
+}).runInThisContext() as (address: string) => Promise<unknown>;
+
+enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
+if (process.argv.includes(LOCAL_SIDECAR)) void run('sidecar/main.ts');
+else run('host/main.ts').catch(reportMissingFiles);
+
+function run(script: string): Promise<unknown> {
+  return importFile(pathToFileURL(join(program, script)).href);
 }
 
 /** Explorer can start a program that is still in the archive. It unpacks only the program then, without its files. */
-async function reportMissingFiles(): Promise<void> {
-  const text = `请先把压缩包全部解压，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
+async function reportMissingFiles(error: unknown): Promise<void> {
+  console.error(error);
+  const text = `程序文件不完整。请把压缩包全部解压，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
   await showError(`${APP_TITLE} 无法启动`, text);
   process.exit(1);
 }

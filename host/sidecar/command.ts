@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Paths } from '../paths.ts';
-import { LOCAL_SIDECAR } from './local-sidecar.ts';
+
+/** With this switch, the packaged executable runs the local sidecar. */
+export const LOCAL_SIDECAR = '--local-sidecar';
 
 export interface SidecarCommand {
   command: string;
