@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -16,7 +17,7 @@ const importFile = new Script('address => import(address)', {
   importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
 }).runInThisContext() as (address: string) => Promise<unknown>;
 
-enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
+if (existsSync(program)) enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
 if (process.argv.includes(LOCAL_SIDECAR)) void run('sidecar/main.ts');
 else run('host/main.ts').catch(reportMissingFiles);
 
