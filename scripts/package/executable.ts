@@ -34,10 +34,11 @@ const NODE_OPTIONS = {
 export async function createExecutable(node: Buffer, script: string): Promise<Uint8Array> {
   const mark = node.indexOf(`${MARK}0`);
   if (mark < 0) throw new Error('This build of Node has no place for a script');
-  node.write('1', mark + MARK.length);
+  const marked = Buffer.from(node);
+  marked.write('1', mark + MARK.length);
 
   // The signature of Node's publisher doesn't fit the changed file.
-  const executable = NtExecutable.from(node, { ignoreCert: true });
+  const executable = NtExecutable.from(marked, { ignoreCert: true });
   executable.newHeader.optionalHeader.subsystem = WINDOW_PROGRAM;
   const resources = NtExecutableResource.from(executable);
   const bin = bytesOf(await packScript(script));
