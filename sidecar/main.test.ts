@@ -49,11 +49,11 @@ test('a request with too many levels is refused, and the others still get their 
   const sidecar = startSidecar(t, testRoot());
   const { id, revision } = await sidecar.invoke('builder.create', {});
   for (const levels of [200, 3000]) {
-    const form = JSON.parse(`${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`);
-    const saving = sidecar.invoke('builder.save', { id, revision, form });
-    const other = sidecar.invoke('system.ping');
-    await assert.rejects(saving, { code: 'invalid_payload' });
-    await other;
+    const form = `${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`;
+    const payload = `{"id":"${id}","revision":${revision},"form":${form}}`;
+    sidecar.write(`{"request_id":"deep","type":"builder.save","payload":${payload}}\n`);
+    await sidecar.invoke('system.ping');
+    assert.match(sidecar.unsolicited.pop() ?? '', /"deep","ok":false,.*"code":"invalid_payload"/);
   }
 });
 
