@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { text } from '../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
-import { readJson } from '../platform/files.ts';
+import { BlockedFileError, readJson } from '../platform/files.ts';
 import type { Kind, Records } from './records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -73,6 +73,8 @@ async function shippedConnection(file: string): Promise<Connection | undefined> 
     const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
     return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
   } catch (error) {
+    // The next start of this sidecar tries it again. Empty settings would stay for ever.
+    if (error instanceof BlockedFileError) throw error;
     console.error(`${file} stays as it is and is not used; the settings begin empty.`, error);
     return NONE;
   }
