@@ -7,15 +7,17 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { bytesDigest } from '../platform/digest.ts';
+import { blockFile, runProgramsAsScripts } from '../platform/test-system.ts';
 import { openBackground } from './background.ts';
-import { createSidecar } from './sidecar/index.ts';
+import { createSidecar, type Sidecar } from './sidecar/index.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'host-background-'));
 after(() => rmSync(root, { recursive: true }));
 
-const INSTALLER = Buffer.from('#!/bin/sh\n');
+const INSTALLER = Buffer.from('// an installer\n');
 const keys = generateKeyPairSync('ed25519', {
   publicKeyEncoding: { type: 'spki', format: 'pem' },
   privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
@@ -80,8 +82,27 @@ test('an update can be installed when the sidecar does not start, because it may
   await assert.rejects(updates.invoke('updates.install'));
   assert.deepEqual(asked, ['system.ping'], 'the sidecar, where scheduled tasks wait, is back');
 
+  runProgramsAsScripts();
   for (const step of ['check', 'download', 'install']) await updates.invoke(`updates.${step}`);
   await quit.promise;
   close();
   await sidecar.end();
+});
+
+test('the listing jobs open as soon as another program frees their file', async t => {
+  let blocked = true;
+  blockFile(t, 'jobs.json', () => blocked);
+  const { workbench, exit } = openBackground({
+    paths: { root, program: root, resources: root, packaged: false },
+    version: '1.0.0',
+    desktop: {} as Desktop,
+    sidecar: {} as Sidecar,
+    invoke: () => Promise.reject(new Error('not asked')),
+    log() {},
+    onUpdate() {},
+  });
+  await assert.rejects(workbench(), /“jobs\.json”正被其他程序占用/);
+  blocked = false;
+  while (!(await workbench().catch(() => null))) await pause(100);
+  await exit();
 });

@@ -1,6 +1,7 @@
 import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
+import { BlockedFileError } from '../platform/files.ts';
 import type { Paths } from './paths.ts';
 import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
@@ -13,7 +14,8 @@ import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 /** The parts of the program that the first page doesn't need. Their code is loaded after the page is shown. */
 export interface Background {
   updates: HostUpdates;
-  workbench: Promise<OpenWorkbench | undefined>;
+  /** Settles when the last attempt to open the workbench has ended. */
+  workbench(): Promise<OpenWorkbench | undefined>;
   /** Must be called after every load of the page. */
   pageLoaded(): Promise<void>;
   /** Stops all checks for updates and all requests of other programs. */
@@ -31,6 +33,9 @@ export interface BackgroundOptions {
   log: Log;
   onUpdate(state: UpdateState): void;
 }
+
+/** How long to wait after the file with the listing jobs was blocked. */
+const NEXT_ATTEMPT_MS = 2_000;
 
 export function openBackground(options: BackgroundOptions): Background {
   const { paths, version, desktop, sidecar, invoke, log, onUpdate } = options;
@@ -50,17 +55,13 @@ export function openBackground(options: BackgroundOptions): Background {
     wakeSidecar: () => void sidecar.invoke('system.ping').catch(() => {}),
     quit: () => void desktop.close(),
   });
-  const workbench = openWorkbench({ paths, version, desktop, updates, invoke, log }).then(ready => {
-    opened = ready;
-    return ready;
-  });
-  // Commands that need the workbench get this error, too.
-  workbench.catch(() => {});
+  let workbench: Promise<OpenWorkbench | undefined>;
+  openJobs();
   const postUpdate = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
 
   return {
     updates,
-    workbench,
+    workbench: () => workbench,
     pageLoaded: postUpdate.ready,
     close() {
       updates.close();
@@ -72,4 +73,16 @@ export function openBackground(options: BackgroundOptions): Background {
       if (!updates.installing()) await postUpdate.exit();
     },
   };
+
+  /** When another program blocks the file with the jobs, it is tried again until the file is free. */
+  function openJobs(): void {
+    workbench = openWorkbench({ paths, version, desktop, updates, invoke, log }).then(ready => {
+      opened = ready;
+      return ready;
+    });
+    // Commands that need the workbench get this error, too.
+    workbench.catch(error => {
+      if (error instanceof BlockedFileError) setTimeout(openJobs, NEXT_ATTEMPT_MS).unref();
+    });
+  }
 }

@@ -1,9 +1,9 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { IMAGE_FORMATS } from '../contract/image-formats.ts';
 import { localImagePath } from '../contract/local-image.ts';
 import type { Served } from '../platform/desktop/index.ts';
-import { insideFolder, isBelow } from '../platform/files.ts';
+import { insideFolder, isBelow, readIfPresent } from '../platform/files.ts';
 
 /** The types of files by their extensions. */
 const IMAGE_TYPES: Record<string, string> = Object.fromEntries(
@@ -47,5 +47,6 @@ async function imageFile(root: string, path: string): Promise<Served> {
 
 async function serve(file: string, types: Record<string, string>): Promise<Served> {
   const contentType = types[extname(file).toLowerCase()];
-  return contentType ? { status: 200, contentType, body: await readFile(file) } : MISSING;
+  const body = contentType && (await readIfPresent(file));
+  return body ? { status: 200, contentType, body } : MISSING;
 }

@@ -1,4 +1,12 @@
-import { copyFileSync, existsSync, mkdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DRAFT_IMAGES } from '../contract/drafts.ts';
@@ -47,6 +55,8 @@ export function isMarketingTest(root: string): boolean {
 /** Creates the folders that the program needs. A newly installed program also gets its first settings. */
 export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });
+  // The folders may be there already, made by an administrator. Then only writing shows that the user can't write.
+  appendFileSync(join(root, 'runtime', 'instance.lock'), '');
 
   const settings = join(root, 'config');
   const shipped = join(resources, 'config');

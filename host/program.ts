@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { APP_TITLE } from '../contract/app.ts';
+import { DISK_FULL } from '../contract/phrases.ts';
 import { isLoopback, openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
-import { messageOf } from '../platform/failure.ts';
+import { isDiskFull, messageOf } from '../platform/failure.ts';
 import { lockProject, type ProjectLock } from '../platform/project-lock.ts';
 import { ensureLocalPaths, type Paths } from './paths.ts';
 import type { RunningHost } from './start.ts';
@@ -19,7 +20,10 @@ export async function runProgram(paths: Paths): Promise<void> {
     ensureLocalPaths(paths);
     log('local folders ready');
   } catch (error) {
-    await showError(`${APP_TITLE} 无法启动`, `不能准备本地文件夹：${paths.root}\n${messageOf(error)}`);
+    const reason = isDiskFull(error)
+      ? DISK_FULL
+      : `商品、设置和登录都保存在程序自己的文件夹里，但现在不能写入：${paths.root}\n请把整个文件夹移到桌面或“文档”中，再重新打开`;
+    await showError(`${APP_TITLE} 无法启动`, reason);
     process.exit(1);
   }
 

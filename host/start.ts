@@ -84,7 +84,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       invoke: async type => (await backgroundOpened.promise).updates.invoke(type),
       installing: () => background?.updates.installing() ?? false,
     },
-    workbench: async () => (await backgroundOpened.promise).workbench,
+    workbench: async () => (await backgroundOpened.promise).workbench(),
   });
   const { invoke, requestUI } = router;
   const carryOutStep = createDesktop({ invoke, requestUI, send: postEvent, version });

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { DisplayState } from '../contract/appearance.ts';
 import type { MainWindow, WindowEvents } from '../platform/desktop/index.ts';
+import { blockFile } from '../platform/test-system.ts';
 import { attach, fitApprovedLayout } from './window-display.ts';
 
 /** A stand-in for the window, with its own file for the display size. It notes the zoom and the posted messages. */
@@ -61,6 +62,16 @@ test('a damaged file gives the standard size and is renamed', async t => {
     assert.notEqual(join(folder, kept), file);
   }
   assert.deepEqual(warn.mock.calls[0]?.arguments, ['显示大小记录无效，恢复100%']);
+});
+
+test('a file that another program blocks keeps its size for the next start', async t => {
+  const { window, file, folder } = openWindow(t, '{"percent":110}');
+  let blocked = true;
+  blockFile(t, file, () => blocked);
+  assert.equal((await attach(window, file).command({ action: 'get' })).percent, 100);
+  assert.deepEqual(readdirSync(folder), ['display-size.json']);
+  blocked = false;
+  assert.equal((await attach(window, file).command({ action: 'get' })).percent, 110);
 });
 
 test('the page gets its size after every load, and once after a resize has ended', async t => {

@@ -6,7 +6,7 @@ import {
 } from '../contract/appearance.ts';
 import type { Payload } from '../contract/commands/index.ts';
 import type { MainWindow } from '../platform/desktop/index.ts';
-import { keepDamagedFile, readJson, replaceFile } from '../platform/files.ts';
+import { BlockedFileError, keepDamagedFile, readJson, replaceFile } from '../platform/files.ts';
 import { refuse } from '../platform/refusal.ts';
 import { createTurns } from '../platform/turns.ts';
 
@@ -117,7 +117,9 @@ async function savedPercent(file: string): Promise<number> {
     return saved === undefined
       ? STANDARD_PERCENT
       : validPercent((saved as { percent?: unknown } | null)?.percent);
-  } catch {
+  } catch (error) {
+    // The next start can read it again.
+    if (error instanceof BlockedFileError) return STANDARD_PERCENT;
     console.warn('显示大小记录无效，恢复100%');
     await keepDamagedFile(file).catch(() => {});
     return STANDARD_PERCENT;

@@ -1,6 +1,6 @@
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
-import { DamagedFileError } from '../platform/files.ts';
+import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import type { Workbench } from './collaborators.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
@@ -25,13 +25,14 @@ interface Surroundings {
 }
 
 /**
- * Opens the listing jobs, and the local API if it is switched on. It fails only when the seller has to repair a file.
- * After any other error, which is in the log, the result is undefined.
+ * Opens the listing jobs, and the local API if it is switched on. It fails only when another program blocks a file, or
+ * when the seller has to repair one. After any other error, which is in the log, the result is undefined.
  */
 export async function openWorkbench(surroundings: Surroundings): Promise<OpenWorkbench | undefined> {
   try {
     return await startWorkbench(surroundings);
   } catch (error) {
+    if (error instanceof BlockedFileError) throw error;
     surroundings.log(`workbench not started ${traceOf(error)}`);
     if (error instanceof DamagedFileError) throw error;
   }

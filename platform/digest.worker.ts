@@ -1,17 +1,23 @@
 // Reads files in a separate thread and in pieces. Otherwise a file of a hundred megabytes would block the program.
 import { createHash } from 'node:crypto';
+import { on } from 'node:events';
 import { closeSync, openSync, readSync } from 'node:fs';
-import { parentPort } from 'node:worker_threads';
+import { type MessagePort, parentPort } from 'node:worker_threads';
+import { whenFree } from './files.ts';
 
 const piece = Buffer.allocUnsafe(256 * 1024);
+const port = parentPort as MessagePort;
 
-parentPort?.on('message', (paths: string[]) => {
+// One after the other: the answers must come in the order of the requests.
+for await (const [paths] of on(port, 'message')) {
   try {
-    parentPort?.postMessage({ digests: paths.map(digestFile) });
+    const digests: string[] = [];
+    for (const path of paths) digests.push(await whenFree(path, async () => digestFile(path)));
+    port.postMessage({ digests });
   } catch (error) {
-    parentPort?.postMessage({ error });
+    port.postMessage({ error });
   }
-});
+}
 
 function digestFile(path: string): string {
   const digest = createHash('sha256');

@@ -12,9 +12,11 @@ export function messageOf(error: unknown): string {
   return isDiskFull(error) ? DISK_FULL : error.message;
 }
 
-/** The same with the stack, for logs. */
+/** The same with the stack and the causes, for logs. */
 export function traceOf(error: unknown): string {
-  return (error instanceof Error && error.stack) || messageOf(error);
+  if (!(error instanceof Error)) return messageOf(error);
+  const trace = error.stack || messageOf(error);
+  return error.cause === undefined ? trace : `${trace}\n${traceOf(error.cause)}`;
 }
 
 export function isDiskFull(error: unknown): boolean {

@@ -17,6 +17,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { DISK_FULL } from '../contract/phrases.ts';
 import { messageOf } from './failure.ts';
 import { DamagedFileError, insideFolder, isBelow, keepDamagedFile, readJson, replaceFile } from './files.ts';
+import { blockFile, noLinks } from './test-system.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'));
 after(() => rmSync(folder, { recursive: true }));
@@ -86,8 +87,18 @@ test('a rename that is refused for moments is repeated, any other refusal is fin
   assert.equal(readFileSync(path, 'utf8'), 'new');
 });
 
+test('a file is read as soon as another program frees it, and a file that stays blocked is named', async t => {
+  const path = join(emptyFolder('blocked'), '接入任务.json');
+  writeFileSync(path, '[1]');
+  let refusals = 3;
+  blockFile(t, path, () => refusals-- > 0);
+  assert.deepEqual(await readJson(path, { limit: 20 }), [1]);
+  refusals = Number.POSITIVE_INFINITY;
+  await assert.rejects(readJson(path, { limit: 20 }), { message: /^“接入任务\.json”正被其他程序占用/ });
+});
+
 test('a new name is flushed with its folder, where there is a way to do that', {
-  skip: process.platform === 'win32',
+  skip: process.platform === 'win32' && 'Windows can flush no folder',
 }, async t => {
   const place = emptyFolder('flushed');
   const path = join(place, 'store.json');
@@ -149,8 +160,6 @@ test('a path inside a folder is let through, every way out of it is refused', ()
   const job = join(place, 'job');
   mkdirSync(join(job, 'inputs'), { recursive: true });
   writeFileSync(join(job, 'a.png'), '');
-  symlinkSync(place, join(job, 'out'));
-  symlinkSync(join(job, 'a.png'), join(job, 'link.png'));
 
   const allowed: [segments: string[], path: string][] = [
     [['a.png'], 'a.png'],
@@ -167,9 +176,6 @@ test('a path inside a folder is let through, every way out of it is refused', ()
     ['..', /越界/],
     ['inputs/../../job2/a.png', /越界/],
     [join(job, 'a.png'), /相对路径/],
-    ['out/job/a.png', /目录不能为链接/],
-    ['out/missing', /目录不能为链接/],
-    ['link.png', /文件不能为链接/],
     ...['NUL', 'inputs/com1.png', 'a.png:stream', 'a.png.', 'inputs /a.png', 'a\0.png'].map(
       (name): [string, RegExp] => [name, /不允许的名称/],
     ),
@@ -183,16 +189,25 @@ test('only what truly lies below a folder counts as below it', async () => {
   mkdirSync(root);
   mkdirSync(join(place, 'root2'));
   for (const file of ['root/in.png', 'root2/out.png']) writeFileSync(join(place, file), '');
-  symlinkSync(join(place, 'root2', 'out.png'), join(root, 'leads-out.png'));
-  symlinkSync(root, join(place, 'other-name'));
-
   const cases: [path: string, below: boolean][] = [
     ['root/in.png', true],
-    ['other-name/in.png', true],
     ['root', false],
     ['root2/out.png', false],
-    ['root/leads-out.png', false],
     ['root/missing.png', false],
   ];
   for (const [path, below] of cases) assert.equal(await isBelow(root, join(place, path)), below, path);
+});
+
+test('no link leads out of a folder', { skip: noLinks }, async () => {
+  const place = emptyFolder('links');
+  const job = join(place, 'job');
+  mkdirSync(job);
+  for (const file of ['out.png', 'job/a.png']) writeFileSync(join(place, file), '');
+  symlinkSync(place, join(job, 'out'));
+  symlinkSync(join(place, 'out.png'), join(job, 'link.png'));
+  for (const path of ['out/job/a.png', 'out/missing'])
+    assert.throws(() => insideFolder(job, path), { message: /目录不能为链接/ }, path);
+  assert.throws(() => insideFolder(job, 'link.png'), { message: /文件不能为链接/ });
+  assert.equal(await isBelow(job, join(job, 'link.png')), false);
+  assert.equal(await isBelow(job, join(job, 'out/job/a.png')), true);
 });

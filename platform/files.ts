@@ -13,6 +13,7 @@ import {
 } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { Refusal } from './refusal.ts';
 import { createTurns } from './turns.ts';
 
 /** The content of a file, in one piece or in several. A large file is created and written in pieces. */
@@ -22,9 +23,18 @@ export type FileData =
 /** The file can be read, but its content is damaged. */
 export class DamagedFileError extends Error {}
 
+/** Another program has blocked the file for longer than a moment, or the user has no right to it. */
+export class BlockedFileError extends Refusal {
+  constructor(path: string, cause: unknown) {
+    const reason = `“${basename(path)}”正被其他程序占用（例如备份或杀毒软件），暂时不能使用`;
+    super(`${reason}。请稍后再试；如果一直这样，请检查它的访问权限`, { status: 503, code: 'blocked_file' });
+    this.cause = cause;
+  }
+}
+
 /** Virus scanners and other programs block a file only for moments. So the work is tried again. */
-const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
-const BUSY_PAUSES = [20, 50, 100, 200, 400, 800];
+const BLOCKED = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const BLOCKED_PAUSES_MS = [20, 50, 100, 200, 400, 800];
 
 /**
  * Windows reads these names as devices or streams, or changes them. They are refused on every system, because the
@@ -47,30 +57,38 @@ export function replaceFile(path: string, data: FileData): Promise<void> {
   return inTurn(target, () => writeBeside(target, data));
 }
 
-/** Works with a file, and tries again while another program blocks it. */
-export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
-  for (const wait of BUSY_PAUSES) {
+/**
+ * Works with a file or a folder, and tries again while another program blocks it. Fails with a `BlockedFileError` when
+ * this takes too long.
+ */
+export async function whenFree<T>(path: string, work: () => Promise<T>): Promise<T> {
+  for (let tries = 0; ; tries += 1) {
     try {
       return await work();
     } catch (error) {
-      if (!BUSY.has(errorCode(error))) throw error;
+      if (!BLOCKED.has(errorCode(error))) throw error;
+      const wait = BLOCKED_PAUSES_MS[tries];
+      if (wait === undefined) throw new BlockedFileError(path, error);
+      await pause(wait);
     }
-    await pause(wait);
   }
-  return await work();
 }
 
 export async function readIfPresent(path: string): Promise<Buffer | undefined> {
   try {
-    return await whenFree(() => readFile(path));
+    return await whenFree(path, () => readFile(path));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
   }
 }
 
+export function removeIfPresent(path: string): Promise<void> {
+  return whenFree(path, () => rm(path, { force: true }));
+}
+
 /** Renames a file or a folder. After that, not even a power failure brings the old name back. */
 export async function renameSafely(from: string, to: string): Promise<void> {
-  await whenFree(() => rename(from, to));
+  await whenFree(to, () => rename(from, to));
   // Windows and some file systems can't flush a folder. The file has its new name all the same.
   if (process.platform !== 'win32') await flushFolder(dirname(to)).catch(() => {});
 }
@@ -106,11 +124,13 @@ export async function readJson(path: string, { limit }: { limit: number }): Prom
 }
 
 /** The content of a file. Fails when it has more than `limit` bytes. */
-export async function readLimited(path: string, limit: number): Promise<Buffer> {
-  await using file = await open(path);
-  const { size } = await file.stat();
-  if (size > limit) throw new Error(`文件“${basename(path)}”过大，无法读取`);
-  return await file.readFile();
+export function readLimited(path: string, limit: number): Promise<Buffer> {
+  return whenFree(path, async () => {
+    await using file = await open(path);
+    const { size } = await file.stat();
+    if (size > limit) throw new Error(`文件“${basename(path)}”过大，无法读取`);
+    return await file.readFile();
+  });
 }
 
 /** Keeps a damaged file under a new name, and returns its new path. */
@@ -180,10 +200,10 @@ async function writeBeside(target: string, data: FileData): Promise<void> {
   });
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
-    await writeFlushed(temporary, data);
+    await writeFlushed(await whenFree(target, () => open(temporary, 'wx')), data);
     await renameSafely(temporary, target);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
 }
@@ -193,8 +213,8 @@ async function flushFolder(path: string): Promise<void> {
   await folder.sync();
 }
 
-async function writeFlushed(path: string, data: FileData): Promise<void> {
-  await using file = await open(path, 'wx');
+async function writeFlushed(opened: FileHandle, data: FileData): Promise<void> {
+  await using file = opened;
   if (typeof data === 'string' || data instanceof Uint8Array) await file.writeFile(data);
   else await writePieces(file, data);
   await file.sync();

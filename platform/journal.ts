@@ -1,6 +1,6 @@
-import { open, rm } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
-import { DamagedFileError, readIfPresent, replaceFile, whenFree } from './files.ts';
+import { DamagedFileError, readIfPresent, removeIfPresent, replaceFile, whenFree } from './files.ts';
 
 /**
  * A file with one JSON value in each line. An entry is stored completely or not at all. Only one call may run at a
@@ -28,7 +28,7 @@ export async function openJournal(path: string, take: (entry: unknown) => void):
     size: () => size,
     async append(entry) {
       const line = journalLine(entry);
-      await whenFree(async () => {
+      await whenFree(path, async () => {
         await using file = await open(path, 'r+');
         // On a full disk, for example, an entry may have been written only in part. That part is removed here.
         await file.truncate(size);
@@ -47,7 +47,7 @@ export async function openJournal(path: string, take: (entry: unknown) => void):
       size = lines.reduce((sum, { length }) => sum + length, 0);
     },
     async remove() {
-      await whenFree(() => rm(path, { force: true }));
+      await removeIfPresent(path);
       size = 0;
     },
   };

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { logWriter, openLog } from './log-file.ts';
 
 test('only its owner can read a log, also one that all could read before', {
-  skip: process.platform === 'win32',
+  skip: process.platform === 'win32' && 'Windows files have no such mode',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'logs-'));
   t.after(() => rmSync(folder, { recursive: true }));

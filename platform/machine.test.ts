@@ -18,7 +18,9 @@ function windowsWith(name: string, reg: string) {
   return { platform: 'win32' as const, env: { SystemRoot: join(folder, name) } };
 }
 
-test('on Windows, the id comes from the registry, or the read fails', async () => {
+const notOnWindows = { skip: process.platform === 'win32' && 'Windows starts no script in place of reg.exe' };
+
+test('on Windows, the id comes from the registry, or the read fails', notOnWindows, async () => {
   const found = `[ "$1 $2 $4" = 'query HKLM\\SOFTWARE\\Microsoft\\Cryptography MachineGuid' ] &&
     printf '\\r\\nHKEY_LOCAL_MACHINE\\\\SOFTWARE\\r\\n    MachineGuid    REG_SZ    ${ID}\\r\\n\\r\\n'`;
   const signal = AbortSignal.timeout(10_000);
@@ -27,7 +29,7 @@ test('on Windows, the id comes from the registry, or the read fails', async () =
   await assert.rejects(readMachineId(signal, windowsWith('refused', `echo ${ID}; exit 1`)), UNREADABLE);
 });
 
-test('a tool that hangs is ended after the time limit', async () => {
+test('a tool that hangs is ended after the time limit', notOnWindows, async () => {
   const pid = join(folder, 'pid');
   const hanging = windowsWith('hanging', `echo $$ > '${pid}'; exec sleep 60`);
   await assert.rejects(readMachineId(AbortSignal.timeout(1_000), hanging), UNREADABLE);
@@ -36,7 +38,7 @@ test('a tool that hangs is ended after the time limit', async () => {
   assert.equal(running(), false);
 });
 
-test('on other systems, every read returns the same id', async () => {
+test('every read returns the same id', async () => {
   const id = await readMachineId(AbortSignal.timeout(10_000));
   assert.match(id, /^[\da-f-]{32,36}$/);
   assert.equal(await readMachineId(AbortSignal.timeout(10_000)), id);

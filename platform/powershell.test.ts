@@ -4,14 +4,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { askPowerShell } from './powershell.ts';
+import { runProgramsAsScripts } from './test-system.ts';
 
-/** A stand-in for Windows PowerShell. It returns the sent title, and fails when the command line contains the title. */
-const STAND_IN = `#!${process.execPath}
+/**
+ * A stand-in for Windows PowerShell. It returns the sent title and the mark of a script that has ended. It fails when
+ * the command line contains the title.
+ */
+const STAND_IN = `
 const { text } = require('node:stream/consumers');
 text(process.stdin).then(sent => {
   const { title } = JSON.parse(Buffer.from(sent, 'base64'));
+  if (title === '') return;
   if (process.argv.at(-1).includes(title)) process.exit(1);
-  process.stdout.write(Buffer.from(title).toString('base64'));
+  process.stdout.write(Buffer.from(title.trim()).toString('base64') + '.\\r\\n');
 });
 `;
 
@@ -19,14 +24,16 @@ const folder = mkdtempSync(join(tmpdir(), 'windows-'));
 after(() => rmSync(folder, { recursive: true }));
 const tools = join(folder, 'System32', 'WindowsPowerShell', 'v1.0');
 mkdirSync(tools, { recursive: true });
-writeFileSync(join(tools, 'powershell.exe'), STAND_IN, { mode: 0o755 });
+writeFileSync(join(tools, 'powershell.exe'), STAND_IN);
+runProgramsAsScripts();
 
-test('data is sent separately from the script, and a failed script gives no answer', async () => {
-  const system = { platform: 'win32' as const, env: { SystemRoot: folder } };
-  const title = `导出 '$(calc)' "`;
-  assert.equal(await askPowerShell('AnswerText $data.title', { title }, { system }), title);
-  assert.equal(
-    await askPowerShell('', { title: '' }, { system }).catch(error => error.message),
-    '系统操作失败',
-  );
+const system = { platform: 'win32' as const, env: { SystemRoot: folder } };
+const ask = (title: string) => askPowerShell('AnswerText $data.title', { title }, { system });
+
+test('data is sent separately from the script, and the answer may be empty', async () => {
+  for (const title of [`导出 '$(calc)' "`, '    ']) assert.equal(await ask(title), title.trim());
+});
+
+test('a script that fails, or that PowerShell did not run, gives no answer', async () => {
+  for (const title of ['$data', '']) await assert.rejects(ask(title), { message: '系统操作失败' });
 });

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { type System, windowsTool } from './system.ts';
 
@@ -6,6 +7,7 @@ export interface ScriptOptions {
   system?: System;
   /** The error message for the user when the script fails. */
   failure?: string;
+  launch?: typeof spawn;
 }
 
 /**
@@ -16,6 +18,12 @@ const BYTES = `
 $ErrorActionPreference = 'Stop'
 $sent = [Convert]::FromBase64String((@($input) -join '') + [Console]::In.ReadToEnd())
 function Answer([byte[]]$bytes) { [Console]::Out.Write([Convert]::ToBase64String($bytes)) }
+`;
+
+/** The end of every script. Without this mark, PowerShell didn't run the script, and its empty answer is none. */
+const END_MARK = '.';
+const END = `
+[Console]::Out.Write('${END_MARK}')
 `;
 
 /** The same for a script that gets an object in `$data` and returns a text with `AnswerText`. */
@@ -41,24 +49,30 @@ $owner.Activate()
 export async function runPowerShell(
   script: string,
   sent: Uint8Array,
-  { system = process, failure = '系统操作失败' }: ScriptOptions = {},
+  { system = process, failure = '系统操作失败', launch = spawn }: ScriptOptions = {},
 ): Promise<Buffer> {
-  const powershell = windowsTool(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  const powershell = findPowerShell(system);
   if (!powershell) throw new Error(failure);
-  const child = spawn(powershell, ['-NoProfile', '-NonInteractive', '-Command', BYTES + script], {
-    stdio: ['pipe', 'pipe', 'ignore'],
-    windowsHide: true,
-  });
-  const ended = new Promise<number | null>((resolve, reject) => {
-    child.on('error', reject);
-    child.on('close', resolve);
-  });
-  // Writing fails when the script ends before it has read everything. Then its exit code shows the failure.
-  child.stdin.on('error', () => {});
-  child.stdin.end(Buffer.from(sent).toString('base64'));
-  const [answer, code] = await Promise.all([text(child.stdout), ended]);
-  if (code !== 0) throw new Error(failure);
-  return Buffer.from(answer.trim(), 'base64');
+  try {
+    const child = launch(powershell, ['-NoProfile', '-NonInteractive', '-Command', BYTES + script + END], {
+      stdio: ['pipe', 'pipe', 'ignore'],
+      windowsHide: true,
+    });
+    // Writing fails when the script ends before it has read everything. Then its exit code shows the failure.
+    child.stdin.on('error', () => {});
+    child.stdin.end(Buffer.from(sent).toString('base64'));
+    const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'close')]);
+    const answer = output.trim();
+    if (code !== 0 || !answer.endsWith(END_MARK)) throw new Error(`PowerShell ended with code ${code}`);
+    return Buffer.from(answer.slice(0, -END_MARK.length), 'base64');
+  } catch (cause) {
+    throw new Error(failure, { cause });
+  }
+}
+
+/** The path of the PowerShell that comes with Windows. */
+export function findPowerShell(system: System): string | undefined {
+  return windowsTool(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
 }
 
 /** The same for a script that gets an object in `$data` and returns a text with `AnswerText`. */

@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { lockProject } from './project-lock.ts';
 
+const ON_WINDOWS = process.platform === 'win32';
+
 const folder = mkdtempSync(join(tmpdir(), 'instance-'));
 process.env.XDG_CONFIG_HOME = folder;
 after(() => rmSync(folder, { recursive: true }));
@@ -44,8 +46,9 @@ test('a second program calls the first one; after the first one is killed, the l
   assert.equal(await said(first), 'first');
 
   const called = said(first);
-  symlinkSync(root, join(folder, 'other-name'));
-  assert.equal(await lockProject(join(folder, 'other-name'), assert.fail), null);
+  const otherName = ON_WINDOWS ? root.toUpperCase() : join(folder, 'other-name');
+  if (!ON_WINDOWS) symlinkSync(root, otherName);
+  assert.equal(await lockProject(otherName, assert.fail), null);
   assert.equal(await called, 'called');
 
   first.kill('SIGKILL');
@@ -68,7 +71,9 @@ test('when many programs start at the same time, only one gets the lock', async 
   assert.equal(answers.filter(answer => answer.includes('first')).length, 1, answers.join());
 });
 
-test('a private folder that others can write to is refused', async () => {
+test('a private folder that others can write to is refused', {
+  skip: ON_WINDOWS && 'Windows needs no private folder',
+}, async () => {
   const own = join(folder, 'vendara');
   chmodSync(own, 0o777);
   await assert.rejects(lockProject(project('open'), assert.fail), /可被其他用户访问/);

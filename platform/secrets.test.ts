@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { decrypt, encrypt } from './secrets.ts';
+import { runProgramsAsScripts } from './test-system.ts';
 
 const FAILED = { message: 'Windows当前用户凭据加解密失败' };
 const TEXT = '密钥 "k" $x\n';
@@ -33,7 +34,7 @@ after(() => {
  * A stand-in for Windows PowerShell. It "encrypts" by inverting every byte and adding a mark. It counts its calls, and
  * fails like the real one for a value that was never encrypted.
  */
-const STAND_IN = String.raw`#!${process.execPath}
+const STAND_IN = String.raw`
 const { appendFileSync } = require('node:fs');
 const { text } = require('node:stream/consumers');
 appendFileSync(process.env.CALLS, '.');
@@ -45,7 +46,7 @@ text(process.stdin).then(input => {
   if (operation === 'Unprotect' && bytes.at(-1) !== 0) process.exit(1);
   const mark = operation === 'Protect' ? [0] : [];
   const plain = operation === 'Protect' ? bytes : bytes.subarray(0, -1);
-  process.stdout.write(Buffer.of(...plain.map(byte => ~byte), ...mark).toString('base64') + '\r\n');
+  process.stdout.write(Buffer.of(...plain.map(byte => ~byte), ...mark).toString('base64') + '.\r\n');
 });
 `;
 
@@ -53,9 +54,11 @@ text(process.stdin).then(input => {
 function systemFolder(name: string, script: string): string {
   const tools = join(folder, name, 'System32', 'WindowsPowerShell', 'v1.0');
   mkdirSync(tools, { recursive: true });
-  writeFileSync(join(tools, 'powershell.exe'), script, { mode: 0o755 });
+  writeFileSync(join(tools, 'powershell.exe'), script);
   return join(folder, name);
 }
+
+runProgramsAsScripts();
 
 function windows(env: NodeJS.ProcessEnv) {
   return { platform: 'win32' as const, env };
@@ -74,13 +77,17 @@ test('on Windows, PowerShell encrypts a text, with one call for each value', asy
 
 test('on Windows, encryption fails when PowerShell is missing or fails, and no other way is tried', async () => {
   await assert.rejects(encrypt(TEXT, windows({})), FAILED);
-  await assert.rejects(encrypt(TEXT, windows({ SystemRoot: folder })), { code: 'ENOENT' });
-  const refusing = systemFolder('refusing', '#!/bin/sh\nexit 1\n');
+  await assert.rejects(encrypt(TEXT, windows({ SystemRoot: folder })), FAILED);
+  const refusing = systemFolder('refusing', 'process.exit(1)');
   await assert.rejects(encrypt('x'.repeat(1_000_000), windows({ SystemRoot: refusing })), FAILED);
+  const idle = systemFolder('idle', '');
+  await assert.rejects(encrypt(TEXT, windows({ SystemRoot: idle })), FAILED);
   assert.equal(existsSync(ownFolder), false);
 });
 
-test('on other systems, a text is encrypted with a key that only the user can read', async () => {
+test('on other systems, a text is encrypted with a key that only the user can read', {
+  skip: process.platform === 'win32' && 'Windows encrypts with its own data protection',
+}, async () => {
   const values = await Promise.all([TEXT, TEXT, ''].map(text => encrypt(text)));
   assert.deepEqual(await Promise.all(values.map(value => decrypt(value))), [TEXT, TEXT, '']);
   assert.deepEqual(readdirSync(ownFolder), ['secrets.key']);

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { installSystemPackages } from './system-packages.ts';
+import { installWindowPackages } from './system-packages.ts';
 
 /**
  * Prepares a display for the windows. When the machine has none, it starts a virtual one, which ends with this process.
@@ -8,7 +8,7 @@ import { installSystemPackages } from './system-packages.ts';
  */
 export async function openDisplay(): Promise<boolean> {
   const virtual = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
-  installSystemPackages({ virtualDisplay: virtual });
+  installWindowPackages({ virtualDisplay: virtual });
   if (!virtual) return false;
 
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {

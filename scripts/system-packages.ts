@@ -17,10 +17,14 @@ const VIRTUAL_DISPLAY: Need[] = [
   { package: 'openbox', present: () => onPath('openbox') },
 ];
 
-/** Installs the missing packages that the window needs. Without root rights, it only prints the command for it. */
-export function installSystemPackages(options: { virtualDisplay: boolean }): void {
+/** Installs the missing packages that the window needs. */
+export function installWindowPackages(options: { virtualDisplay: boolean }): void {
   if (process.platform !== 'linux') return;
-  const needs = options.virtualDisplay ? [...WINDOW, ...VIRTUAL_DISPLAY] : WINDOW;
+  installMissing(options.virtualDisplay ? [...WINDOW, ...VIRTUAL_DISPLAY] : WINDOW);
+}
+
+/** Without root rights, it only prints the command. */
+export function installMissing(needs: Need[]): void {
   const missing = needs.filter(need => !need.present()).map(need => need.package);
   if (missing.length === 0) return;
   const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
@@ -55,6 +59,6 @@ function output(command: string, parameters: string[]): string {
   return spawnSync(command, parameters, { encoding: 'utf8' }).stdout?.trim() ?? '';
 }
 
-function onPath(program: string): boolean {
+export function onPath(program: string): boolean {
   return output('which', [program]) !== '';
 }

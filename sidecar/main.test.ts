@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { DISK_FULL } from '../contract/phrases.ts';
@@ -49,12 +49,21 @@ test('a request with too many levels is refused, and the others still get their 
   const sidecar = startSidecar(t, testRoot());
   const { id, revision } = await sidecar.invoke('builder.create', {});
   for (const levels of [200, 3000]) {
-    const form = JSON.parse(`${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`);
-    const saving = sidecar.invoke('builder.save', { id, revision, form });
-    const other = sidecar.invoke('system.ping');
-    await assert.rejects(saving, { code: 'invalid_payload' });
-    await other;
+    const form = `${'{"inner":'.repeat(levels)}{}${'}'.repeat(levels)}`;
+    const payload = `{"id":"${id}","revision":${revision},"form":${form}}`;
+    sidecar.write(`{"request_id":"deep","type":"builder.save","payload":${payload}}\n`);
+    await sidecar.invoke('system.ping');
+    assert.match(sidecar.unsolicited.pop() ?? '', /"deep","ok":false,.*"code":"invalid_payload"/);
   }
+});
+
+test('a log that another program blocks stops no request', async t => {
+  const root = testRoot();
+  // A folder in its place can't be written either.
+  mkdirSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), { recursive: true });
+  const sidecar = startSidecar(t, root);
+  await sidecar.invoke('system.ping');
+  assert.match(sidecar.errors(), /can't be written/);
 });
 
 test('a full disk is reported as such, and the draft stays as it was', async t => {

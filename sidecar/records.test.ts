@@ -2,18 +2,20 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { DatabaseSync } from 'node:sqlite';
+import { type TestContext, test } from 'node:test';
 import { type Kind, openRecords } from './records.ts';
 
 const NOTES: Kind<string> = { name: 'notes' };
 
-test('a failed change stores nothing, and inside another change only its own writes are undone', async t => {
+function newDatabase(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-records-'));
-  const records = await openRecords(join(folder, 'app.db'));
-  t.after(() => {
-    records.close();
-    rmSync(folder, { recursive: true });
-  });
+  t.after(() => rmSync(folder, { recursive: true }));
+  return join(folder, 'app.db');
+}
+
+test('a failed change stores nothing, and inside another change only its own writes are undone', async t => {
+  const records = await openRecords(newDatabase(t));
   const note = (text: string) => records.write(NOTES, text, text);
   const failing = (text: string) => () => {
     note(text);
@@ -27,4 +29,21 @@ test('a failed change stores nothing, and inside another change only its own wri
   });
   assert.throws(() => records.change(failing('whole')));
   assert.deepEqual(records.readAll(NOTES), ['before', 'after']);
+  records.close();
+});
+
+test('a database that another program has blocked for a moment still takes changes', async t => {
+  const file = newDatabase(t);
+  (await openRecords(file)).close();
+  const { exec } = DatabaseSync.prototype;
+  let blocked = true;
+  t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    // Windows lets SQLite open a blocked file only for reading.
+    if (blocked) exec.call(this, 'PRAGMA query_only = ON');
+    blocked = false;
+    exec.call(this, sql);
+  });
+  const records = await openRecords(file);
+  records.write(NOTES, 'after', 'after');
+  records.close();
 });

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../platform/failure.ts';
 import { keepDamagedFile } from '../platform/files.ts';
 
@@ -44,14 +45,18 @@ const SCHEMA = `
   )`;
 
 const DAMAGED = { SQLITE_CORRUPT: 11, SQLITE_NOTADB: 26 };
+/** Another program blocks the file on Windows. Then SQLite opens it only for reading, or not at all. */
+const BLOCKED = { SQLITE_READONLY: 8, SQLITE_CANTOPEN: 14 };
+/** Virus scanners block a file for moments, and backups for seconds. */
+const BLOCKED_LIMIT_MS = 10_000;
 
 /** Opens the database. A damaged one is renamed, and a new one replaces it. */
 export async function openRecords(file: string): Promise<Records> {
   mkdirSync(dirname(file), { recursive: true });
   try {
-    return openDatabase(file);
+    return await openWhenFree(file);
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isOneOf(DAMAGED, error)) throw error;
     const kept = await setDatabaseAside(file);
     console.error(`${file} is damaged (${error.message}). It is kept as ${kept}; starting afresh.`);
     const records = openDatabase(file);
@@ -76,12 +81,26 @@ export function changeInBackground(records: Records, work: () => void): void {
   }
 }
 
+async function openWhenFree(file: string): Promise<Records> {
+  const deadline = Date.now() + BLOCKED_LIMIT_MS;
+  for (;;) {
+    try {
+      return openDatabase(file);
+    } catch (error) {
+      if (!isOneOf(BLOCKED, error) || Date.now() > deadline) throw error;
+    }
+    await pause(100);
+  }
+}
+
 function openDatabase(file: string): Records {
   const database = new DatabaseSync(file, { timeout: 5000 });
   try {
     verify(database);
     database.exec('PRAGMA journal_mode = WAL');
     database.exec(SCHEMA);
+    // This fails when the file is open only for reading. Without it, all changes would fail until the next start.
+    database.exec('BEGIN; PRAGMA user_version = 0; ROLLBACK');
     return recordsOf(database);
   } catch (error) {
     database.close();
@@ -169,10 +188,10 @@ function verify(database: DatabaseSync): void {
   if (found !== 'ok') throw Object.assign(new Error(String(found)), { errcode: DAMAGED.SQLITE_CORRUPT });
 }
 
-function isDamage(error: unknown): error is Error {
+function isOneOf(kinds: Record<string, number>, error: unknown): error is Error {
   // The low byte is the kind of error, the rest its details.
   const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
-  return Object.values(DAMAGED).includes(code);
+  return Object.values(kinds).includes(code);
 }
 
 /** Renames the database with its write-ahead log. SQLite would use the old log for the new database otherwise. */

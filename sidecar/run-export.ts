@@ -56,7 +56,7 @@ async function writeNewFile(stem: string, content: string): Promise<string> {
     await replaceFile(path, content);
     return path;
   } catch (error) {
-    await rm(path, { force: true });
+    await rm(path, { force: true }).catch(() => {});
     throw error;
   }
 }

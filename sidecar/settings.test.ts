@@ -11,6 +11,7 @@ const LINK = 'https://x.feishu.cn/base/x';
 test('the first settings are the shipped ones; a damaged file stays and leaves Feishu unconnected', async t => {
   const cases: [shipped: unknown, appId: string | undefined, connected: boolean][] = [
     [undefined, undefined, true],
+    [{ update_feed_url: '' }, undefined, true],
     ['{"feishu_app_id": "cli', '', false],
     [{ feishu_app_id: '', feishu_base_url: '' }, '', false],
     [{ feishu_app_id: 'cli_1', feishu_base_url: LINK, feishu_app_secret: 's' }, 'cli_1', true],
@@ -38,7 +39,7 @@ test('the first settings are the shipped ones; a damaged file stays and leaves F
 
 test('saved settings survive a restart, an empty secret keeps the old one, and no secret is written to a file', async t => {
   const root = testRoot();
-  writeIn(root, 'config/settings.json', {});
+  writeIn(root, 'config/settings.json', { feishu_app_id: '' });
   const first = startSidecar(t, root);
   const change = { feishu_app_id: 'cli_2', feishu_base_url: LINK };
   await first.invoke('settings.save', { ...change, feishu_app_secret: 'open-sesame' });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { text } from '../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
-import { readJson } from '../platform/files.ts';
+import { BlockedFileError, readJson } from '../platform/files.ts';
 import type { Kind, Records } from './records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -32,7 +32,7 @@ const SAMPLE: Connection = {
 
 const LARGEST_FILE = 1024 * 1024;
 
-/** Until the seller saves settings, the program uses the shipped ones. Without those, it uses the sample connection. */
+/** Until the seller saves settings, the program uses the shipped connection. Without one, it uses the sample. */
 export async function prepareSettings({ root, records }: Sidecar): Promise<void> {
   if (records.read(CONNECTIONS, FEISHU)) return;
   const shipped = await shippedConnection(join(root, 'config/settings.json'));
@@ -69,10 +69,12 @@ function connection(records: Records): Connection {
 async function shippedConnection(file: string): Promise<Connection | undefined> {
   try {
     const shipped = (await readJson(file, { limit: LARGEST_FILE })) as Partial<SettingsChange & Settings>;
-    if (!shipped) return undefined;
+    if (shipped?.feishu_app_id === undefined) return undefined;
     const { feishu_app_id = '', feishu_base_url = '', feishu_name = '', feishu_app_secret } = shipped;
     return { feishu_app_id, feishu_base_url, feishu_name, has_secret: Boolean(feishu_app_secret) };
   } catch (error) {
+    // The next start of this sidecar tries it again. Empty settings would stay for ever.
+    if (error instanceof BlockedFileError) throw error;
     console.error(`${file} stays as it is and is not used; the settings begin empty.`, error);
     return NONE;
   }

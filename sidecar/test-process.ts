@@ -12,6 +12,9 @@ import type { Script } from './protocol/script.ts';
 const PROGRAM = fileURLToPath(new URL('main.ts', import.meta.url));
 const CATEGORIES = fileURLToPath(new URL('../catalog/categories.json', import.meta.url));
 
+/** The roots in which sidecars work, one entry for each sidecar. */
+const rootsInUse: string[] = [];
+
 type Reply = { request_id?: string; ok?: boolean; result?: unknown; error?: string; code?: string };
 
 /** A new project root for one test. It is removed with the last sidecar that was started in it. */
@@ -36,11 +39,15 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
     env: { ...process.env, VENDARA_PROJECT_ROOT: root, VENDARA_CATEGORY_BUNDLE: CATEGORIES, ...env },
   });
 
+  rootsInUse.push(root);
+
   const unanswered = new Map<string, (reply: Reply) => void>();
   /** Lines that answer no request. */
   const unsolicited: string[] = [];
   let errors = '';
   let count = 0;
+  // A sidecar may end before it has read everything.
+  child.stdin.on('error', () => {});
   child.stderr.setEncoding('utf8').on('data', text => {
     errors += text;
   });
@@ -57,7 +64,8 @@ export function startSidecar(t: TestContext, root: string, env: NodeJS.ProcessEn
   t.after(async () => {
     child.kill();
     await exited;
-    rmSync(root, { recursive: true, force: true });
+    rootsInUse.splice(rootsInUse.indexOf(root), 1);
+    if (!rootsInUse.includes(root)) rmSync(root, { recursive: true, force: true, maxRetries: 5 });
   });
 
   async function invoke<T extends CommandType>(

@@ -10,7 +10,8 @@ import { startSidecar, writeIn } from './test-process.ts';
 
 test('a start removes unused files, but only when no other sidecar runs', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
-  const files = () => readdirSync(join(root, 'runtime'), { recursive: true }).map(String);
+  const files = () =>
+    readdirSync(join(root, 'runtime'), { recursive: true }).map(name => String(name).replaceAll('\\', '/'));
   const present = (names: string[]) => names.filter(name => files().includes(name));
   const imagesOf = ({ id, assets }: Draft) => assets.map(({ file }) => `task-builder/${id}/${file}`);
   const deleted = await sidecar.invoke('builder.create', { copy_id: id });

@@ -4,24 +4,23 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { localDay } from '../contract/days.ts';
-import type { Draft } from '../contract/drafts.ts';
 import { RUN_PUBLISHED } from '../contract/runs.ts';
 import type { TaskExecutionStatus } from '../contract/tasks.ts';
-import { pageOf } from '../platform/desktop/index.ts';
 import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
 import { png, writeFiles } from '../sidecar/drafts/test-draft.ts';
-import { type OpenProgram, openProgram } from './setup/program.ts';
+import { openSellersProgram, type SellersProgram } from './setup/sellers-program.ts';
 
 /** Fast steps, but slow enough for the page to show each of them. */
 const SWITCHES = { step_ms: 150 };
 
-let program: OpenProgram;
+let program: SellersProgram;
 let page: Page;
+let invoke: SellersProgram['invoke'];
 
 before(async () => {
-  program = await openProgram();
+  program = await openSellersProgram();
   program.script(SWITCHES);
-  page = await pageOf(program.window);
+  ({ page, invoke } = program);
   page.setDefaultTimeout(20_000);
   await page.locator('.nav-menu button[data-page=builder]').click();
 });
@@ -59,27 +58,6 @@ async function choose(label: string, ...options: string[]): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-/** Chooses a folder in the program's dialog. */
-async function chooseFolder(folder: string): Promise<void> {
-  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
-  const dialog = (await target.page()) as Page;
-  await dialog.waitForSelector('input[aria-label=文件夹]');
-  await dialog.click('input', { count: 3 });
-  await dialog.keyboard.type(folder);
-  await dialog.keyboard.press('Enter');
-  await dialog.locator('::-p-xpath(//nav/button[.="主图"])').wait();
-  // The click closes the dialog, sometimes before the click is confirmed. Then it must not be tried again.
-  const closed = new AbortController();
-  dialog.once('close', () => closed.abort());
-  await dialog
-    .locator('button.primary')
-    .click({ signal: closed.signal })
-    .catch(failure => {
-      if (!closed.signal.aborted) throw failure;
-    });
-  while (!dialog.isClosed()) await pause(20);
-}
-
 function says(text: string): Promise<unknown> {
   return page.waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
 }
@@ -87,9 +65,9 @@ function says(text: string): Promise<unknown> {
 /** Ends the sidecar as soon as a store's task has reached this stage. */
 async function killSidecarAt(store: string, stage: string): Promise<void> {
   const reached = (entry: TaskExecutionStatus) => entry.store === store && entry.stage === stage;
-  while (!(await program.router.invoke('tasks.status')).some(reached)) await pause(20);
-  program.script({ ...SWITCHES, rules: [{ type: 'system.selfcheck', do: 'exit' }] });
-  await assert.rejects(program.router.invoke('system.selfcheck'), /服务退出/);
+  while (!(await invoke('tasks.status')).some(reached)) await pause(20);
+  program.script({ ...SWITCHES, rules: [{ type: 'settings.get', do: 'exit' }] });
+  await assert.rejects(invoke('settings.get'), /服务退出/);
 }
 
 test('photos and a pasted table become a listing, which is published once in every store that accepts it', async () => {
@@ -101,7 +79,7 @@ test('photos and a pasted table become a listing, which is published once in eve
   });
   await button('新建商品').click();
   await button('选择商品文件夹').click();
-  await chooseFolder(photos);
+  await program.chooseFolder(photos);
   await says('SKU图 2 张');
 
   await fill('#builder-title', '折叠收纳箱家用大容量');
@@ -168,7 +146,7 @@ test('photos and a pasted table become a listing, which is published once in eve
   const handoff: TaskHandoff = await page.evaluate(() =>
     JSON.parse(String(sessionStorage.getItem('publish.handoff.last'))),
   );
-  const draft: Draft = await program.router.invoke('builder.get', { id: handoff.item_id });
+  const draft = await invoke('builder.get', { id: handoff.item_id });
   assert.deepEqual(
     draft.form.skus?.map(({ value1, price }) => [value1, price]),
     [
@@ -176,7 +154,7 @@ test('photos and a pasted table become a listing, which is published once in eve
       ['黑色', 2.5],
     ],
   );
-  const runs = await program.router.invoke('runs.list', { limit: 20 });
+  const runs = await invoke('runs.list', { limit: 20 });
   const published = runs.filter(({ status }) => status === RUN_PUBLISHED);
   const own = published.filter(({ product_code }) => product_code === draft.code);
   assert.deepEqual(own.map(({ store }) => store).toSorted(), ['ST01', 'ST03']);

@@ -2,19 +2,25 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Paths } from '../paths.ts';
 
+/** With this switch, the packaged executable runs the local sidecar. */
+export const LOCAL_SIDECAR = '--local-sidecar';
+
 export interface SidecarCommand {
   command: string;
   args: string[];
 }
 
 /**
- * An installed program runs its own executable. In development, the local sidecar runs, with the interpreter that the
- * developer has chosen.
+ * A packaged program runs the sidecar's executable, or the local sidecar when there is none. In development, the local
+ * sidecar runs, with the interpreter that the developer has chosen.
  */
 export function sidecarCommand({ root, program, resources, packaged }: Paths): SidecarCommand {
   if (packaged) {
-    const executable = process.platform === 'win32' ? 'vendara-sidecar.exe' : 'vendara-sidecar';
-    return { command: join(resources, 'sidecar', executable), args: [] };
+    const name = process.platform === 'win32' ? 'vendara-sidecar.exe' : 'vendara-sidecar';
+    const executable = join(resources, 'sidecar', name);
+    return existsSync(executable)
+      ? { command: executable, args: [] }
+      : { command: process.execPath, args: [LOCAL_SIDECAR] };
   }
   const built = join(root, 'runtime', 'build', 'sidecar-runtime');
   const interpreter = process.env.PYTHON_EXECUTABLE || (existsSync(built) ? built : process.execPath);

@@ -40,7 +40,7 @@ function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOp
   });
   t.after(async () => {
     await sidecar.end({ force: true });
-    rmSync(root, { recursive: true });
+    rmSync(root, { recursive: true, maxRetries: 5 });
   });
   /** The diagnostic records of this type in the log. */
   const records = (type: string) =>
@@ -118,12 +118,18 @@ test('when a sidecar process ends, only its own requests fail, not those of the 
   await assert.rejects(sidecar.invoke('exit'), { message: '助手服务退出(代码 7)' });
   await newer;
 
-  await assert.rejects(sidecar.invoke('kill'), { message: '助手服务退出(信号 SIGKILL)' });
+  // Windows doesn't tell that a process was killed. It has ended with code 1.
+  const onWindows = process.platform === 'win32';
+  const reason = onWindows ? '代码 1' : '信号 SIGKILL';
+  await assert.rejects(sidecar.invoke('kill'), { message: `助手服务退出(${reason})` });
   await sidecar.end();
   assert.equal(records('start').length, 3);
   const [retired, , killed] = records('exit');
   assert.equal(retired.stdout, 'Welcome, token=[已隐藏]\n');
-  assert.deepEqual([killed.code, killed.exit_code_hex, killed.signal], [null, '', 'SIGKILL']);
+  assert.deepEqual(
+    [killed.code, killed.exit_code_hex, killed.signal],
+    onWindows ? [1, '0x00000001', null] : [null, '', 'SIGKILL'],
+  );
 });
 
 test('an answer that was given just before the end still counts', async t => {
@@ -150,20 +156,27 @@ test('a program that keeps the streams of an ended sidecar open makes no request
   assert.ok(process.kill(Number(posted[0]?.pid)));
 });
 
-test('a sidecar that ends within a long line, or closes its output, is replaced by the next one', async t => {
+test('a sidecar that ends within a long line is replaced by the next one', async t => {
   const { sidecar } = startSidecar(
     t,
-    `import { closeSync } from 'node:fs';
-    onRequest(request => {
+    `onRequest(request => {
       if (request.type === 'ping') answer(request, 'pong');
-      if (request.type === 'break') {
-        process.stdout.write('{"request_id":"' + 'x'.repeat(30_000_000), () => process.exit(1));
-      }
-      if (request.type === 'mute') closeSync(1);
+      else process.stdout.write('{"request_id":"' + 'x'.repeat(30_000_000), () => process.exit(1));
     });`,
   );
   await assert.rejects(sidecar.invoke('break'), { message: '助手服务退出(代码 1)' });
   assert.equal(await sidecar.invoke('ping'), 'pong');
+});
+
+test('a sidecar that closes its output is replaced by the next one', {
+  skip:
+    process.platform === 'win32' && 'on Windows, a program of Node.js can close its output only by ending',
+}, async t => {
+  const { sidecar } = startSidecar(
+    t,
+    `import { closeSync } from 'node:fs';
+    onRequest(request => (request.type === 'ping' ? answer(request, 'pong') : closeSync(1)));`,
+  );
   await assert.rejects(sidecar.invoke('mute'), { message: '助手服务退出(代码 0)' });
   assert.equal(await sidecar.invoke('ping'), 'pong');
 });

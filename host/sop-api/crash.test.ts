@@ -13,6 +13,8 @@ import { deliver, sidecarRequests, startService } from './test-service.ts';
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
 /** The test ends after this number of changes. */
 const CHANGES = 120;
+/** The exit code of a program that ends in the middle of its work. */
+const INTERRUPTED = 7;
 
 /** A job has these states in this order. It ends in one of the last two. */
 const STATES = ['creating', 'importing', 'editing', 'checked', 'executing', 'needs_reconcile', 'finished'];
@@ -60,9 +62,10 @@ test('a program that is killed at any moment loses no state that it has reported
 
 test('a manifest import that is interrupted after its images are copied can be repeated', async t => {
   const root = testRoot();
-  const script = `(${importAndDie})(${JSON.stringify([root, import.meta.resolve('./test-service.ts')])})`;
+  const parameters = [root, import.meta.resolve('./test-service.ts'), INTERRUPTED];
+  const script = `(${importAndDie})(${JSON.stringify(parameters)})`;
   const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
-  assert.deepEqual(await once(program, 'close'), [null, 'SIGKILL']);
+  assert.deepEqual(await once(program, 'close'), [INTERRUPTED, null]);
 
   const { service, invoke, end } = await startService(root);
   t.after(async () => {
@@ -79,13 +82,13 @@ test('a manifest import that is interrupted after its images are copied can be r
 });
 
 /** Runs in another process, which gets only the text of this function. The process ends when the images are copied. */
-async function importAndDie([root, module]: [string, string]) {
+async function importAndDie([root, module, exitCode]: [string, string, number]) {
   const { default: fs } = await import('node:fs/promises');
   const { syncBuiltinESMExports } = await import('node:module');
   const { rename } = fs;
   fs.rename = async (from, to) => {
     await rename(from, to);
-    if (String(from).endsWith('.new')) process.kill(process.pid, 'SIGKILL');
+    if (String(from).endsWith('.new')) process.exit(exitCode);
   };
   syncBuiltinESMExports();
   const { startService, deliver }: typeof import('./test-service.ts') = await import(module);

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -14,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ListingJob } from '../../contract/jobs.ts';
+import { noLinks } from '../../platform/test-system.ts';
 import { readMaterials } from './materials.ts';
 import { claimMaterialsFolder, fillMaterialsFolder } from './materials-folder.ts';
 
@@ -53,11 +55,6 @@ test('a folder with any other file is refused, and the error names the file', as
       ({ put }) => Array.from({ length: 251 }, (_, index) => put(`主图/${index}.png`)),
       /1至250张/,
     ],
-    [
-      'a link',
-      ({ put }) => symlinkSync(put('主图/a.png'), join(dirname(put('主图/b.png')), 'c.png')),
-      /链接/,
-    ],
   ];
   for (const [name, spoil, message] of cases) {
     const place = folder(t);
@@ -66,18 +63,22 @@ test('a folder with any other file is refused, and the error names the file', as
   }
 });
 
-test('a folder that is a link or outside the materials folder is refused', async t => {
-  const { root, materials_directory, read } = folder(t);
-  const elsewhere = join(root, 'elsewhere');
-  mkdirSync(join(elsewhere, '主图'), { recursive: true });
-  writeFileSync(join(elsewhere, '主图/a.png'), '');
-  mkdirSync(dirname(materials_directory));
-  symlinkSync(elsewhere, materials_directory);
+test('a folder outside the materials folder is refused', async t => {
+  const { root } = folder(t);
+  const job = { materials_directory: join(root, 'elsewhere') } as ListingJob;
+  await assert.rejects(readMaterials(root, job), /不在项目的素材目录/);
+});
+
+test('a folder that is a link or has one is refused', { skip: noLinks }, async t => {
+  const { root, materials_directory, put, read } = folder(t);
+  const image = put('主图/a.png');
+  symlinkSync(image, join(dirname(image), 'b.png'));
+  await assert.rejects(read(), /不能包含链接：主图\/b\.png/);
+
+  rmSync(join(dirname(image), 'b.png'));
+  renameSync(materials_directory, join(root, 'elsewhere'));
+  symlinkSync(join(root, 'elsewhere'), materials_directory);
   await assert.rejects(read(), /商品目录不能为目录联接/);
-  await assert.rejects(
-    readMaterials(root, { materials_directory: elsewhere } as ListingJob),
-    /不在项目的素材目录/,
-  );
 });
 
 test('a listing gets its own folder, and either all of its images or none', async t => {

@@ -7,6 +7,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import { noLinks } from '../../platform/test-system.ts';
 import type { Filling, Host, Workbench } from '../collaborators.ts';
 import { readManifest } from './manifest.ts';
 import { importChosenManifest } from './manifest-import.ts';
@@ -49,13 +50,11 @@ test('a wrong manifest is refused, and the error names the wrong place', async t
   const sameName = await image('详情图', 'A.PNG');
   const composed = await image('SKU', 'caf\u00e9.png');
   const decomposed = await image('SKU', 'cafe\u0301.png');
-  const device = await image('主图', 'con.png');
+  const device = { ...main, path: join(folder, 'con.png') };
   const large = await image('主图', 'large.png');
   await truncate(large.path, 20 * 1024 * 1024 + 1);
   const text = { ...main, path: join(folder, 'text.png') };
   await writeFile(text.path, 'no picture');
-  const link = { ...main, path: join(folder, 'link.png') };
-  await symlink(main.path, link.path);
   await mkdir(join(folder, 'folder.png'));
 
   const cases: [changes: Payload, message: string][] = [
@@ -73,7 +72,6 @@ test('a wrong manifest is refused, and the error names the wrong place', async t
     [{ assets: [detail, sameName] }, '清单存在同分类同名图片：详情图/A.PNG'],
     [{ assets: [composed, decomposed] }, '清单存在同分类同名图片：SKU/cafe\u0301.png'],
     [{ assets: [device] }, '图片“con.png”不能导入：文件路径包含不允许的名称'],
-    [{ assets: [link] }, '图片“link.png”不能导入：文件不能为链接'],
     [{ assets: [{ ...main, path: join(folder, 'gone.png') }] }, '图片不存在或无法读取：gone.png'],
     [{ assets: [{ ...main, path: join(folder, 'folder.png') }] }, '图片不存在或无法读取：folder.png'],
     [{ assets: [large] }, '单张图片超过20MB：large.png'],
@@ -89,6 +87,14 @@ test('a wrong manifest is refused, and the error names the wrong place', async t
   await assert.rejects(readManifest(path), /不是有效的商品准备清单/);
   await writeFile(path, ' '.repeat(1024 * 1024 + 1));
   await assert.rejects(readManifest(path), /文件“manifest.json”过大/);
+});
+
+test('an image that is a link is refused', { skip: noLinks }, async t => {
+  const { folder, path, main, write } = await manifestFolder(t);
+  const link = { ...main, path: join(folder, 'link.png') };
+  await symlink(main.path, link.path);
+  await write({ assets: [link] });
+  await assert.rejects(readManifest(path), { message: '图片“link.png”不能导入：文件不能为链接' });
 });
 
 test('a byte-order mark does not change the request id of a manifest', async t => {
@@ -151,12 +157,8 @@ test('a manifest becomes only one job, also when it is imported again', async t 
   assert.equal(await importIt(), job);
 
   assert.equal(requests.size, 1);
-  assert.deepEqual((await readdir(materials, { recursive: true })).sort(), [
-    '主图',
-    '主图/正面.png',
-    '详情图',
-    '详情图/a.png',
-  ]);
+  const copied = ['主图', join('主图', '正面.png'), '详情图', join('详情图', 'a.png')];
+  assert.deepEqual((await readdir(materials, { recursive: true })).sort(), copied);
   assert.deepEqual(await readFile(join(materials, '主图/正面.png')), await readFile(main.path));
 
   const [imported, saved, ...more] = sent;

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
+import { noLinks } from '../../platform/test-system.ts';
 import { appPayload, createCleanup } from './index.ts';
 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519');
@@ -21,9 +22,17 @@ const sha256 = (text: string) => bytesDigest(Buffer.from(text)).toUpperCase();
 
 type Files = Record<string, string>;
 
-/** A newly updated installation with signed cleanup scripts. In their place, the code in `script` runs. */
+/** A stand-in for the PowerShell that starts the first script. It answers with a process id. */
+const FIRST_POWERSHELL = `
+require('node:stream/consumers').text(process.stdin).then(sent => {
+  require('node:fs').writeFileSync(process.argv[1], Buffer.from(sent, 'base64'));
+  process.stdout.write(Buffer.from('4711').toString('base64') + '.');
+});
+`;
+
+/** A newly updated installation with signed cleanup scripts. In place of the launcher, the code in `script` runs. */
 function install(t: TestContext, script = '') {
-  const root = mkdtempSync(join(tmpdir(), 'vendara cleanup '));
+  const root = mkdtempSync(join(tmpdir(), "vendara's 清理 "));
   t.after(() => rmSync(root, { recursive: true }));
   const write = (files: Files) => {
     for (const [name, content] of Object.entries(files)) {
@@ -89,8 +98,9 @@ function install(t: TestContext, script = '') {
     log: () => {},
     diagnose: event => events.push(event),
     launch: ((_: string, args: string[], options: object) => {
-      started.push(args.slice(args.indexOf('-File') + 1));
-      return spawn(process.execPath, ['-e', script], options);
+      started.push(args);
+      const code = args.includes('-File') ? script : FIRST_POWERSHELL;
+      return spawn(process.execPath, ['-e', code, cleanup('sent.json')], options);
     }) as typeof spawn,
   });
   const read = (name: string) => JSON.parse(readFileSync(cleanup(name), 'utf8'));
@@ -108,10 +118,19 @@ test('a healthy update is recorded and cleaned up once, and the launcher runs wh
     [health.app_version, health.target_version, health.app_layout, health.generation],
     ['1.0.240.0', '1.0.240', 'directory', 7],
   );
-  assert.deepEqual(started, [[cleanup('update-cleanup.ps1'), '-TargetDir', root]]);
+  assert.equal(started.length, 1);
+  const { args, ...sent } = read('sent.json');
+  assert.deepEqual(sent, {
+    script_path: cleanup('update-cleanup.ps1'),
+    sha256: bytesDigest(Buffer.from('# update-cleanup.ps1')),
+    root,
+  });
+  for (const commandLine of [args, String(started[0])]) assert.ok(!commandLine.includes(root), commandLine);
 
   assert.deepEqual(await exit(), { status: 'completed', exit_code: 0, signal: null });
-  assert.deepEqual(started[1]?.slice(0, 3), [cleanup('update-cleanup-launcher.ps1'), '-TargetDir', root]);
+  const [file, ...parameters] = started[1]?.slice(started[1].indexOf('-File') + 1) ?? [];
+  assert.equal(file, cleanup('update-cleanup-launcher.ps1'));
+  assert.deepEqual(parameters, ['-TargetDir', root, '-HostProcessId', String(process.pid)]);
   assert.equal(readFileSync(join(root, 'runtime/logs/update-cleanup-child.stdout.log'), 'utf8'), 'done\n');
   assert.equal(await exit(), undefined);
   assert.equal(started.length, 2);
@@ -126,7 +145,6 @@ test('when anything does not match, the backup stays and no script runs', async 
     ['another program', ({ write }) => write({ 'Vendara.exe': 'other' }), /程序文件与更新内容不一致/],
     ['another sidecar', ({ write }) => write({ 'resources/sidecar.exe': '' }), /程序文件与更新内容不一致/],
     ['one file more', ({ write }) => write({ 'resources/app/c.ts': '' }), /程序文件与更新内容不一致/],
-    ['a link', ({ root }) => symlinkSync(root, join(root, 'resources/app/a/link')), /不能包含链接.*link$/],
     [
       'no answer of the sidecar',
       ({ answers }) => Object.assign(answers, { 'system.selfcheck': null }),
@@ -150,6 +168,12 @@ test('when anything does not match, the backup stays and no script runs', async 
       assert.deepEqual(update.started, []);
     });
   }
+});
+
+test('a program folder with a link is not the installed one', { skip: noLinks }, async t => {
+  const { root, program } = install(t);
+  symlinkSync(root, join(root, 'resources/app/a/link'));
+  await assert.rejects(appPayload(program.app_path), /不能包含链接.*link$/);
 });
 
 test('a script that was never signed, or was changed after that, does not run', async t => {

@@ -1,15 +1,14 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf, traceOf } from '../../platform/failure.ts';
-import { replaceFile } from '../../platform/files.ts';
+import { removeIfPresent, replaceFile } from '../../platform/files.ts';
 import type { Router } from '../router/index.ts';
 import type { Log } from '../startup-log.ts';
 import type { Diagnose } from './diagnostics.ts';
 import { BackupPointerError, checkHealth, type RunningProgram } from './health.ts';
 import { type LauncherResult, runLauncher } from './launcher.ts';
-import { signedScript } from './scripts.ts';
+import { signedScript, startIndependently } from './scripts.ts';
 
 export { appPayload } from './app-payload.ts';
 export { createCleanupDiagnostics } from './diagnostics.ts';
@@ -61,7 +60,7 @@ export function createCleanup(options: CleanupOptions): Cleanup {
       } catch (error) {
         phase = 'failed';
         // The file may be from an earlier start that was healthy. The scripts must not use it.
-        await rm(healthFile, { force: true }).catch(() => {});
+        await removeIfPresent(healthFile).catch(() => {});
         const pointer = error instanceof BackupPointerError;
         await recordFailure(pointer ? 'backup_pointer_invalid' : 'health_check_failed', messageOf(error));
         log(`update-cleanup-check-failed ${traceOf(error)}`);
@@ -102,26 +101,15 @@ export function createCleanup(options: CleanupOptions): Cleanup {
   async function removeBackup(): Promise<void> {
     cleaning = true;
     const script_path = join(folder, 'update-cleanup.ps1');
-    const failed = async (error: unknown) => {
+    try {
+      const child_pid = await startIndependently(script_path, { root, publicKey, launch });
+      diagnose('health_ready_spawn', { child_pid, script_path, target_dir: root });
+      log('update-cleanup-health-ready-scheduled');
+    } catch (error) {
       cleaning = false;
       await recordFailure('launch_failed', `health-ready cleanup spawn failed: ${messageOf(error)}`);
       diagnose('health_ready_spawn_error', { script_path, error: messageOf(error) });
       log(`update-cleanup-health-ready-schedule-failed ${traceOf(error)}`);
-    };
-    try {
-      const { executable, args } = await signedScript(
-        script_path,
-        publicKey,
-        ['-TargetDir', root],
-        ['-WindowStyle', 'Hidden'],
-      );
-      const child = launch(executable, args, { detached: true, windowsHide: true, stdio: 'ignore' });
-      child.once('error', failed);
-      child.unref();
-      diagnose('health_ready_spawn', { child_pid: child.pid ?? null, script_path, target_dir: root });
-      log('update-cleanup-health-ready-scheduled');
-    } catch (error) {
-      await failed(error);
     }
   }
 

@@ -1,6 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import type { spawn } from 'node:child_process';
+import { bytesDigest } from '../../platform/digest.ts';
+import { readIfPresent } from '../../platform/files.ts';
+import { askPowerShell, findPowerShell } from '../../platform/powershell.ts';
 import { isSigned } from '../../platform/signature.ts';
-import { windowsTool } from '../../platform/system.ts';
+import type { System } from '../../platform/system.ts';
 
 export interface ScriptStart {
   executable: string;
@@ -8,24 +11,65 @@ export interface ScriptStart {
   script_path: string;
 }
 
-const POWERSHELL = ['WindowsPowerShell', 'v1.0', 'powershell.exe'];
-const DEFAULT_SYSTEM = { platform: process.platform, env: { SystemRoot: 'C:\\Windows' } };
+const DEFAULT_SYSTEM: System = { platform: process.platform, env: { SystemRoot: 'C:\\Windows' } };
+const system = findPowerShell(process) ? process : DEFAULT_SYSTEM;
 
-/** The command line that runs a cleanup script. Refuses a script without the publisher's signature. */
+/** Starts a second PowerShell. Its data are environment variables, because no text in them can become a command. */
+const START_SECOND = `
+$env:VENDARA_SCRIPT = $data.script_path
+$env:VENDARA_SCRIPT_SHA256 = $data.sha256
+$env:VENDARA_ROOT = $data.root
+$second = Start-Process (Join-Path $PSHOME 'powershell.exe') $data.args -WindowStyle Hidden -PassThru
+AnswerText $second.Id
+`;
+
+/**
+ * Runs exactly the script that was checked. While the file is open, nobody can change it, and PowerShell reads it only
+ * once. After that the script may remove its own file.
+ */
+const RUN_CHECKED = [
+  `$file = [IO.File]::Open($env:VENDARA_SCRIPT, 'Open', 'Read', 'Read')`,
+  `$digest = [BitConverter]::ToString([Security.Cryptography.SHA256]::Create().ComputeHash($file)) -replace '-'`,
+  'if ($digest -ne $env:VENDARA_SCRIPT_SHA256) { exit 1 }',
+  `$script = $ExecutionContext.InvokeCommand.GetCommand($env:VENDARA_SCRIPT, 'ExternalScript')`,
+  '[void]$script.ScriptBlock',
+  '$file.Close()',
+  '& $script -TargetDir $env:VENDARA_ROOT',
+].join('; ');
+
+/**
+ * Starts a cleanup script that goes on after the program has ended, and returns its process id. It needs two
+ * PowerShells. The first one would end together with the program, and a detached one ends before its first line. But the
+ * second one, which the first one starts, goes on.
+ */
+export async function startIndependently(
+  script_path: string,
+  { root, publicKey, launch }: { root: string; publicKey: string; launch: typeof spawn },
+): Promise<number> {
+  const sha256 = bytesDigest(await readSigned(script_path, publicKey));
+  const args = `-NoProfile -NonInteractive -ExecutionPolicy Bypass -Command "${RUN_CHECKED}"`;
+  const sent = { script_path, sha256, root, args };
+  return Number(await askPowerShell(START_SECOND, sent, { system, launch, failure: '清理脚本没有启动' }));
+}
+
+/** The command line that runs a cleanup script until its end. */
 export async function signedScript(
   script_path: string,
   publicKey: string,
   parameters: string[],
-  switches: string[] = [],
 ): Promise<ScriptStart> {
-  const signature = await readFile(`${script_path}.sig`, 'utf8').catch(() => '');
-  if (!isSigned(await readFile(script_path), signature, publicKey))
-    throw new Error(`清理脚本没有有效签名，未运行；保留备份：${script_path}`);
-  const executable =
-    windowsTool(process, ...POWERSHELL) ?? String(windowsTool(DEFAULT_SYSTEM, ...POWERSHELL));
+  await readSigned(script_path, publicKey);
   const args = [
-    ...['-NoProfile', '-NonInteractive', ...switches, '-ExecutionPolicy', 'Bypass'],
+    ...['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass'],
     ...['-File', script_path, ...parameters],
   ];
-  return { executable, args, script_path };
+  return { executable: String(findPowerShell(system)), args, script_path };
+}
+
+/** Refuses a script without the publisher's signature. */
+async function readSigned(script_path: string, publicKey: string): Promise<Buffer> {
+  const [script, signature] = await Promise.all([script_path, `${script_path}.sig`].map(readIfPresent));
+  if (!script || !signature || !isSigned(script, signature.toString(), publicKey))
+    throw new Error(`清理脚本没有有效签名，未运行；保留备份：${script_path}`);
+  return script;
 }

@@ -1,7 +1,6 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../contract/payload.ts';
-import { readJson, replaceFile } from '../../platform/files.ts';
+import { readJson, removeIfPresent, replaceFile } from '../../platform/files.ts';
 import type { Router } from '../router/index.ts';
 
 const LARGEST_FILE = 4096;
@@ -30,8 +29,8 @@ export async function reconcileInstall({
  * Makes the next start report its version even if it is still the same. A commander task that waits for the
  * installation must also learn that it failed.
  */
-export async function removeLastVersion(root: string): Promise<void> {
-  await rm(lastVersionFile(root), { force: true });
+export function removeLastVersion(root: string): Promise<void> {
+  return removeIfPresent(lastVersionFile(root));
 }
 
 function lastVersionFile(root: string): string {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Browser } from 'puppeteer-core';
@@ -78,11 +78,7 @@ export function launchBrowser(profile: string, address: string, ...more: string[
   }
   const root = process.getuid?.() === 0;
   const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : []), ...more];
-  const child = spawn(findBrowser(), [...switches, `--app=${address}`], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // Outside Windows, closing the terminal would also end the browser, before the page has saved its last changes.
-    detached: process.platform !== 'win32',
-  });
+  const child = start(findBrowser(), [...switches, `--app=${address}`]);
   const ended = new Promise<string>(resolve => {
     child.on('exit', (code, signal) => resolve(signal ?? `退出代码 ${code}`));
     child.on('error', error => resolve(error.message));
@@ -104,6 +100,18 @@ export function launchBrowser(profile: string, address: string, ...more: string[
       clearTimeout(timer);
     },
   };
+}
+
+function start(browser: string, switches: string[]): ChildProcess {
+  try {
+    return spawn(browser, switches, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Outside Windows, closing the terminal would also end the browser, before the page has saved its last changes.
+      detached: process.platform !== 'win32',
+    });
+  } catch (cause) {
+    throw new Error(`浏览器不能启动，可能被安全软件拦截：${browser}`, { cause });
+  }
 }
 
 async function connect(pipe: Pipe): Promise<Browser> {

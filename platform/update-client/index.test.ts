@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
+import childProcess from 'node:child_process';
 import { generateKeyPairSync, sign } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { bytesDigest } from '../digest.ts';
+import { runProgramsAsScripts } from '../test-system.ts';
 import { createUpdateClient, type UpdateClientOptions } from './index.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'updates 更新 '));
@@ -20,7 +23,7 @@ const keys = generateKeyPairSync('ed25519', {
 });
 
 /** It writes its arguments into a file. It is so large that the download has several pieces. */
-const INSTALLER = Buffer.from(`#!${process.execPath}
+const INSTALLER = Buffer.from(`
 require('node:fs').writeFileSync(${JSON.stringify(told)}, JSON.stringify(process.argv.slice(2)));
 //${'.'.repeat(500_000)}`);
 const UPDATE = {
@@ -88,6 +91,8 @@ async function until(met: () => boolean): Promise<void> {
   assert.ok(met());
 }
 
+runProgramsAsScripts();
+
 test('an update is found, downloaded and installed into the project', async () => {
   const { client, reports } = open();
   const progress: number[] = [];
@@ -100,7 +105,11 @@ test('an update is found, downloaded and installed into the project', async () =
   await until(() => existsSync(told));
   assert.deepEqual(reports, ['available 1.10.0', 'downloaded 1.10.0', 'quit']);
   await until(() => readFileSync(told, 'utf8') !== '');
-  assert.deepEqual(JSON.parse(readFileSync(told, 'utf8')), ['--root', root, '--restart']);
+  assert.deepEqual(JSON.parse(readFileSync(told, 'utf8')), [
+    ...['--root', root],
+    ...['--wait-for-process', String(process.pid)],
+    '--restart',
+  ]);
   rmSync(told);
 });
 
@@ -148,6 +157,22 @@ test('a file with a wrong size or digest is neither kept nor run', async () => {
   writeFileSync(join(folder, String(readdirSync(folder)[0])), changed);
   await assert.rejects(client.quitAndInstall(), /不一致/);
   assert.equal(existsSync(told), false);
+});
+
+test('an installer that the system blocks is reported, and the program goes on', async t => {
+  t.mock.method(childProcess, 'spawn', () => {
+    throw Object.assign(new Error('spawn EPERM'), { code: 'EPERM' });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const { client, reports } = open();
+  await client.check();
+  await client.download();
+  await assert.rejects(client.quitAndInstall(), /^Error: 安装程序不能启动/);
+  assert.ok(!reports.includes('quit'));
 });
 
 test('an error of the proxy is recognised, and the proxy can be switched off', async () => {

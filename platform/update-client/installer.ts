@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { DISK_FULL } from '../../contract/phrases.ts';
 import { fileDigests } from '../digest.ts';
 import { isDiskFull } from '../failure.ts';
+import { removeIfPresent } from '../files.ts';
 import type { ExpectedFile } from './feed.ts';
 
 /** Saves the downloaded installer. If its size or digest is wrong, the file is removed again. */
@@ -15,11 +16,11 @@ export async function saveInstaller(
   { size, sha256 }: ExpectedFile,
   onProgress: (percent: number) => void,
 ): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
   try {
+    await mkdir(dirname(path), { recursive: true });
     await writeFile(path, checked(), { mode: 0o700 });
   } catch (error) {
-    await rm(path, { force: true });
+    await removeIfPresent(path).catch(() => {});
     if (!(error as NodeJS.ErrnoException).syscall) throw error;
     const reason = isDiskFull(error) ? DISK_FULL : '文件无法写入';
     throw new Error(`更新没有下载完成：${reason}`, { cause: error });
@@ -44,18 +45,23 @@ export async function saveInstaller(
 }
 
 /**
- * Checks the installer's digest again and starts it. It installs into `root`, also after this program has ended, and
- * then starts the program again.
+ * Checks the installer's digest again and starts it. It waits until this program has ended, because Windows replaces no
+ * running program. Then it installs into `root` and starts the program again.
  */
 export async function startInstaller(path: string, { sha256 }: ExpectedFile, root: string): Promise<void> {
   const [digest] = await fileDigests([path]).catch(blocked);
   if (digest !== sha256) {
-    await rm(path, { force: true });
+    await removeIfPresent(path).catch(() => {});
     throw wrongFile();
   }
-  const installer = spawn(path, ['--root', root, '--restart'], { detached: true, stdio: 'ignore' });
-  await once(installer, 'spawn').catch(blocked);
-  installer.unref();
+  const args = ['--root', root, '--wait-for-process', String(process.pid), '--restart'];
+  try {
+    const installer = spawn(path, args, { detached: true, stdio: 'ignore' });
+    await once(installer, 'spawn');
+    installer.unref();
+  } catch (error) {
+    blocked(error);
+  }
 }
 
 function blocked(cause: unknown): never {

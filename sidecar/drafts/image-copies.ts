@@ -69,7 +69,8 @@ async function copyFiles<R>(
     return save((await Promise.all(copies)).filter(found => found !== undefined));
   } catch (error) {
     const files = written.flatMap(file => [file, previewFile(file)]);
-    await Promise.all(files.map(file => rm(file, { force: true })));
+    // A file that another program has open stays. The next start removes it.
+    await Promise.all(files.map(file => rm(file, { force: true }).catch(() => {})));
     throw error;
   }
 }

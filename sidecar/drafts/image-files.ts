@@ -1,7 +1,8 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
+import { readIfPresent } from '../../platform/files.ts';
 import { refuse } from '../refusal.ts';
 
 /** 2.jpg comes before 10.jpg. */
@@ -22,10 +23,10 @@ export async function imagesIn(folder: string): Promise<string[] | undefined> {
     .map(name => join(folder, name));
 }
 
-export function readStoredImage(path: string, name = basename(path)): Promise<Buffer> {
-  return readFile(path).catch(() => {
-    throw refuse(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
-  });
+export async function readStoredImage(path: string, name = basename(path)): Promise<Buffer> {
+  const image = await readIfPresent(path);
+  if (!image) throw refuse(`图片“${name}”的文件已不在本机，请替换或停用它`, 'not_found');
+  return image;
 }
 
 export function dataUrl(bytes: Buffer): string {

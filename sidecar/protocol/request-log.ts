@@ -14,10 +14,9 @@ export interface RequestLog {
   flush(): void;
 }
 
-/** Opens the log. One that has grown too large starts empty. */
+/** While the log can't be written, for example because another program has it open, its entries are lost. */
 export function requestLog(file: string): RequestLog {
-  const { size = 0 } = statSync(file, { throwIfNoEntry: false }) ?? {};
-  const log = openLog(file, size > LARGEST_LOG ? 'w' : 'a');
+  let log: number | undefined;
   let entries: Parameters<RequestLog['add']>[] = [];
   return {
     add: (...entry) => void entries.push(entry),
@@ -31,12 +30,19 @@ export function requestLog(file: string): RequestLog {
       });
       entries = [];
       try {
+        log ??= openLimited(file);
         writeSync(log, lines.join(''));
       } catch (error) {
         console.error(`${file} can't be written:`, error);
       }
     },
   };
+}
+
+/** A log that has grown too large starts empty. */
+function openLimited(file: string): number {
+  const { size = 0 } = statSync(file, { throwIfNoEntry: false }) ?? {};
+  return openLog(file, size > LARGEST_LOG ? 'w' : 'a');
 }
 
 /** The value without secrets, and with long texts cut. */

@@ -64,16 +64,16 @@ export function scriptFile(file: string, send: (line: string) => void): ScriptFi
 
   return {
     refresh() {
-      const written = statSync(file, { bigint: true, throwIfNoEntry: false });
-      // Two quick changes may have the same file time, so the text is compared, too.
-      const text = written ? readFileSync(file, 'utf8') : '';
-      const version = `${written?.mtimeNs} ${text}`;
-      if (version === lastVersion) return;
-      lastVersion = version;
       try {
+        const written = statSync(file, { bigint: true, throwIfNoEntry: false });
+        // Two quick changes may have the same file time, so the text is compared, too.
+        const text = written ? readFileSync(file, 'utf8') : '';
+        const version = `${written?.mtimeNs} ${text}`;
+        if (version === lastVersion) return;
+        lastVersion = version;
         replace(text ? { ...DEFAULTS, ...JSON.parse(text) } : DEFAULTS);
       } catch {
-        console.error(`${file} is not complete JSON; the switches stay as they were.`);
+        console.error(`${file} is blocked or not complete JSON; the switches stay as they were.`);
       }
     },
     current: () => script,

@@ -33,11 +33,15 @@ export async function openProgram(root = projectFolder()): Promise<OpenProgram> 
     ...host,
     root,
     log: () => readFileSync(join(logs, 'startup.log'), 'utf8'),
-    script: switches => writeFileSync(join(root, 'runtime', 'sidecar-script.json'), JSON.stringify(switches)),
+    script: switches => writeScript(root, switches),
     async end() {
       host.close();
       await host.ended;
       rmSync(root, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+export function writeScript(root: string, switches: object): void {
+  writeFileSync(join(root, 'runtime', 'sidecar-script.json'), JSON.stringify(switches));
 }

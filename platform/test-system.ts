@@ -1,0 +1,54 @@
+import childProcess from 'node:child_process';
+import { lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { mock, type TestContext } from 'node:test';
+
+// What tests need to run on Windows, and to show on other systems what happens there.
+
+/**
+ * From now on, Node.js runs each started program as a script. So a test can write a program that stands in for another
+ * one. Windows itself starts no scripts.
+ */
+export function runProgramsAsScripts(): void {
+  const { spawn } = childProcess;
+  mock.method(childProcess, 'spawn', (program: string, args: string[], options: object) =>
+    spawn(process.execPath, [program, ...args], options),
+  );
+  syncBuiltinESMExports();
+}
+
+/** As long as `blocked` returns true, files with this name can't be read. Other programs block files in this way. */
+export function blockFile(t: TestContext, name: string, blocked: () => boolean): void {
+  for (const method of ['open', 'readFile'] as const) {
+    const work = fs[method] as (path: string, ...more: unknown[]) => Promise<unknown>;
+    t.mock.method(fs, method, async (path: string, ...more: unknown[]) => {
+      if (path.endsWith(name) && blocked()) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+      return work(path, ...more);
+    });
+  }
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+}
+
+/** Why tests with links are skipped. On Windows, not every user can make links, and Wine makes none at all. */
+export const noLinks = !canMakeLinks() && 'no links can be made here';
+
+function canMakeLinks(): boolean {
+  const folder = mkdtempSync(join(tmpdir(), 'links-'));
+  const link = join(folder, 'link');
+  try {
+    writeFileSync(join(folder, 'file'), '');
+    symlinkSync(join(folder, 'file'), link);
+    return lstatSync(link).isSymbolicLink();
+  } catch {
+    return false;
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}

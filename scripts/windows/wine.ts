@@ -1,0 +1,81 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { installMissing, onPath } from '../system-packages.ts';
+
+const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'vendara');
+
+/** Wine runs Windows programs. This release has version 10. Earlier versions can't run the program's Node. */
+const RELEASE = 'trixie';
+const PACKAGES = ['wine', 'wine64', 'locales', 'unzip'];
+
+/** Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder. */
+const ENTER = `
+  mount --bind "$2" "$1/root" && mount -t proc proc "$1/proc" && mount --rbind /dev "$1/dev" &&
+  exec chroot "$1" env -i HOME=/root XDG_RUNTIME_DIR=/tmp PATH=/usr/bin:/bin LANG=zh_CN.UTF-8 WINEDEBUG=-all \\
+    bash -c "$3"`;
+
+/** The processes of a script see only each other, and end with it. */
+const ISOLATED = ['--mount', '--pid', '--fork', '--kill-child'];
+
+export interface Wine {
+  /** The folder that Windows programs see as `C:`. */
+  drive: string;
+  /** Runs a shell script in this folder. */
+  run(script: string): Promise<Result>;
+}
+
+interface Result {
+  code: number;
+  output: string;
+}
+
+/** Starts a new Windows with a Chinese user. */
+export async function openWine(): Promise<Wine> {
+  const debian = installDebian();
+  const home = join(CACHE, 'windows');
+  rmSync(home, { recursive: true, force: true });
+  mkdirSync(home, { recursive: true });
+  const { code, output } = await runIn(debian, home, 'wineboot --init && wineserver --wait');
+  if (code !== 0) throw new Error(`Wine has not started:\n${output}`);
+  return {
+    drive: join(home, '.wine', 'drive_c'),
+    run: script => runIn(debian, home, `cd ~/.wine/drive_c && ${script}`),
+  };
+}
+
+/** Node can't write to a pipe in Wine. So its output goes to a file. */
+async function runIn(debian: string, home: string, script: string): Promise<Result> {
+  const path = join(home, `output-${Date.now()}.txt`);
+  const file = openSync(path, 'w');
+  const command = [...ISOLATED, 'bash', '-c', ENTER, 'wine', debian, home, script];
+  const child = spawn('unshare', command, { stdio: ['ignore', file, file] });
+  closeSync(file);
+  const kill = () => child.kill();
+  process.once('exit', kill);
+  const [code] = await once(child, 'exit');
+  process.off('exit', kill);
+  return { code, output: readFileSync(path, 'utf8') };
+}
+
+/** Installs a small Debian with Wine in a folder. It stays there for the next time. */
+function installDebian(): string {
+  const debian = join(CACHE, `wine-${RELEASE}`);
+  if (existsSync(debian)) return debian;
+  if (process.getuid?.() !== 0 || !onPath('apt-get')) {
+    throw new Error('Trying the program on Windows needs root rights on Debian or Ubuntu');
+  }
+  installMissing([{ package: 'mmdebstrap', present: () => onPath('mmdebstrap') }]);
+  console.log('Installing a small Debian with Wine…');
+  const unfinished = `${debian}.new`;
+  rmSync(unfinished, { recursive: true, force: true });
+  mkdirSync(CACHE, { recursive: true });
+  const chinese = 'chroot "$1" localedef -i zh_CN -f UTF-8 zh_CN.UTF-8';
+  const options = ['--quiet', '--variant=apt', `--include=${PACKAGES}`, `--customize-hook=${chinese}`];
+  const { status, stderr } = spawnSync('mmdebstrap', [...options, RELEASE, unfinished], { encoding: 'utf8' });
+  if (status !== 0) throw new Error(`Debian could not be installed:\n${stderr}`);
+  renameSync(unfinished, debian);
+  return debian;
+}
