@@ -55,7 +55,8 @@ test('an update can be installed when the sidecar does not start, because it may
       'commander.desktop_action': unused,
     },
   });
-  await assert.rejects(sidecar.invoke('system.ping'), { code: 'ENOENT' });
+  // The executable is Node itself here, which doesn't know the local sidecar.
+  await assert.rejects(sidecar.invoke('system.ping'), /服务退出/);
 
   const asked: string[] = [];
   const watched = {

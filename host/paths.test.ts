@@ -19,7 +19,7 @@ test('the project root is the true path, also when it was typed in another way',
   assert.equal(findPaths().root, realpathSync.native(join(import.meta.dirname, '..')));
 });
 
-test('a packaged program gets its first settings once, and an existing settings folder is never changed', t => {
+test('a packaged program gets its first settings once, and an existing settings folder is never changed', async t => {
   const root = mkdtempSync(join(tmpdir(), 'vendara-'));
   t.after(() => rmSync(root, { recursive: true }));
   const resources = join(root, 'resources');
@@ -28,15 +28,15 @@ test('a packaged program gets its first settings once, and an existing settings 
   const paths = { root, program: join(resources, 'app'), resources, packaged: true };
 
   const settings = join(root, 'config', 'settings.json');
-  assert.throws(() => ensureLocalPaths(paths), /model-settings/);
+  await assert.rejects(ensureLocalPaths(paths), /model-settings/);
   assert.equal(existsSync(settings), false);
 
   writeFileSync(join(resources, 'config', 'model-settings.json'), '{}');
-  ensureLocalPaths(paths);
+  await ensureLocalPaths(paths);
   assert.equal(readFileSync(settings, 'utf8'), '{"shipped":true}');
   assert.ok(existsSync(join(root, 'runtime', 'app-data', 'session')));
 
   rmSync(settings);
-  ensureLocalPaths(paths);
+  await ensureLocalPaths(paths);
   assert.equal(existsSync(settings), false);
 });

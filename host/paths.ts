@@ -1,15 +1,8 @@
-import {
-  appendFileSync,
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-} from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DRAFT_IMAGES } from '../contract/drafts.ts';
+import { renameSafely } from '../platform/files.ts';
 
 export interface Paths {
   /** The project root. All files that the program writes are below it. */
@@ -39,12 +32,21 @@ const SEEDED_SETTINGS = ['settings.json', 'model-settings.json'];
  * compared.
  */
 export function findPaths(): Paths {
-  const program = realpathSync.native(dirname(dirname(fileURLToPath(import.meta.url))));
-  const installed = realpathSync.native(dirname(process.execPath));
+  const program = truePath(dirname(dirname(fileURLToPath(import.meta.url))));
+  const installed = truePath(dirname(process.execPath));
   if (program === join(installed, 'resources', 'app')) {
     return { root: installed, program, resources: join(installed, 'resources'), packaged: true };
   }
   return { root: program, program, resources: join(program, 'resources'), packaged: false };
+}
+
+function truePath(folder: string): string {
+  try {
+    return realpathSync.native(folder);
+  } catch {
+    // Some RAM disks can't tell it.
+    return folder;
+  }
 }
 
 /** A test version for one store's marketing. It has a title of its own and installs no updates. */
@@ -53,7 +55,7 @@ export function isMarketingTest(root: string): boolean {
 }
 
 /** Creates the folders that the program needs. A newly installed program also gets its first settings. */
-export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
+export async function ensureLocalPaths({ root, resources, packaged }: Paths): Promise<void> {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });
   // The folders may be there already, made by an administrator. Then only writing shows that the user can't write.
   appendFileSync(join(root, 'runtime', 'instance.lock'), '');
@@ -66,5 +68,5 @@ export function ensureLocalPaths({ root, resources, packaged }: Paths): void {
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished);
   for (const name of SEEDED_SETTINGS) copyFileSync(join(shipped, name), join(unfinished, name));
-  renameSync(unfinished, settings);
+  await renameSafely(unfinished, settings);
 }

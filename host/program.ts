@@ -17,7 +17,7 @@ export async function runProgram(paths: Paths): Promise<void> {
   logUnexpectedErrors(log);
   try {
     log(`starting ${process.pid}`);
-    ensureLocalPaths(paths);
+    await ensureLocalPaths(paths);
     log('local folders ready');
   } catch (error) {
     const reason = isDiskFull(error)

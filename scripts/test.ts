@@ -1,21 +1,15 @@
 import { spawn } from 'node:child_process';
-import { globSync } from 'node:fs';
-import { sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
 import { buildScreens } from './screens.ts';
+import { findTests } from './test-files.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Parts of file names. With them, only tests with such a name run, and types and style aren't checked. */
-const wanted = process.argv.slice(2).map(withSlashes);
+const wanted = process.argv.slice(2);
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
-
-/** Windows writes paths with a backslash. */
-function withSlashes(path: string): string {
-  return path.replaceAll(sep, '/');
-}
 
 /** Runs one of the project's tools and returns whether it has succeeded. */
 async function run(name: string, parameters: string[]): Promise<boolean> {
@@ -44,18 +38,13 @@ async function runTests(name: string, files: string[], ...options: string[]): Pr
     : [await run(name, [...options, '--test', '--test-timeout=120000', ...files])];
 }
 
-const exclude = ['node_modules', 'dist-web', 'runtime'];
-const tests = globSync('**/*.test.{ts,tsx}', { cwd: root, exclude })
-  .map(withSlashes)
-  .filter(file => wanted.length === 0 || wanted.some(part => file.includes(part)))
-  .toSorted();
-if (tests.length === 0) throw new Error(`No test has a name with ${wanted.join(' or ')}`);
+const { modules, screens, windows } = findTests(wanted);
+if (modules.length + screens.length + windows.length === 0) {
+  throw new Error(`No test has a name with ${wanted.join(' or ')}`);
+}
 
 await openDisplay();
 buildScreens();
-const windows = tests.filter(file => /^(tests|platform\/desktop)\//.test(file));
-const screens = tests.filter(file => file.startsWith('screens/'));
-const modules = tests.filter(file => !windows.includes(file) && !screens.includes(file));
 const passed = [
   ...(wanted.length === 0 ? await check() : []),
   ...(await runTests('modules', modules)),

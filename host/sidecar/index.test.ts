@@ -231,7 +231,9 @@ test('messages go to the host or to the page, and a failure of the host to answe
 });
 
 test('a request fails when the sidecar cannot be started, and the next request tries again', async t => {
-  const { sidecar, root, records } = startSidecar(t, '', { packaged: true });
+  process.env.PYTHON_EXECUTABLE = '/nowhere';
+  const { sidecar, root, records } = startSidecar(t, '');
+  delete process.env.PYTHON_EXECUTABLE;
   await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
   await assert.rejects(sidecar.invoke('stores.list'), { code: 'ENOENT' });
   assert.equal(records('spawnerror').length, 2);

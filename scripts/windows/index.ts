@@ -7,6 +7,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { openDisplay } from '../display.ts';
 import { installWindowsPackages } from '../npm.ts';
 import { createExecutable } from '../package/executable.ts';
+import { findTests } from '../test-files.ts';
 import { openBrowserRelay } from './browser-relay.ts';
 import { openWine } from './wine.ts';
 
@@ -50,9 +51,10 @@ async function runTests(): Promise<void> {
     cpSync(join(root, name), join(checkout, name), { recursive: true });
   }
   installWindowsPackages(checkout, '--include=dev');
-  const tests = ['contract/mask.test.ts'];
   const options = '--test --test-force-exit --test-timeout=120000 --test-concurrency=4';
-  const { code, output } = await wine.run(`cd vendara && wine ${NODE} ${options} ${tests.join(' ')}`);
+  const { code, output } = await wine.run(
+    `cd vendara && wine ${NODE} ${options} ${findTests().modules.join(' ')}`,
+  );
   if (code !== 0) fail(output);
 }
 

@@ -1,0 +1,32 @@
+import { globSync } from 'node:fs';
+import { sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+export interface TestFiles {
+  /** They need nothing but Node. */
+  modules: string[];
+  screens: string[];
+  /** They open windows. */
+  windows: string[];
+}
+
+/** The tests whose paths contain one of these parts. Without parts, all tests. */
+export function findTests(parts: string[] = []): TestFiles {
+  const wanted = parts.map(withSlashes);
+  const exclude = ['node_modules', 'dist-web', 'release', 'runtime'];
+  const tests = globSync('**/*.test.{ts,tsx}', { cwd: root, exclude })
+    .map(withSlashes)
+    .filter(file => wanted.length === 0 || wanted.some(part => file.includes(part)))
+    .toSorted();
+  const windows = tests.filter(file => /^(tests|platform\/desktop)\//.test(file));
+  const screens = tests.filter(file => file.startsWith('screens/'));
+  const modules = tests.filter(file => !windows.includes(file) && !screens.includes(file));
+  return { modules, screens, windows };
+}
+
+/** Windows writes paths with a backslash. */
+function withSlashes(path: string): string {
+  return path.replaceAll(sep, '/');
+}
