@@ -14,13 +14,19 @@ export interface ScriptStart {
 const DEFAULT_SYSTEM: System = { platform: process.platform, env: { SystemRoot: 'C:\\Windows' } };
 const system = findPowerShell(process) ? process : DEFAULT_SYSTEM;
 
-/** Starts a second PowerShell. Its data are environment variables, because no text in them can become a command. */
+/**
+ * Starts a second PowerShell. Its data are environment variables, because no text in them can become a command. Windows
+ * starts it as if the user had opened it. Otherwise it could keep the output of the first one open, and the host would
+ * wait for the end of the cleanup.
+ */
 const START_SECOND = `
 $env:VENDARA_SCRIPT = $data.script_path
 $env:VENDARA_SCRIPT_SHA256 = $data.sha256
 $env:VENDARA_ROOT = $data.root
-$second = Start-Process (Join-Path $PSHOME 'powershell.exe') $data.args -WindowStyle Hidden -PassThru
-AnswerText $second.Id
+$second = New-Object Diagnostics.ProcessStartInfo (Join-Path $PSHOME 'powershell.exe'), $data.args
+$second.UseShellExecute = $true
+$second.WindowStyle = 'Hidden'
+AnswerText ([Diagnostics.Process]::Start($second).Id)
 `;
 
 /**
