@@ -57,6 +57,8 @@ export async function runPowerShell(
     const child = launch(powershell, ['-NoProfile', '-NonInteractive', '-Command', BYTES + script + END], {
       stdio: ['pipe', 'pipe', 'ignore'],
       windowsHide: true,
+      // A newer PowerShell gives the programs that it starts the path of its own modules. This one can't load them.
+      env: { ...process.env, PSModulePath: undefined },
     });
     // Writing fails when the script ends before it has read everything. Then its exit code shows the failure.
     child.stdin.on('error', () => {});
