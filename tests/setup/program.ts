@@ -1,10 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureLocalPaths, findPaths } from '../../host/paths.ts';
 import { openHost } from '../../host/program.ts';
 import type { RunningHost } from '../../host/start.ts';
 import { createStartupLog } from '../../host/startup-log.ts';
+import type { Script } from '../../sidecar/protocol/script.ts';
+import { writeScript } from '../../sidecar/test-process.ts';
 
 /** The whole program, with a new project folder. */
 export interface OpenProgram extends RunningHost {
@@ -12,7 +14,7 @@ export interface OpenProgram extends RunningHost {
   /** The content of the start-up log. */
   log(): string;
   /** Sets the local sidecar's switches. */
-  script(switches: object): void;
+  script(switches: Partial<Script>): void;
   /** Ends the program and removes its folder. */
   end(): Promise<void>;
 }
@@ -40,8 +42,4 @@ export async function openProgram(root = projectFolder()): Promise<OpenProgram> 
       rmSync(root, { recursive: true, force: true, maxRetries: 5 });
     },
   };
-}
-
-export function writeScript(root: string, switches: object): void {
-  writeFileSync(join(root, 'runtime', 'sidecar-script.json'), JSON.stringify(switches));
 }

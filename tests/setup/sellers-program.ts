@@ -4,7 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
 import type { PageCommand, PayloadArguments, ResultOf } from '../../contract/commands/index.ts';
 import { pageOf } from '../../platform/desktop/index.ts';
-import { openProgram, writeScript } from './program.ts';
+import type { Script } from '../../sidecar/protocol/script.ts';
+import { writeScript } from '../../sidecar/test-process.ts';
+import { openProgram } from './program.ts';
 
 /** The program with its window, as a seller uses it. */
 export interface SellersProgram {
@@ -14,7 +16,7 @@ export interface SellersProgram {
   /** Sends a command from the page. */
   invoke<T extends PageCommand>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
   /** Sets the local sidecar's switches. */
-  script(switches: object): void;
+  script(switches: Partial<Script>): void;
   /** Chooses a folder in the program's dialog. */
   chooseFolder(folder: string): Promise<void>;
   end(): Promise<void>;
