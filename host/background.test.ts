@@ -92,6 +92,7 @@ test('an update can be installed when the sidecar does not start, because it may
 
 test('the listing jobs open as soon as another program frees their file', async t => {
   let blocked = true;
+  const logged: string[] = [];
   blockFile(t, 'jobs.json', () => blocked);
   const { workbench, exit } = openBackground({
     paths: { root, program: root, resources: root, packaged: false },
@@ -99,10 +100,11 @@ test('the listing jobs open as soon as another program frees their file', async 
     desktop: {} as Desktop,
     sidecar: {} as Sidecar,
     invoke: () => Promise.reject(new Error('not asked')),
-    log() {},
+    log: message => logged.push(message),
     onUpdate() {},
   });
   await assert.rejects(workbench(), /“jobs\.json”正被其他程序占用/);
+  assert.match(String(logged), /^workbench waits .*EBUSY/s);
   blocked = false;
   while (!(await workbench().catch(() => null))) await pause(100);
   await exit();

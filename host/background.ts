@@ -1,6 +1,7 @@
 import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
+import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
 import type { Paths } from './paths.ts';
 import { createPostUpdate } from './post-update.ts';
@@ -56,6 +57,7 @@ export function openBackground(options: BackgroundOptions): Background {
     quit: () => void desktop.close(),
   });
   let workbench: Promise<OpenWorkbench | undefined>;
+  let blocked = false;
   openJobs();
   const postUpdate = createPostUpdate({ paths, version, sidecar: sidecar.command, invoke, log });
 
@@ -82,7 +84,11 @@ export function openBackground(options: BackgroundOptions): Background {
     });
     // Commands that need the workbench get this error, too.
     workbench.catch(error => {
-      if (error instanceof BlockedFileError) setTimeout(openJobs, NEXT_ATTEMPT_MS).unref();
+      if (!(error instanceof BlockedFileError)) return;
+      // The same reason again every few seconds would only fill the log.
+      if (!blocked) log(`workbench waits ${traceOf(error)}`);
+      blocked = true;
+      setTimeout(openJobs, NEXT_ATTEMPT_MS).unref();
     });
   }
 }
