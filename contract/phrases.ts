@@ -7,6 +7,11 @@ export const DISK_FULL = '磁盘空间不足，请清理磁盘后重试';
 /** The exit code of a sidecar that can't start because the disk is full. */
 export const DISK_FULL_EXIT = 28;
 
+export const DATA_BLOCKED =
+  '商品数据正被其他程序占用（例如备份或杀毒软件），暂时不能使用。请稍后再试；如果一直这样，请检查程序文件夹的访问权限';
+/** The exit code of a sidecar that can't start because another program blocks one of its files. */
+export const DATA_BLOCKED_EXIT = 16;
+
 export const DRAFT_GONE = '填写记录不存在';
 /** Once its product was created, a draft stays as it is. */
 export const DRAFT_LOCKED = '记录已提交，不能修改';

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { DISK_FULL_EXIT } from '../contract/phrases.ts';
+import { DATA_BLOCKED_EXIT, DISK_FULL_EXIT } from '../contract/phrases.ts';
 import { isDiskFull } from '../platform/failure.ts';
+import { BlockedFileError } from '../platform/files.ts';
 import { lineReader, lineWriter } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { STARTUP_STEPS } from './commands.ts';
@@ -22,7 +23,7 @@ let started = false;
 process.on('uncaughtException', error => {
   console.error(error);
   // After the start, an unexpected error must not end the other requests or a publication.
-  if (!started) process.stderr.write('', () => process.exit(isDiskFull(error) ? DISK_FULL_EXIT : 1));
+  if (!started) process.stderr.write('', () => process.exit(exitCodeFor(error)));
 });
 
 const root = VENDARA_PROJECT_ROOT || process.cwd();
@@ -62,6 +63,12 @@ function serve(lines: string[]): void {
     if (ended) return;
     if (line) requests.receive(line);
   }
+}
+
+/** The exit code tells the host the reason. */
+function exitCodeFor(error: Error): number {
+  if (isDiskFull(error)) return DISK_FULL_EXIT;
+  return error instanceof BlockedFileError ? DATA_BLOCKED_EXIT : 1;
 }
 
 function end(exitCode: number): void {

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../platform/failure.ts';
-import { keepDamagedFile } from '../platform/files.ts';
+import { BlockedFileError, keepDamagedFile } from '../platform/files.ts';
 
 /** A kind of record. `holds` exists only for the type checker. */
 export interface Kind<T> {
@@ -87,7 +87,8 @@ async function openWhenFree(file: string): Promise<Records> {
     try {
       return openDatabase(file);
     } catch (error) {
-      if (!isOneOf(BLOCKED, error) || Date.now() > deadline) throw error;
+      if (!isOneOf(BLOCKED, error)) throw error;
+      if (Date.now() > deadline) throw new BlockedFileError(file, error);
     }
     await pause(100);
   }

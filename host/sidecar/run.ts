@@ -3,7 +3,13 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
-import { DISK_FULL, DISK_FULL_EXIT, SIDECAR_ENDED } from '../../contract/phrases.ts';
+import {
+  DATA_BLOCKED,
+  DATA_BLOCKED_EXIT,
+  DISK_FULL,
+  DISK_FULL_EXIT,
+  SIDECAR_ENDED,
+} from '../../contract/phrases.ts';
 import { lineReader, lineWriter } from '../../platform/lines.ts';
 import { logWriter } from '../../platform/log-file.ts';
 import { createDiagnostics, DLL_START_FAILURE, START_FAILURE } from '../sidecar-diagnostics.ts';
@@ -133,5 +139,6 @@ function loggable(line: string): string {
 function exitMessage(code: number | null, signal: string | null): string {
   if (code !== null && code >>> 0 === DLL_START_FAILURE) return START_FAILURE;
   if (code === DISK_FULL_EXIT) return DISK_FULL;
+  if (code === DATA_BLOCKED_EXIT) return DATA_BLOCKED;
   return `助手${SIDECAR_ENDED}(${code === null ? `信号 ${signal}` : `代码 ${code}`})`;
 }
