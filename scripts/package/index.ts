@@ -44,7 +44,8 @@ const executable = await createExecutable(readFileSync(join(node, 'bin', 'node.e
 writeFileSync(join(folder, 'Vendara.exe'), executable);
 rmSync(node, { recursive: true });
 
-// With this list, the launcher notices when a file is missing.
+// With this list, the launcher notices when a file is missing. `Vendara.exe` comes first: while it runs, Windows doesn't
+// let it be replaced, and the seller is asked before any other file is changed.
 const files = readdirSync(folder, { recursive: true, withFileTypes: true })
   .filter(entry => entry.isFile())
   .map(entry => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'));
