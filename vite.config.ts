@@ -22,6 +22,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome120',
     modulePreload: { polyfill: false },
+    license: { fileName: 'licenses.md' },
     rolldownOptions: {
       // This is half of the code for the first page. In a file of its own, it is loaded at the same time as the rest.
       output: {

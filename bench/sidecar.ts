@@ -16,7 +16,7 @@ const ECHO = fileURLToPath(new URL('./echo.ts', import.meta.url));
 export async function sidecarFigure(): Promise<number> {
   const root = projectFolder();
   const paths = { ...findPaths(), root };
-  await ensureLocalPaths(paths);
+  ensureLocalPaths(paths);
   const notUsed = async () => {};
   const sidecar = createSidecar({
     ...paths,

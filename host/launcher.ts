@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -17,18 +17,31 @@ const importFile = new Script('address => import(address)', {
   importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
 }).runInThisContext() as (address: string) => Promise<unknown>;
 
-if (existsSync(program)) enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
 if (process.argv.includes(LOCAL_SIDECAR)) void run('sidecar/main.ts');
-else run('host/main.ts').catch(reportMissingFiles);
+else if (isComplete()) run('host/main.ts').catch(reportMissingFiles);
+else void reportMissingFiles();
+
+/**
+ * Explorer can start a program that is still in the archive. It unpacks only the program then, without its files. Virus
+ * scanners remove single files, and the program would fail much later.
+ */
+function isComplete(): boolean {
+  try {
+    const files: string[] = JSON.parse(readFileSync(join(folder, 'resources', 'files.json'), 'utf8'));
+    return files.every(file => existsSync(join(folder, file)));
+  } catch {
+    return false;
+  }
+}
 
 function run(script: string): Promise<unknown> {
+  enableCompileCache(join(folder, 'runtime', 'app-data', 'compiled'));
   return importFile(pathToFileURL(join(program, script)).href);
 }
 
-/** Explorer can start a program that is still in the archive. It unpacks only the program then, without its files. */
-async function reportMissingFiles(error: unknown): Promise<void> {
-  console.error(error);
-  const text = `程序文件不完整。请把压缩包全部解压，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
+async function reportMissingFiles(error?: unknown): Promise<void> {
+  if (error) console.error(error);
+  const text = `程序文件不完整，可能没有全部解压，或被安全软件删除。请把压缩包重新全部解压到原来的位置，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
   await showError(`${APP_TITLE} 无法启动`, text);
   process.exit(1);
 }

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { ensureLocalPaths } from './paths.ts';
+import { ensureLocalPaths, ensureSettings } from './paths.ts';
 
 test('the project root is the true path, also when it was typed in another way', async () => {
   const typed = import.meta.resolve('./paths.ts').replace(/\/[A-Z]:\//, drive => drive.toLowerCase());
@@ -27,16 +27,17 @@ test('a packaged program gets its first settings once, and an existing settings 
   writeFileSync(join(resources, 'config', 'settings.json'), '{"shipped":true}');
   const paths = { root, program: join(resources, 'app'), resources, packaged: true };
 
+  ensureLocalPaths(paths);
+  assert.ok(existsSync(join(root, 'runtime', 'app-data', 'session')));
   const settings = join(root, 'config', 'settings.json');
-  await assert.rejects(ensureLocalPaths(paths), /model-settings/);
+  await assert.rejects(ensureSettings(paths), /model-settings/);
   assert.equal(existsSync(settings), false);
 
   writeFileSync(join(resources, 'config', 'model-settings.json'), '{}');
-  await ensureLocalPaths(paths);
+  await ensureSettings(paths);
   assert.equal(readFileSync(settings, 'utf8'), '{"shipped":true}');
-  assert.ok(existsSync(join(root, 'runtime', 'app-data', 'session')));
 
   rmSync(settings);
-  await ensureLocalPaths(paths);
+  await ensureSettings(paths);
   assert.equal(existsSync(settings), false);
 });

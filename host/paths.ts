@@ -54,12 +54,15 @@ export function isMarketingTest(root: string): boolean {
   return existsSync(join(root, 'marketing-test-mode.json'));
 }
 
-/** Creates the folders that the program needs. A newly installed program also gets its first settings. */
-export async function ensureLocalPaths({ root, resources, packaged }: Paths): Promise<void> {
+/** Creates the folders that the program needs. */
+export function ensureLocalPaths({ root }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });
   // The folders may be there already, made by an administrator. Then only writing shows that the user can't write.
   appendFileSync(join(root, 'runtime', 'instance.lock'), '');
+}
 
+/** Gives a newly installed program its first settings. Only one process may do this at a time. */
+export async function ensureSettings({ root, resources, packaged }: Paths): Promise<void> {
   const settings = join(root, 'config');
   const shipped = join(resources, 'config');
   if (!packaged || existsSync(settings) || !existsSync(shipped)) return;

@@ -6,7 +6,7 @@ import { isLoopback, openDesktop, WindowClosedError } from '../platform/desktop/
 import { showError } from '../platform/error-box.ts';
 import { isDiskFull, messageOf } from '../platform/failure.ts';
 import { lockProject, type ProjectLock } from '../platform/project-lock.ts';
-import { ensureLocalPaths, type Paths } from './paths.ts';
+import { ensureLocalPaths, ensureSettings, type Paths } from './paths.ts';
 import type { RunningHost } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
 import { FIRST_COLORS } from './window-theme.ts';
@@ -17,7 +17,7 @@ export async function runProgram(paths: Paths): Promise<void> {
   logUnexpectedErrors(log);
   try {
     log(`starting ${process.pid}`);
-    await ensureLocalPaths(paths);
+    ensureLocalPaths(paths);
     log('local folders ready');
   } catch (error) {
     const reason = isDiskFull(error)
@@ -35,6 +35,7 @@ export async function runProgram(paths: Paths): Promise<void> {
       console.log(`${APP_TITLE} 已经打开，它的窗口已切换到前台`);
       process.exit(0);
     }
+    await ensureSettings(paths);
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
     host.window.on('closed', lock.stopAnswering);

@@ -2,6 +2,7 @@ import type { Matrix3x3, Sharp } from 'sharp';
 import { IMAGE_FORMATS, imageFormat } from '../contract/image-formats.ts';
 import { bitmapSize, decodeBitmap, type RawPicture } from './bitmap.ts';
 import { readLimited } from './files.ts';
+import { refuse } from './refusal.ts';
 
 /** Measures and decodes PNG, JPEG, WebP and BMP pictures. Photos that were taken sideways are turned upright. */
 export interface ImageCodec {
@@ -76,7 +77,12 @@ type SharpLibrary = typeof import('sharp').default;
 
 /** The library is loaded with the first picture, because it would make every start slower. */
 async function loadSharp(): Promise<SharpLibrary> {
-  return (await import('sharp')).default;
+  try {
+    return (await import('sharp')).default;
+  } catch (cause) {
+    console.error(cause);
+    throw refuse('图片组件无法加载，可能被安全软件删除。请关闭程序，把压缩包重新解压到原来的位置，再打开');
+  }
 }
 
 async function readImage(source: ImageSource): Promise<Buffer> {

@@ -30,7 +30,7 @@ test('the chosen browser is preferred, then Edge, then the others', () => {
 });
 
 test('without a browser, the error says how to install one', () => {
-  assert.throws(() => findBrowser({ platform: 'win32', env: {} }), /winget install Microsoft\.Edge/);
+  assert.throws(() => findBrowser({ platform: 'win32', env: {} }), /请先安装 Microsoft Edge/);
   assert.throws(() => findBrowser({ platform: 'linux', env: { PATH: folder } }), /apt-get install chromium/);
   const env = { VENDARA_BROWSER: join(folder, 'gone'), PATH: join(folder, 'bin') };
   assert.throws(() => findBrowser({ platform: 'linux', env }), /VENDARA_BROWSER.+gone/);

@@ -67,8 +67,10 @@ export function findBrowser({ platform, env }: System = process): string {
       if (path && existsSync(path)) return path;
     }
   }
-  const command = windows ? 'winget install Microsoft.Edge' : 'sudo apt-get install chromium';
-  throw new Error(`没有找到 Edge、Chrome 或 Chromium 浏览器，请先运行“${command}”安装`);
+  const advice = windows
+    ? '请先安装 Microsoft Edge，再重新打开'
+    : '请先运行“sudo apt-get install chromium”安装';
+  throw new Error(`没有找到 Edge、Chrome 或 Chromium 浏览器，${advice}`);
 }
 
 /** Starts the browser with one window at the address. It ends with this process, because the pipe then closes. */

@@ -9,6 +9,7 @@ const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'ven
 
 /** Wine runs Windows programs. This release has version 10. Earlier versions can't run the program's Node. */
 const RELEASE = 'trixie';
+const DEBIAN_KEYS = '/usr/share/keyrings/debian-archive-keyring.gpg';
 const PACKAGES = ['wine', 'wine64', 'locales', 'unzip'];
 
 /** Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder. */
@@ -67,7 +68,12 @@ function installDebian(): string {
   if (process.getuid?.() !== 0 || !onPath('apt-get')) {
     throw new Error('Trying the program on Windows needs root rights on Debian or Ubuntu');
   }
-  installMissing([{ package: 'mmdebstrap', present: () => onPath('mmdebstrap') }]);
+  installMissing([
+    { package: 'mmdebstrap', present: () => onPath('mmdebstrap') },
+    // Ubuntu doesn't know the keys of Debian's packages.
+    { package: 'gpg', present: () => onPath('gpg') },
+    { package: 'debian-archive-keyring', present: () => existsSync(DEBIAN_KEYS) },
+  ]);
   console.log('Installing a small Debian with Wine…');
   const unfinished = `${debian}.new`;
   rmSync(unfinished, { recursive: true, force: true });

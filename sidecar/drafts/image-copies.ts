@@ -94,8 +94,8 @@ async function readCheckedImage(path: string): Promise<FoundImage> {
   }
   const bytes = await readLimited(path, LARGEST_IMAGE).catch(unreadable);
   const picture = await nativeImage.decode(bytes).catch(error => {
-    if (error instanceof ImageError && error.reason === 'too-large')
-      throw refuse(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
+    if (!(error instanceof ImageError)) throw error;
+    if (error.reason === 'too-large') throw refuse(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
     throw refuse(`图片“${name}”已损坏，或不是图片，请换一张`, 'damaged_image');
   });
   return { bytes, picture };

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import sharp from 'sharp';
 import { bytesDigest } from '../../platform/digest.ts';
 import { nativeImage } from '../../platform/images.ts';
+import { startSidecar } from '../test-process.ts';
 import { FORM, imagesOf, png, withDraft, writeFiles } from './test-draft.ts';
 
 function picture(width: number, height: number, alpha = 1) {
@@ -98,6 +99,16 @@ test('single images are added, replaced, sorted and shown', async t => {
     await sidecar.invoke('builder.preview', { id, asset_id: a }),
     `data:image/png;base64,${png('b').toString('base64')}`,
   );
+});
+
+test('without its image library, the program says so and blames no image', async t => {
+  const { root, id } = await withDraft(t);
+  const withoutLibrary = `import { registerHooks } from 'node:module';
+    registerHooks({ resolve: (name, context, next) => next(name === 'sharp' ? './gone.js' : name, context) });`;
+  const options = `--import=data:text/javascript,${encodeURIComponent(withoutLibrary)}`;
+  const sidecar = startSidecar(t, root, { NODE_OPTIONS: options });
+  const folder = join(root, '素材');
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /图片组件无法加载/);
 });
 
 test('a bad image among many is refused by name, and the draft keeps what it had', async t => {

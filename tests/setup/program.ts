@@ -28,7 +28,7 @@ export function projectFolder(): string {
 
 export async function openProgram(root = projectFolder()): Promise<OpenProgram> {
   const paths = { ...findPaths(), root };
-  await ensureLocalPaths(paths);
+  ensureLocalPaths(paths);
   const logs = join(root, 'runtime', 'logs');
   const host = await openHost(paths, createStartupLog(logs));
   return {
