@@ -6,16 +6,15 @@ import { findBrowser } from '../../platform/desktop/browser.ts';
 export interface BrowserRelay {
   /** The stand-in for the browser connects to it. */
   port: number;
-  /** The address at which the next browser can also be controlled. */
-  controlled(): Promise<string>;
-  close(): void;
+  /** The address at which the browser can also be controlled. */
+  address: Promise<string>;
 }
 
 const CONTROL_ADDRESS = /DevTools listening on (ws:\S+)/;
 
-/** Starts a real browser for each stand-in that connects. `drive` is the folder that the program sees as `C:`. */
+/** Starts a real browser for the stand-in that connects. `drive` is the folder that the program sees as `C:`. */
 export async function openBrowserRelay(drive: string): Promise<BrowserRelay> {
-  let address = Promise.withResolvers<string>();
+  const address = Promise.withResolvers<string>();
   const server = createServer(async standIn => {
     const [switches, rest] = await readSwitches(standIn);
     const root = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
@@ -35,15 +34,7 @@ export async function openBrowserRelay(drive: string): Promise<BrowserRelay> {
     answers?.pipe(standIn);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  return {
-    port: (server.address() as AddressInfo).port,
-    async controlled() {
-      const found = await address.promise;
-      address = Promise.withResolvers();
-      return found;
-    },
-    close: () => server.close(),
-  };
+  return { port: (server.address() as AddressInfo).port, address: address.promise };
 
   /** A text in which each path on `C:` is that of the same file outside. */
   function outside(text: string): string {

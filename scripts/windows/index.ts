@@ -74,10 +74,7 @@ async function publish(): Promise<void> {
     cd '${FOLDER}' && unzip -q Vendara.zip &&
     export VENDARA_BROWSER='c:\\browser.exe' BROWSER_RELAY_PORT=${relay.port} &&
     wine 'c:\\${FOLDER}\\Vendara\\Vendara.exe'`);
-  const browserWSEndpoint = await Promise.race([
-    relay.controlled(),
-    program.then(({ output }) => fail(output)),
-  ]);
+  const browserWSEndpoint = await Promise.race([relay.address, program.then(({ output }) => fail(output))]);
   const opened = { drive: wine.drive, root: join(folder, 'Vendara'), browserWSEndpoint };
   const road = spawn(process.execPath, ['--test', 'tests/publishing.test.ts'], {
     cwd: root,
