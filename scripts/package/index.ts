@@ -38,7 +38,7 @@ for (const [from, to] of Object.entries(RESOURCES)) {
 installWindowsPackages(app, '--omit=dev', '--no-bin-links');
 // Unlike the others, Node's package for Windows comes without its licence.
 for (const licence of globSync('node_modules/node/node_modules/node-*/LICENSE', { cwd: root })) {
-  cpSync(join(root, licence), join(folder, 'resources', 'licences', 'node.txt'));
+  cpSync(join(root, licence), join(folder, 'resources', 'licenses', 'node.txt'));
 }
 
 // Node itself becomes the program, with the launcher inside.
