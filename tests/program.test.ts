@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { pageOf } from '../platform/desktop/index.ts';
+import { findBrowser, pageOf } from '../platform/desktop/index.ts';
 import { openProgram, projectFolder } from './setup/program.ts';
 
 const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
@@ -86,6 +86,20 @@ test('without a working browser, the program gives the reason', {
     assert.deepEqual(await once(program, 'close'), [1, null]);
     assert.match(said, reason);
   }
+});
+
+test('the program opens although the browser of the last start is still closing', {
+  skip: onWindows,
+}, async t => {
+  const root = folder(t);
+  const browser = join(root, 'browser');
+  const first = `${browser}-was-busy`;
+  writeFileSync(browser, `#!/bin/sh\n[ -e ${first} ] && exec ${findBrowser()} "$@"\n: > ${first}\n`, {
+    mode: 0o755,
+  });
+  const program = start(root, { VENDARA_BROWSER: browser });
+  await opened(root);
+  await interrupt(program);
 });
 
 test('in test mode, the title shows it, and the page cannot change the title', async t => {

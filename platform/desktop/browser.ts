@@ -42,12 +42,20 @@ const ROOT_SWITCHES = ['--no-sandbox', '--test-type'];
 
 const EXIT_LIMIT_MS = 5000;
 
+/** With these exit codes, the browser has left its window to another one that uses the same profile. */
+const PROFILE_IN_USE = [0, 21];
+
+export interface BrowserEnd {
+  reason: string;
+  profileInUse: boolean;
+}
+
 export interface BrowserProcess {
   pipe: Pipe;
   /** The same browser, controlled with Puppeteer. */
   puppeteer(): Promise<Browser>;
-  /** Settles when the browser has ended, with the reason. */
-  ended: Promise<string>;
+  /** Settles when the browser has ended. */
+  ended: Promise<BrowserEnd>;
   /** Ends the browser and waits until its process has ended. */
   end(): Promise<void>;
 }
@@ -81,9 +89,14 @@ export function launchBrowser(profile: string, address: string, ...more: string[
   const root = process.getuid?.() === 0;
   const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : []), ...more];
   const child = start(findBrowser(), [...switches, `--app=${address}`]);
-  const ended = new Promise<string>(resolve => {
-    child.on('exit', (code, signal) => resolve(signal ?? `退出代码 ${code}`));
-    child.on('error', error => resolve(error.message));
+  const ended = new Promise<BrowserEnd>(resolve => {
+    child.on('exit', (code, signal) =>
+      resolve({
+        reason: signal ?? `退出代码 ${code}`,
+        profileInUse: code !== null && PROFILE_IN_USE.includes(code),
+      }),
+    );
+    child.on('error', ({ message }) => resolve({ reason: message, profileInUse: false }));
   });
   const pipe = openPipe(child);
   let connected: Promise<Browser> | undefined;

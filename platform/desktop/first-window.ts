@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { type BrowserProcess, launchBrowser } from './browser.ts';
 import { type OpenPage, type Pages, watchPages } from './pages.ts';
@@ -28,21 +29,38 @@ const NO_PROXY_BYPASS = [
 ];
 
 const START_LIMIT_MS = 60_000;
+/** The browser of a program that was killed closes in this time. */
+const CLOSING_LIMIT_MS = 10_000;
 
 /** Starts the browser at the page's origin, because it can then show the page in the same process. */
 export async function openFirstWindow(profile: string, address = `${PAGE_ORIGIN}/`): Promise<FirstWindow> {
   // After a crash this file is left. The browser would then believe that another one is still running.
   rmSync(join(profile, 'SingletonLock'), { force: true });
   const own = new URL(address).origin === PAGE_ORIGIN;
-  const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, OFFLINE, ...(own ? NO_PROXY_BYPASS : []));
-  const timer = setTimeout(() => process.end(), START_LIMIT_MS);
-  const pages = await watchPages(process.pipe).catch(async () => {
-    const reason = await process.ended;
-    throw new Error(`浏览器没有启动成功（${reason}），请检查浏览器能否单独打开`);
-  });
-  clearTimeout(timer);
+  const switches = [OFFLINE, ...(own ? NO_PROXY_BYPASS : [])];
+  const { process, pages } = await startBrowser(profile, switches);
   maximise(pages.first.session).catch(() => {});
   return { ...process, ...pages.first, pages, address };
+}
+
+/** After a crash of the program, its browser may still be closing. Then it is tried again. */
+async function startBrowser(
+  profile: string,
+  switches: string[],
+): Promise<{ process: BrowserProcess; pages: Pages }> {
+  const deadline = Date.now() + CLOSING_LIMIT_MS;
+  for (;;) {
+    const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, ...switches);
+    const timer = setTimeout(() => process.end(), START_LIMIT_MS);
+    const pages = await watchPages(process.pipe).catch(() => undefined);
+    clearTimeout(timer);
+    if (pages) return { process, pages };
+    const { reason, profileInUse } = await process.ended;
+    if (!profileInUse || Date.now() > deadline) {
+      throw new Error(`浏览器没有启动成功（${reason}），请检查浏览器能否单独打开`);
+    }
+    await pause(500);
+  }
 }
 
 /** Only needed at the first start of a profile: after that, the browser remembers it. */
