@@ -66,7 +66,8 @@ function installDebian(): string {
   const debian = join(CACHE, `wine-${RELEASE}`);
   if (existsSync(debian)) return debian;
   if (process.getuid?.() !== 0 || !onPath('apt-get')) {
-    throw new Error('Trying the program on Windows needs root rights on Debian or Ubuntu');
+    console.error('This check needs root rights on Debian or Ubuntu, because it installs Wine.');
+    process.exit(1);
   }
   installMissing([
     { package: 'mmdebstrap', present: () => onPath('mmdebstrap') },
