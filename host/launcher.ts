@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { dirname, join } from 'node:path';
+import { getAsset } from 'node:sea';
 import { pathToFileURL } from 'node:url';
 import { constants, Script } from 'node:vm';
 import { APP_TITLE } from '../contract/app.ts';
@@ -23,12 +24,13 @@ else void reportMissingFiles();
 
 /**
  * Explorer can start a program that is still in the archive. It unpacks only the program then, without its files. Virus
- * scanners remove single files, and the program would fail much later.
+ * scanners remove single files. When an update is unpacked only in part, the files belong to two versions. The program
+ * would fail much later, or work with a mixture of old and new rules.
  */
 function isComplete(): boolean {
+  const sizes: Record<string, number> = JSON.parse(getAsset('sizes', 'utf8'));
   try {
-    const files: string[] = JSON.parse(readFileSync(join(folder, 'resources', 'files.json'), 'utf8'));
-    return files.every(file => existsSync(join(folder, file)));
+    return Object.entries(sizes).every(([file, size]) => statSync(join(folder, file)).size === size);
   } catch {
     return false;
   }
@@ -41,7 +43,7 @@ function run(script: string): Promise<unknown> {
 
 async function reportMissingFiles(error?: unknown): Promise<void> {
   if (error) console.error(error);
-  const text = `程序文件不完整，可能没有全部解压，或被安全软件删除。请把压缩包重新全部解压到原来的位置，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
+  const text = `程序文件不完整，可能没有全部解压，或被安全软件删除。请先关闭已打开的 ${APP_TITLE}，把压缩包重新全部解压到原来的位置，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
   await showError(`${APP_TITLE} 无法启动`, text);
   process.exit(1);
 }

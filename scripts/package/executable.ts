@@ -30,8 +30,15 @@ const NODE_OPTIONS = {
   execArgvExtension: 'none',
 };
 
-/** Makes a program from the Windows executable of Node. It runs the script, has the icon, and opens no console. */
-export async function createExecutable(node: Buffer, script: string): Promise<Uint8Array> {
+/**
+ * Makes a program from the Windows executable of Node. It runs the script, has the icon, and opens no console. The script
+ * can read the texts with `getAsset`.
+ */
+export async function createExecutable(
+  node: Buffer,
+  script: string,
+  texts: Record<string, string> = {},
+): Promise<Uint8Array> {
   const mark = node.indexOf(`${MARK}0`);
   if (mark < 0) throw new Error('This build of Node has no place for a script');
   const marked = Buffer.from(node);
@@ -41,7 +48,7 @@ export async function createExecutable(node: Buffer, script: string): Promise<Ui
   const executable = NtExecutable.from(marked, { ignoreCert: true });
   executable.newHeader.optionalHeader.subsystem = WINDOW_PROGRAM;
   const resources = NtExecutableResource.from(executable);
-  const bin = bytesOf(await packScript(script));
+  const bin = bytesOf(await packScript(script, texts));
   resources.entries.push({ type: RAW_DATA, id: 'NODE_SEA_BLOB', lang: ENGLISH, codepage: 0, bin });
   Resource.IconGroupEntry.replaceIconsForResource(resources.entries, ICON, ENGLISH, await drawIcons());
   programDetails().outputToResourceEntries(resources.entries);
@@ -50,7 +57,7 @@ export async function createExecutable(node: Buffer, script: string): Promise<Ui
 }
 
 /** The script and everything that it imports, in the form that Node looks for in its executable. */
-async function packScript(script: string): Promise<Uint8Array> {
+async function packScript(script: string, texts: Record<string, string>): Promise<Uint8Array> {
   const work = mkdtempSync(join(tmpdir(), 'vendara-script-'));
   const main = join(work, 'script.cjs');
   const output = join(work, 'script.data');
@@ -58,7 +65,12 @@ async function packScript(script: string): Promise<Uint8Array> {
   try {
     const bundle = await rolldown({ input: script, platform: 'node' });
     await bundle.write({ file: main, format: 'cjs' });
-    writeFileSync(config, JSON.stringify({ main, output, ...NODE_OPTIONS }));
+    const assets: Record<string, string> = {};
+    for (const [name, text] of Object.entries(texts)) {
+      assets[name] = join(work, name);
+      writeFileSync(assets[name], text);
+    }
+    writeFileSync(config, JSON.stringify({ main, output, assets, ...NODE_OPTIONS }));
     const { status, stderr } = spawnSync(process.execPath, ['--experimental-sea-config', config], {
       encoding: 'utf8',
     });
