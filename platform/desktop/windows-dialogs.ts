@@ -14,8 +14,13 @@ $dialog.Filter = $data.filter
 if ($dialog.ShowDialog($owner) -eq 'OK') { AnswerText $dialog.FileName }
 `;
 
+/** Only PowerShell can open these dialogs, and companies and security programs may block it. */
+const BLOCKED = {
+  failure: 'Windows 的选择窗口没有打开，PowerShell 可能被安全软件拦截。请在安全软件中允许它，然后重试',
+};
+
 export async function chooseFolder(_first: unknown, { title }: { title: string }): Promise<string | null> {
-  return (await askPowerShell(FOLDER, { title })) || null;
+  return (await askPowerShell(FOLDER, { title }, BLOCKED)) || null;
 }
 
 export async function chooseSaveTarget(
@@ -23,7 +28,7 @@ export async function chooseSaveTarget(
   { title, suggestedName, filters = [] }: SaveTargetOptions,
 ): Promise<string | null> {
   const filter = filters.map(filterText).join('|');
-  return (await askPowerShell(SAVE, { title, suggestedName, filter })) || null;
+  return (await askPowerShell(SAVE, { title, suggestedName, filter }, BLOCKED)) || null;
 }
 
 function filterText({ name, extensions }: FileFilter): string {
