@@ -29,14 +29,15 @@ function folder(t: TestContext): string {
 }
 
 /** Waits until the home page has requested its figures. */
-async function opened(root: string): Promise<void> {
+async function opened(root: string, program: ChildProcess): Promise<void> {
   const log = join(root, 'runtime/logs/sidecar-requests.jsonl');
-  for (;;) {
+  while (program.exitCode === null) {
     try {
       if (readFileSync(log, 'utf8').includes('"runs.list"')) return;
     } catch {}
     await pause(50);
   }
+  assert.fail('The program ended before it was open');
 }
 
 /** Ends a program as Ctrl+C in a terminal does: all processes of its group get the signal. */
@@ -50,7 +51,7 @@ async function interrupt(program: ChildProcess): Promise<void> {
 test('a second start ends at once, and the first program and its sidecar end properly', async t => {
   const root = folder(t);
   const first = start(root);
-  await opened(root);
+  await opened(root, first);
   assert.deepEqual(await once(start(root), 'exit'), [0, null]);
   assert.equal(first.exitCode, null);
   await interrupt(first);
@@ -63,7 +64,7 @@ test('the program opens and closes with damaged settings', async t => {
   mkdirSync(join(root, 'config'));
   writeFileSync(join(root, 'config/settings.json'), '{');
   const program = start(root);
-  await opened(root);
+  await opened(root, program);
   await interrupt(program);
 });
 
@@ -98,7 +99,7 @@ test('the program opens although the browser of the last start is still closing'
     mode: 0o755,
   });
   const program = start(root, { VENDARA_BROWSER: browser });
-  await opened(root);
+  await opened(root, program);
   await interrupt(program);
 });
 

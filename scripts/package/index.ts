@@ -36,7 +36,7 @@ for (const file of globSync(CODE, { cwd: root, exclude: TESTS })) cpSync(join(ro
 for (const [from, to] of Object.entries(RESOURCES)) {
   cpSync(join(root, from), join(folder, 'resources', to), { recursive: true });
 }
-installWindowsPackages(app, '--omit=dev', '--no-bin-links');
+installWindowsPackages(app, '--omit=dev --no-bin-links');
 // Unlike the others, Node's package for Windows comes without its licence.
 for (const licence of globSync('node_modules/node/node_modules/node-*/LICENSE', { cwd: root })) {
   cpSync(join(root, licence), join(folder, 'resources', 'licenses', 'node.txt'));
