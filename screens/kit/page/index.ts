@@ -13,9 +13,10 @@
  *
  * Content that doesn't change by itself is read with `useAnswer` in place of `usePolled`. `page.test.tsx` shows a list with
  * a filter. A page of forms has the class `form-page` as well. Fields and buttons in a row are in an element with the class
- * `controls`.
+ * `controls`; those in the last cell of a table row are in `RowActions`.
  */
 export { Card } from './card.tsx';
 export { ReadContent } from './read-content.tsx';
+export { RowActions, RowButton, RowMenu } from './row-actions.tsx';
 export { EmptyState, LoadingState } from './states.tsx';
 export { FailedNotice, FailedState, NoMatchState } from './states-with-button.tsx';

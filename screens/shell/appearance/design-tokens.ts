@@ -14,15 +14,19 @@ const FIELD = {
   activeOutlineColor: 'transparent',
 };
 
-/** A palette as a theme of antd. */
-export function designTokens(colors: ColorSet): ThemeConfig {
+/**
+ * A palette as a theme of antd. `chosen` is the colour of links and of what the seller has chosen. Red would look like a
+ * failure there, so it can be another one than that of the main button.
+ */
+export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeConfig {
   return {
     token: {
-      colorPrimary: colors.primary,
-      colorLink: colors.primary,
-      // Not the palette's main colour: red news would look like a failure.
+      colorPrimary: chosen,
+      colorLink: chosen,
+      colorLinkHover: colors.text,
+      // Around the button that has the focus. antd's own colour is too pale to be seen.
+      colorPrimaryBorder: colors.statusRunFg,
       colorInfo: colors.statusRunFg,
-      colorLinkHover: colors.primaryHover,
       colorBgLayout: colors.pageBg,
       colorBgBase: colors.pageBg,
       colorBgContainer: colors.panel,
@@ -70,11 +74,11 @@ export function designTokens(colors: ColorSet): ThemeConfig {
       Slider: {
         railBg: FIELD.colorBorder,
         railHoverBg: FIELD.colorBorder,
-        trackBg: colors.primary,
-        trackHoverBg: colors.primary,
-        handleColor: colors.primary,
+        trackBg: chosen,
+        trackHoverBg: chosen,
+        handleColor: chosen,
         dotBorderColor: FIELD.colorBorder,
-        dotActiveBorderColor: colors.primary,
+        dotActiveBorderColor: chosen,
       },
       Alert: {
         colorInfoBg: colors.statusRunBg,

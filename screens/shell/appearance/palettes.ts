@@ -115,7 +115,7 @@ export const PALETTE_TABLE: Record<Palette, PaletteRecord> = {
     panel: BUSINESS_COLORS.panel,
     border: BUSINESS_COLORS.line,
     colors: BUSINESS_COLORS,
-    design: designTokens(BUSINESS_COLORS),
+    design: designTokens(BUSINESS_COLORS, BUSINESS_COLORS.statusRunFg),
   },
 };
 
