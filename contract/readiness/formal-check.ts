@@ -43,7 +43,7 @@ export function judgeFormal(last: LastCheck): Judgement {
   const errors = textsOf(check.errors);
   // With errors, an approval of the warnings wouldn't help.
   if (errors.length > 0) return judgedErrors(errors);
-  if (check.requires_confirmation) return oneIssue('预警', '有预警需要您确认');
+  if (check.requires_confirmation) return oneIssue('预警', '有预警需要你确认');
   return oneIssue('缺失', '检查没有通过，请重新检查');
 }
 

@@ -3,7 +3,7 @@ import { ToneTag } from '../kit/tone-tag.tsx';
 
 /** The text and the colour of each status. */
 const checkStatusLabels: Record<ReadinessStatus, { label: string; color: string }> = {
-  blocked: { label: '待补齐', color: 'red' },
+  blocked: { label: '待补齐', color: 'orange' },
   needs_check: { label: '待检查', color: 'orange' },
   warning: { label: '待留意', color: 'gold' },
   ready: { label: '资料已填', color: 'blue' },

@@ -50,7 +50,8 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
       title={<BusyTitle text="1. 图片素材" busy={busy} />}
       actions={
         <ActionButton
-          uiRole="functional"
+          // The first thing to do. Later, it would replace all images.
+          uiRole={item.assets.length > 0 ? 'normal' : 'functional'}
           icon={<FolderOpenOutlined />}
           disabled={!editable}
           onClick={() => void change(({ id }) => invokeInBackground('builder.pick_folder', { id }, NO_LIMIT))}
@@ -79,20 +80,23 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
             {label}
           </ActionButton>
         ))}
-        <ActionButton
-          uiRole="primary"
-          disabled={!editable || folders.length === 0}
-          disabledReason={folders.length === 0 ? '商品文件夹里没有其他图片文件夹' : undefined}
-          onClick={() =>
-            void change(({ id, revision }) =>
-              invokeInBackground('builder.folder_batch', { id, revision }, NO_LIMIT),
-            )
-          }
-        >
-          导入其余文件夹
-        </ActionButton>
         {folders.length > 0 && (
-          <span>{folders.map(({ folder, count }) => `${folderName(folder)}（${count}张）`).join('、')}</span>
+          <>
+            <ActionButton
+              uiRole="functional"
+              disabled={!editable}
+              onClick={() =>
+                void change(({ id, revision }) =>
+                  invokeInBackground('builder.folder_batch', { id, revision }, NO_LIMIT),
+                )
+              }
+            >
+              导入其余文件夹
+            </ActionButton>
+            <span>
+              {folders.map(({ folder, count }) => `${folderName(folder)}（${count} 张）`).join('、')}
+            </span>
+          </>
         )}
       </div>
       <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>

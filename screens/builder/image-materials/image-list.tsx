@@ -35,7 +35,7 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
     <SortableImages images={images} sortable={ordered && editable} busy={busy} move={move}>
       {images.map((asset, index) => (
         <Fragment key={asset.id}>
-          {ordered && index === 0 && <Tag color="red">首图</Tag>}
+          {ordered && index === 0 && <Tag color="blue">首图</Tag>}
           <BuilderAssetThumb id={draft} asset={asset} />
           <span className="image-name" title={asset.name}>
             {asset.name}
