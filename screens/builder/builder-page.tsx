@@ -1,14 +1,17 @@
 import { UndoOutlined } from '@ant-design/icons';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { Draft } from '../../contract/drafts.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { readStored, writeStored } from '../kit/storage.ts';
 import { CheckCard } from './check-card.tsx';
 import { createListing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
-import { focusBuilderField } from './focus-field.ts';
+import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { AutoTidyTool } from './item-tools/index.ts';
 import { ContinueNotice, Failures, Introduction, LostEdits } from './notices.tsx';
@@ -19,7 +22,10 @@ import { TargetBar } from './target-bar.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
 
-type NoDraftProps = Pick<EditorState, 'records' | 'recordsFailure' | 'busy'> & { editor: DraftEditor };
+/** Whether the seller has unfolded the summary, in a window that has no place for it beside the cards. */
+const SUMMARY_UNFOLDED = 'builder.summary.unfolded';
+
+const NO_STORES: StoreRecord[] = [];
 
 interface Props {
   navigate: Navigate;
@@ -30,7 +36,9 @@ interface Props {
 export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
   const [listing] = useState(() => createListing({ editor, ask, navigate }));
-  const { draft, records, stores, editable, busy, check, checkCurrent } = state;
+  const [unfolded, unfold] = useUnfolded();
+  const { draft, editable, busy, check, checkCurrent } = state;
+  const stores = state.stores ?? NO_STORES;
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -39,33 +47,34 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
     };
   }, [leaveGuard, editor]);
 
+  const showHints = useCallback(() => {
+    flushSync(() => unfold(true));
+    focusHints();
+  }, [unfold]);
+
   return (
     <ClosedReasonContext value={closedReason(state)}>
       <div className="page builder" inert={state.leaving}>
-        <Introduction draft={draft} busy={busy} editor={editor} navigate={navigate} />
+        <Introduction draft={draft} opening={state.opening} busy={busy} editor={editor} navigate={navigate} />
         <RegionErrorBoundary region="TaskBuilder.Target" resetKey={draft?.id}>
           <TargetBar
-            records={records}
+            records={state.records}
             recordsFailure={state.recordsFailure}
-            stores={stores}
+            stores={state.stores}
+            storesFailure={state.storesFailure}
+            readingStores={state.readingStores}
             draft={draft}
             editable={editable}
             busy={busy}
             saveStatus={state.saveStatus}
             editor={editor}
+            navigate={navigate}
           />
         </RegionErrorBoundary>
-        <Failures
-          error={state.error}
-          saveFailure={state.saveFailure}
-          busy={busy}
-          editor={editor}
-          navigate={navigate}
-        />
         <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {draft && (
           <>
-            <ContinueNotice state={draft.state} busy={busy} listing={listing} />
+            <ContinueNotice state={draft.state} busy={busy} listing={listing} editor={editor} />
             <div className="builder-readiness">
               <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
                 <ListingReadinessPanel
@@ -75,6 +84,8 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                   checkCurrent={checkCurrent}
                   attributeState={state.attributeState}
                   onNavigate={focusBuilderField}
+                  unfolded={unfolded}
+                  onUnfold={unfold}
                 />
               </RegionErrorBoundary>
             </div>
@@ -101,29 +112,60 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 checkCurrent={checkCurrent}
                 editor={editor}
                 listing={listing}
+                showHints={showHints}
               />
             </RegionErrorBoundary>
           </>
         )}
-        {!draft && (
-          <NoDraft records={records} recordsFailure={state.recordsFailure} busy={busy} editor={editor} />
-        )}
+        {!draft && <NoDraft {...state} editor={editor} />}
+        <Failures
+          error={state.error}
+          saveFailure={state.saveFailure}
+          draft={draft}
+          opening={state.opening}
+          busy={busy}
+          editor={editor}
+          navigate={navigate}
+        />
       </div>
     </ClosedReasonContext>
   );
 }
 
-function NoDraft({ records, recordsFailure, busy, editor }: NoDraftProps) {
-  if (records) return <StartCard editor={editor} busy={busy} />;
+function useUnfolded(): [boolean, (unfolded: boolean) => void] {
+  const [unfolded, setUnfolded] = useState(() => readStored(SUMMARY_UNFOLDED) === 'true');
+  const unfold = useCallback((next: boolean) => {
+    setUnfolded(next);
+    writeStored(SUMMARY_UNFOLDED, String(next));
+  }, []);
+  return [unfolded, unfold];
+}
+
+type NoDraftProps = Pick<EditorState, 'records' | 'recordsFailure' | 'opening' | 'busy'> & {
+  editor: DraftEditor;
+};
+
+function NoDraft({ records, recordsFailure, opening, busy, editor }: NoDraftProps) {
+  if (records && !opening) return <StartCard editor={editor} busy={busy} />;
   return (
     <section className="panel appears-late">
-      {recordsFailure ? (
-        <FailedState title="填写记录没有读取成功" reason={recordsFailure} retry={editor.refreshRecords} />
-      ) : (
-        <LoadingState text="正在读取填写记录…" />
-      )}
+      {whyNoDraft({ records, recordsFailure, opening, editor })}
     </section>
   );
+}
+
+function whyNoDraft({ records, recordsFailure, opening, editor }: Omit<NoDraftProps, 'busy'>) {
+  if (!records && recordsFailure)
+    return <FailedState title="填写记录没有读取成功" reason={recordsFailure} retry={editor.start} />;
+  if (opening?.failure)
+    return (
+      <FailedState
+        title="上次的填写记录没有读取成功"
+        reason={opening.failure}
+        retry={() => editor.openDraft(opening.id)}
+      />
+    );
+  return <LoadingState text="正在读取填写记录…" />;
 }
 
 function closedReason({ draft, editable, busy }: EditorState): string {

@@ -2,6 +2,7 @@ import { CheckSquareOutlined, EditOutlined, SaveOutlined, SendOutlined } from '@
 import { message as toast } from 'antd';
 import { memo, type RefObject, useEffect, useRef } from 'react';
 import type { Draft, DraftState } from '../../contract/drafts.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
@@ -16,16 +17,20 @@ import {
   SAVE_FORM,
 } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
+import { HOW_IT_WORKS } from './notices.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import './check-card.css';
 
-type Shown = Pick<EditorState, 'stores' | 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {
+type Shown = Pick<EditorState, 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {
   draft: Draft;
 };
 
 interface Props extends Shown {
+  stores: StoreRecord[];
   editor: DraftEditor;
   listing: Listing;
+  /** Leads to the list of what is still open. */
+  showHints(): void;
 }
 
 /** The last step: shows what will be created, checks it, and creates the publish tasks. */
@@ -75,6 +80,7 @@ export const CheckCard = memo((props: Props) => {
         </>
       }
     >
+      {draft.state === 'editing' && <p className="hint">{HOW_IT_WORKS}</p>}
       <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
         <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
       </RegionErrorBoundary>
@@ -95,7 +101,7 @@ function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { 
     },
     {
       label: JOIN_LIST,
-      purpose: '授权已创建的商品，由您在上架任务中手动开始',
+      purpose: '授权已创建的商品，之后在上架任务中手动开始',
       open: state === 'created',
       take: listing.joinList,
     },
@@ -128,14 +134,28 @@ function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { 
   );
 }
 
-function StatusLine(props: Shown) {
-  const status = statusOf(props);
+function StatusLine({ showHints, ...shown }: Shown & Pick<Props, 'showHints'>) {
+  const status = statusOf(shown);
   const line = useRef<HTMLParagraphElement>(null);
-  useAnnouncement(props.message, line);
+  useAnnouncement(shown.message, line);
   return (
-    <p ref={line} className="check-card-status" data-kind={status?.kind} role="status">
-      {status?.text}
-    </p>
+    <>
+      <p ref={line} className="check-card-status" data-kind={status?.kind} role="status">
+        {status?.brief ? (
+          <>
+            <span aria-hidden="true">{status.brief}</span>
+            <span className="visually-hidden">{status.text}</span>
+          </>
+        ) : (
+          status?.text
+        )}
+      </p>
+      {status?.brief && (
+        <ActionButton size="small" onClick={showHints}>
+          去处理
+        </ActionButton>
+      )}
+    </>
   );
 }
 
@@ -150,8 +170,8 @@ function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderS
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;
   if (checkCurrent) return checkOutcome(check);
-  const found = check.errors.length > 0 ? `。上次检查提到：${check.errors.join('；')}` : '';
-  return { kind: 'warning', text: `上次检查后内容有变化，请重新检查${found}` };
+  const found = check.errors.length > 0 ? `。上次提到：${check.errors.join('；')}` : '';
+  return { kind: 'warning', text: `上次检查后内容有变化${found}` };
 }
 
 /** When the card is out of sight, a failure is also shown as a toast. */
@@ -160,7 +180,7 @@ function useAnnouncement(message: BuilderStatusMessage | null, line: RefObject<H
     if (message?.kind !== 'error' && message?.kind !== 'warning') return;
     const place = line.current?.getBoundingClientRect();
     if (!place || (place.top < innerHeight && place.bottom > 0)) return;
-    void toast.open({ type: message.kind, content: inBrief(message.text) });
+    void toast.open({ type: message.kind, content: message.brief ?? inBrief(message.text) });
   }, [message, line]);
 }
 

@@ -101,7 +101,7 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
     async joinList() {
       const agreed = await ask({
         title: JOIN_LIST,
-        content: '授权后，商品会出现在发布日期当天的上架任务中，由您手动开始。现在不会发布。',
+        content: '授权后，商品会出现在发布日期当天的上架任务中，由你手动开始。现在不会发布。',
         okText: '授权并加入',
         cancelText: '返回',
       });

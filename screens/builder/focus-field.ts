@@ -19,7 +19,7 @@ export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }
   for (const section of target.querySelectorAll('details')) section.open = true;
   for (let section = target.closest('details'); section; section = outerSection(section)) section.open = true;
 
-  showBelowNotices(target);
+  bringIntoView(target);
   mark(target);
 
   const field = fieldIn(target, hint);
@@ -27,9 +27,16 @@ export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }
   (field ?? target).focus({ preventScroll: true });
 }
 
-function showBelowNotices(target: HTMLElement): void {
-  const notices = document.querySelector<HTMLElement>('.builder-failures')?.offsetHeight ?? 0;
-  target.style.scrollMarginTop = `${notices + 56}px`;
+/** Leads to the list of what is still open, and to its first entry. */
+export function focusHints(): void {
+  const hints = document.querySelector<HTMLElement>('.readiness-hints');
+  if (!hints) return;
+  bringIntoView(hints);
+  mark(hints);
+  hints.querySelector('button')?.focus({ preventScroll: true });
+}
+
+function bringIntoView(target: HTMLElement): void {
   const low = target.offsetHeight < innerHeight / 2;
   target.scrollIntoView({ block: low ? 'center' : 'start' });
 }

@@ -7,6 +7,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { readStored } from '../kit/storage.ts';
+import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './notices.css';
@@ -16,13 +17,18 @@ const REVIEWED_DRAFT = 'sop.review.builder';
 
 type Shown<K extends keyof EditorState> = Pick<EditorState, K> & { editor: DraftEditor };
 
-/** Explains the page, and says when a product plan needs this draft. */
+/** What happens while the seller fills in a draft, and when they press the main button. */
+export const HOW_IT_WORKS =
+  '填写中自动保存到本机；保存方案不发布。点击“创建并开始上架”将检查、创建并授权，随后自动同步、预检和执行；异常时停下处理。';
+
+/** Explains the page until a draft is open, and says when a product plan needs this draft. */
 export function Introduction({
   draft,
+  opening,
   busy,
   editor,
   navigate,
-}: Shown<'draft' | 'busy'> & { navigate: Navigate }) {
+}: Shown<'draft' | 'opening' | 'busy'> & { navigate: Navigate }) {
   return (
     <>
       {draft && draft.id === readStored(REVIEWED_DRAFT) && (
@@ -43,29 +49,45 @@ export function Introduction({
           }
         />
       )}
-      <Alert
-        className="builder-notice alert-line"
-        type="info"
-        showIcon
-        title="在软件里填写商品，自动生成飞书关联记录"
-        description="填写中自动保存到本机；保存方案不发布。点击“创建并开始上架”将检查、创建并授权，随后自动同步、预检和执行；异常时停下处理。"
-      />
+      {!draft && !opening && (
+        <Alert
+          className="builder-notice alert-line"
+          type="info"
+          showIcon
+          title="在软件里填写商品，自动生成飞书关联记录"
+          description={HOW_IT_WORKS}
+        />
+      )}
     </>
   );
 }
 
-/** Failures and long waits. They stay in sight while the page scrolls. */
+/** Failures and long waits. They stay in sight at the lower edge, so that nothing moves when one appears. */
 export const Failures = memo(
   ({
     error,
     saveFailure,
+    draft,
+    opening,
     busy,
     editor,
     navigate,
-  }: Shown<'error' | 'saveFailure' | 'busy'> & { navigate: Navigate }) => (
+  }: Shown<'error' | 'saveFailure' | 'draft' | 'opening' | 'busy'> & { navigate: Navigate }) => (
     <div className="builder-failures">
       <LongWait busy={busy} />
       {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
+      {/* Without a draft, the middle of the page says so. */}
+      {draft && opening?.failure && (
+        <Alert
+          className="builder-notice"
+          type="error"
+          showIcon
+          closable
+          title="选择的填写记录没有读取成功"
+          description={opening.failure}
+          action={<ActionButton onClick={() => void editor.openDraft(opening.id)}>重新读取</ActionButton>}
+        />
+      )}
       {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
       {error && error !== SETUP_REQUIRED_PHRASE && error !== saveFailure && (
         <Alert key={error} className="builder-notice" type="error" showIcon closable title={error} />
@@ -137,7 +159,7 @@ function LongWait({ busy }: Pick<EditorState, 'busy'>) {
         type="info"
         showIcon
         title="还在处理，请稍候"
-        description="等得太久时，可以先去其他页面；回来后会显示最新结果。"
+        description="可以先去其他页面，回来后会显示最新结果。"
       />
     )
   );
@@ -187,14 +209,13 @@ const NEXT_STEPS: Partial<Record<DraftState, string>> = {
 
 /** How the seller can still correct a draft that is locked. */
 const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
-  created: '资料不能再改。要修改，请点“复制为新商品”，改好后用新商品上架。',
-  ready:
-    '资料不能再改。要修改，请点“复制为新商品”，只选还没有上架的店铺。这些店铺的原任务，请在上架任务里标记为已取消。',
+  created: '资料不能再改。要修改，请复制为新商品，改好后用新商品上架。',
+  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里取消原任务。',
 };
 
 /** The product was created, but its tasks have not been started. Offers the next step. */
 export const ContinueNotice = memo(
-  ({ state, busy, listing }: { state: DraftState; busy: boolean; listing: Listing }) =>
+  ({ state, busy, listing, editor }: Shown<'busy'> & { state: DraftState; listing: Listing }) =>
     NEXT_STEPS[state] && (
       <Alert
         className="builder-notice"
@@ -208,15 +229,22 @@ export const ContinueNotice = memo(
           </>
         }
         action={
-          <ActionButton
-            uiRole="functional"
-            icon={<ArrowRightOutlined />}
-            loading={busy}
-            disabled={busy}
-            onClick={() => void listing.createAndStart()}
-          >
-            继续
-          </ActionButton>
+          <>
+            {HOW_TO_CORRECT[state] && (
+              <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
+                复制为新商品
+              </ActionButton>
+            )}
+            <ActionButton
+              uiRole="functional"
+              icon={<ArrowRightOutlined />}
+              loading={busy}
+              disabled={busy}
+              onClick={() => void listing.createAndStart()}
+            >
+              继续
+            </ActionButton>
+          </>
         }
       />
     ),

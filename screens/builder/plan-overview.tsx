@@ -38,13 +38,24 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
       {formal && (
         <p role="status" data-status={formal.status}>
           <CheckStatusTag status={formal.status} />
-          <Lines texts={formal.issues} />
+          {/* What is still to do is in the list of hints, each with its way out. Here, its number is enough. */}
+          {formal.status === 'blocked' ? (
+            <span title={formal.issues.join('\n')}>{formal.issues.length} 处</span>
+          ) : (
+            <Lines texts={formal.issues} />
+          )}
         </p>
       )}
       {checkCurrent && check && check.warnings.length > 0 && (
         <p className="plan-overview-warnings">
-          {check.requires_confirmation ? '待您确认的预警：' : '已按当前检查放行的预警：'}
-          <Lines texts={check.warnings} />
+          {check.requires_confirmation ? (
+            <span title={check.warnings.join('\n')}>待你确认的预警：{check.warnings.length} 条</span>
+          ) : (
+            <>
+              已按当前检查放行的预警：
+              <Lines texts={check.warnings} />
+            </>
+          )}
         </p>
       )}
       <small>此处汇总当前方案。创建时仍按原流程正式检查；检查通过不代表平台已发布。</small>
@@ -62,7 +73,7 @@ function storesText(ids: string[], stores: StoreRecord[]): string {
     const store = stores.find(({ record_id }) => record_id === id);
     return store ? storeLabel(store) : `${id}（配置未加载）`;
   });
-  return `${ids.length} 家：${names.join('、') || '未选择'}`;
+  return `${ids.length} 家店铺：${names.join('、') || '未选择'}`;
 }
 
 function priceRange({ form: { skus = [] } }: Draft): string {

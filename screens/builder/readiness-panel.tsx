@@ -1,4 +1,4 @@
-import { Fragment, memo } from 'react';
+import { Fragment, memo, useId } from 'react';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import {
   type AttributeState,
@@ -24,6 +24,9 @@ interface Props {
   checkCurrent?: boolean;
   attributeState?: AttributeState | null;
   onNavigate?: Navigate;
+  /** In a narrow window, the panel is only its head until the seller unfolds it. */
+  unfolded?: boolean;
+  onUnfold?: (unfolded: boolean) => void;
 }
 
 const ITEMS_SHOWN = 3;
@@ -32,8 +35,8 @@ const STORE_READY = '所需配置已填；登录和平台权限在执行前核�
 
 /** The most urgent first. */
 const KIND_TONES: Record<IssueKind, Tone> = {
-  缺失: 'error',
-  冲突: 'error',
+  缺失: 'warning',
+  冲突: 'warning',
   预警: 'warning',
   需确认: 'warning',
   提醒: 'info',
@@ -49,63 +52,78 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
   checkCurrent,
   attributeState,
   onNavigate,
+  unfolded = false,
+  onUnfold,
 }: Props) {
+  const content = useId();
   const readiness = ListingCheckSections(item, stores, { check, checkCurrent, attributeState });
   const hints = builderCheckHints(item, readiness, check, { checkCurrent });
   const { label, passed, total, sections, storeChecks } = readiness;
   return (
     <section className="readiness" aria-label={label}>
-      <div className="readiness-card panel">
+      <div className="readiness-card panel" data-unfolded={unfolded}>
         <header>
           <h4>{label}</h4>
+          {hints.length > 0 && !unfolded && <span className="readiness-count">待处理 {hints.length} 项</span>}
+          <progress className="progress" aria-hidden="true" max={total} value={passed} />
           <StatusTag kind={passed === total ? 'success' : 'info'}>
             已就绪 {passed}/{total} 区
           </StatusTag>
-          <progress className="progress" aria-hidden="true" max={total} value={passed} />
-          <p>边填边核对，只看资料是否齐全。</p>
+          <button
+            type="button"
+            aria-expanded={unfolded}
+            aria-controls={content}
+            onClick={() => onUnfold?.(!unfolded)}
+          >
+            {unfolded ? '收起' : '展开'}
+          </button>
         </header>
-        <p className="readiness-summary">
-          {summaryLine(item, readiness).map((part, index) => (
-            <Fragment key={part}>
-              {index > 0 && ' · '}
-              <span title={part}>{part}</span>
-            </Fragment>
-          ))}
-        </p>
-        <ul className="readiness-sections">
-          {sections.map(section => (
-            <Section key={section.key} section={section} />
-          ))}
-        </ul>
-        <Hints hints={hints} onNavigate={onNavigate} />
-        <section className="readiness-stores" aria-label="逐店配置检查">
-          <h5>逐店配置检查</h5>
-          {storeChecks.length === 0 && <p>选择任务店铺后显示</p>}
-          {storeChecks.map(({ id, missing }) => (
-            <p
-              key={id}
-              data-missing={missing.length > 0}
-              title={missing.length > 0 ? undefined : STORE_READY}
-            >
-              <strong>{storeName(id, stores)}</strong>：
-              {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
-            </p>
-          ))}
-        </section>
+        <div className="readiness-content" id={content}>
+          <p>边填边核对，只看资料是否齐全。</p>
+          <p className="readiness-summary">
+            {summaryLine(item, readiness).map((part, index) => (
+              <Fragment key={part}>
+                {index > 0 && ' · '}
+                <span title={part}>{part}</span>
+              </Fragment>
+            ))}
+          </p>
+          <ul className="readiness-sections">
+            {sections.map(section => (
+              <Section key={section.key} section={section} />
+            ))}
+          </ul>
+          <Hints hints={hints} onNavigate={onNavigate} />
+          <section className="readiness-stores" aria-label="逐店配置检查">
+            <h5>逐店配置检查</h5>
+            {storeChecks.length === 0 && <p>选择任务店铺后显示</p>}
+            {storeChecks.map(({ id, missing }) => (
+              <p
+                key={id}
+                data-missing={missing.length > 0}
+                title={missing.length > 0 ? undefined : STORE_READY}
+              >
+                <strong>{storeName(id, stores)}</strong>：
+                {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
+              </p>
+            ))}
+          </section>
+        </div>
       </div>
     </section>
   );
 });
 
+/** On screen only the state: the hints below say the same, each with its way out. */
 function Section({ section: { key, label, status, issues } }: { section: CheckSection }) {
   return (
-    <li data-section={key} data-status={status}>
+    <li data-section={key} data-status={status} title={issues.join('\n')}>
       <strong>{label}</strong>
       <CheckStatusTag status={status} />
       {issues.length > 0 && (
-        <p title={issues.join('\n')}>
-          <span>{issues.slice(0, ITEMS_SHOWN).join('；')}</span>
-          {issues.length > ITEMS_SHOWN && <small>（共{issues.length}项）</small>}
+        <p className="visually-hidden">
+          {issues.slice(0, ITEMS_SHOWN).join('；')}
+          {issues.length > ITEMS_SHOWN && `（共${issues.length}项）`}
         </p>
       )}
     </li>

@@ -1,11 +1,16 @@
-import { CopyOutlined, DeleteOutlined, PlusOutlined, SyncOutlined } from '@ant-design/icons';
-import { message, Select } from 'antd';
+import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
+import { type MenuProps, message, Select } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled, storeLabel } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
+import type { Navigate } from '../kit/navigate.ts';
+import { FailedNotice } from '../kit/page/index.ts';
+import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
+import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './target-bar.css';
 
@@ -19,36 +24,27 @@ const STATE_LABELS: Record<DraftState, string> = {
 interface Props
   extends Pick<
     EditorState,
-    'records' | 'recordsFailure' | 'stores' | 'draft' | 'editable' | 'busy' | 'saveStatus'
+    | 'records'
+    | 'recordsFailure'
+    | 'stores'
+    | 'storesFailure'
+    | 'readingStores'
+    | 'draft'
+    | 'editable'
+    | 'busy'
+    | 'saveStatus'
   > {
   editor: DraftEditor;
+  navigate: Navigate;
 }
 
 /** The open draft, its target stores and its publish date. */
 export const TargetBar = memo((props: Props) => {
-  const { editor, records, recordsFailure, draft, busy } = props;
-  const copy = async () => {
-    await editor.createDraft('copy');
-    // The copy looks like the original, so the seller is told.
-    if (editor.state().draft?.id !== draft?.id) void message.success('已复制，正在填写新商品');
-  };
+  const { editor, draft, busy } = props;
   return (
     <section className="panel page-bar target-bar" aria-label="填写记录与上架目标">
       <div className="controls">
-        <Select
-          className="target-bar-records"
-          aria-label="本地填写记录"
-          placeholder="继续已有填写记录"
-          notFoundContent={recordsFailure || (records ? '还没有填写记录' : '正在读取填写记录…')}
-          loading={records === null && !recordsFailure}
-          disabled={busy}
-          showSearch={{ optionFilterProp: 'title' }}
-          popupMatchSelectWidth={480}
-          options={recordOptions(records ?? [], draft)}
-          value={draft?.id}
-          onChange={id => void editor.openDraft(id)}
-          onOpenChange={open => open && void editor.refreshRecords()}
-        />
+        <Records {...props} />
         <ActionButton
           uiRole="add"
           icon={<PlusOutlined />}
@@ -57,46 +53,89 @@ export const TargetBar = memo((props: Props) => {
         >
           新建商品
         </ActionButton>
-        <ActionButton
+        <MenuButton
           type="text"
-          icon={<CopyOutlined />}
-          disabled={!draft || busy}
-          disabledReason={draft ? undefined : '请先选择一条填写记录'}
-          onClick={() => void copy()}
-        >
-          复制为新商品
-        </ActionButton>
-        <ActionButton
-          type="text"
-          uiRole="delete"
-          icon={<DeleteOutlined />}
-          disabled={!draft || busy}
-          disabledReason={draft ? undefined : '请先选择一条填写记录'}
-          onClick={() => void editor.deleteDraft()}
-        >
-          删除本机记录
-        </ActionButton>
-        <ActionButton
-          type="text"
-          icon={<SyncOutlined />}
+          icon={<EllipsisOutlined />}
+          aria-label="更多操作"
           disabled={busy}
-          onClick={() => void editor.refreshStores()}
-        >
-          刷新店铺列表
-        </ActionButton>
-        {!draft && <SaveStatus {...props} />}
+          menu={moreActions(props)}
+        />
+        <SaveStatus {...props} />
       </div>
       {draft && <Target {...props} draft={draft} />}
+      <StoresFailure {...props} />
     </section>
   );
 });
+
+function Records({ records, recordsFailure, draft, busy, editor }: Props) {
+  const retry = (
+    <div className="target-bar-unread" role="alert">
+      <span title={recordsFailure}>
+        {records ? '列表没有更新，可能缺少最近的记录' : `${draft ? '其他' : ''}填写记录没有读取成功`}
+      </span>
+      <ActionButton size="small" onClick={() => void editor.refreshRecords()}>
+        重新读取
+      </ActionButton>
+    </div>
+  );
+  return (
+    <Select
+      className="target-bar-records"
+      aria-label="本地填写记录"
+      placeholder="继续已有填写记录"
+      notFoundContent={nothingFound(records, recordsFailure)}
+      loading={records === null && !recordsFailure}
+      disabled={busy}
+      showSearch={{ optionFilterProp: 'title' }}
+      popupMatchSelectWidth={480}
+      popupRender={list => (
+        <>
+          {list}
+          {recordsFailure && retry}
+        </>
+      )}
+      options={recordOptions(records ?? [], draft)}
+      value={draft?.id}
+      onChange={id => void editor.openDraft(id)}
+      onOpenChange={open => open && void editor.refreshRecords()}
+    />
+  );
+}
+
+function nothingFound(records: DraftSummary[] | null, failure: string) {
+  if (records) return records.length > 0 ? '没有找到，换个词试试' : '还没有填写记录';
+  return failure || '正在读取填写记录…';
+}
+
+function moreActions({ draft, readingStores, editor }: Props): MenuProps {
+  const refreshStores = async () => {
+    if (await editor.refreshStores()) void message.success('店铺列表已刷新');
+  };
+  const actions: Record<string, () => Promise<void>> = {
+    copy: () => copyDraft(editor),
+    stores: refreshStores,
+    delete: editor.deleteDraft,
+  };
+  const items: MenuProps['items'] = [
+    {
+      key: 'stores',
+      label: readingStores ? '正在读取店铺列表…' : '刷新店铺列表',
+      disabled: readingStores,
+    },
+  ];
+  if (draft) {
+    items.unshift({ key: 'copy', label: '复制为新商品' });
+    items.push({ type: 'divider' }, { key: 'delete', label: '删除本机记录', danger: true });
+  }
+  return { items, onClick: ({ key }) => void actions[key]?.() };
+}
 
 function SaveStatus({ saveStatus }: Props) {
   return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
 }
 
-function Target({ draft, ...props }: Props & { draft: Draft }) {
-  const { editor, stores, editable } = props;
+function Target({ draft, editor, stores, storesFailure, editable }: Props & { draft: Draft }) {
   const chosen = targetStores(draft.form);
   return (
     <div className="controls" id="builder-edit-target">
@@ -106,12 +145,14 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
         className="target-bar-stores"
         aria-label="任务店铺"
         mode="multiple"
-        maxTagCount="responsive"
-        maxTagPlaceholder={hidden => `+${hidden.length}`}
+        // The names of the chosen stores are known only when the list has been read.
+        maxTagCount={stores ? 'responsive' : 0}
+        maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
         placeholder="选择要上架的店铺"
+        notFoundContent={noStores(stores, storesFailure)}
         disabled={!editable}
         showSearch={{ optionFilterProp: 'label' }}
-        options={stores.map(store => ({
+        options={stores?.map(store => ({
           value: store.record_id,
           label: storeLabel(store),
           // A chosen store that was disabled later can still be removed.
@@ -130,8 +171,26 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
         value={draft.form.publish_date ?? ''}
         change={publish_date => editor.editBuilderForm({ publish_date })}
       />
-      <SaveStatus {...props} draft={draft} />
     </div>
+  );
+}
+
+function noStores(stores: EditorState['stores'], failure: string): string {
+  if (stores) return stores.length > 0 ? '没有找到这家店铺' : '还没有店铺';
+  return failure ? '店铺列表没有读取成功' : '正在读取店铺列表…';
+}
+
+function StoresFailure({ stores, storesFailure, draft, records, editor, navigate }: Props) {
+  if (!storesFailure) return null;
+  if (storesFailure === SETUP_REQUIRED_PHRASE) return <SetupRequiredAlert navigate={navigate} />;
+  // The page says already that it could read nothing, and tries everything again at once.
+  if (!draft && !records) return null;
+  return (
+    <FailedNotice
+      title={stores ? '店铺列表没有更新' : '店铺列表没有读取成功'}
+      reason={storesFailure}
+      retry={stores ? editor.refreshStores : editor.readStores}
+    />
   );
 }
 

@@ -6,12 +6,13 @@ import type { FactStore } from './state.ts';
 /** Runs one action at a time and shows how it ended. While one runs, others are ignored. */
 export function createActionRunner({ facts, change }: FactStore, afterwards: () => void) {
   return async function run<R>(task: () => R | Promise<R>, label?: string): Promise<Awaited<R> | undefined> {
-    const { busy, draft } = facts();
+    const { busy, draft, opening } = facts();
     if (busy) return undefined;
     const id = draft?.id ?? '';
     // The action disables the fields, so the text that is being typed is taken over now.
     settleTyping();
-    change({ busy: true, error: '' });
+    // Without a draft, the page has nothing else to show than that none could be opened.
+    change({ busy: true, error: '', opening: draft ? null : opening });
     if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });
     try {
       const result = await task();

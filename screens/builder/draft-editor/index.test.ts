@@ -246,7 +246,7 @@ test('an action shows how it ended', async () => {
   const warned: DraftCheck = { ...CHECK, ok: false, requires_confirmation: true, warnings: ['低价'] };
   const cases: [label: string | undefined, task: () => unknown, kind: string | undefined, told: RegExp][] = [
     ['保存填写内容', () => {}, 'success', /^保存成功：填写内容已保存到本机。$/],
-    ['检查填写', () => CHECK, 'success', /1个店铺、2个SKU、3张图片/],
+    ['检查填写', () => CHECK, 'success', /1 家店铺、2 个SKU、3 张图片/],
     ['检查填写', () => warned, 'warning', /还没有确认/],
     [
       '检查填写',
@@ -450,7 +450,7 @@ test('a deleted draft leaves nothing behind, even when its save has no answer', 
 test('without Feishu or the remembered draft, the page says so and the rest works', async () => {
   answers['stores.list'] = () => fail(`${SETUP_REQUIRED_PHRASE}（stores）`);
   const editor = await open();
-  assert.equal(editor.state().error, SETUP_REQUIRED_PHRASE);
+  assert.equal(editor.state().storesFailure, SETUP_REQUIRED_PHRASE);
   assert.equal(title(editor), 'old');
   answers = {};
   const gone = await open('gone');
@@ -459,4 +459,37 @@ test('without Feishu or the remembered draft, the page says so and the rest work
   await gone.createDraft('empty');
   assert.equal(gone.state().draft?.id, 'new');
   assert.equal(localStorage.getItem('builder.selected'), 'new');
+});
+
+test('a draft that cannot be read is not forgotten, and a late answer never replaces what the seller has opened', async () => {
+  answers['builder.get'] = () => fail('database is locked');
+  const editor = await open();
+  assert.equal(editor.state().opening?.id, 'a');
+  assert.notEqual(editor.state().opening?.failure, '');
+  assert.equal(localStorage.getItem('builder.selected'), 'a');
+  answers = {};
+  await editor.openDraft('a');
+  assert.equal(title(editor), 'old');
+  assert.equal(editor.state().opening, null);
+
+  const slow = Promise.withResolvers<Draft>();
+  answers['builder.get'] = () => slow.promise;
+  const again = createDraftEditor(ask);
+  void again.start();
+  await pass();
+  await again.createDraft('empty');
+  slow.resolve(stored.a as Draft);
+  await pass();
+  assert.equal(again.state().draft?.id, 'new');
+});
+
+test('a list that cannot be read again keeps what it had', async () => {
+  const editor = await open();
+  for (const command of ['builder.list', 'stores.list', 'stores.sync'])
+    answers[command] = () => fail('数据库正忙');
+  await editor.refreshRecords();
+  await editor.refreshStores();
+  const { records, recordsFailure, stores, storesFailure } = editor.state();
+  assert.deepEqual([records?.length, recordsFailure], [2, '数据库正忙']);
+  assert.deepEqual([stores?.length, storesFailure], [1, '数据库正忙']);
 });

@@ -7,7 +7,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
-import { withTimeLimit } from '../../kit/time-limit.ts';
+import { STEP_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { createActionRunner } from './actions.ts';
@@ -65,8 +65,10 @@ export interface DraftEditor extends Followed<EditorState> {
   createDraft(content: 'empty' | 'copy'): Promise<void>;
   /** Asks the seller first. */
   deleteDraft(): Promise<void>;
-  /** Reads the stores again from Feishu. */
-  refreshStores(): Promise<void>;
+  /** Reads the stores again from Feishu. Answers whether that worked. */
+  refreshStores(): Promise<boolean>;
+  /** Reads the stores that are kept on this computer. */
+  readStores(): Promise<boolean>;
   refreshRecords(): Promise<void>;
 
   editBuilderForm: ChangeForm;
@@ -99,7 +101,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   const store = createFactStore();
   const { facts, change, signature } = store;
   const saves = createSaves(store);
-  const { accept, read, reread, create, readRecords, readStores } = createReads(store);
+  const { accept, open, read, reread, create, readRecords, readStores } = createReads(store);
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
   /** The form that the seller agreed not to save. */
@@ -108,7 +110,11 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   async function start(): Promise<void> {
     change({ pageOpen: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
     const selected = readStored(SELECTED_DRAFT);
-    await Promise.all([selected ? run(() => read(selected)) : readRecords(), readStores()]);
+    await Promise.all([selected && open(selected), readRecords(), readKeptStores()]);
+  }
+
+  function readKeptStores(): Promise<boolean> {
+    return readStores(() => invokeInBackground('stores.list'));
   }
 
   function end(): void {
@@ -204,7 +210,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
     async openDraft(id) {
       await run(async () => {
-        if ((await saveOrAsk()) !== 'cancelled') await read(id);
+        if ((await saveOrAsk()) !== 'cancelled') await open(id);
       });
     },
     async createDraft(content) {
@@ -215,9 +221,8 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       });
     },
     deleteDraft,
-    async refreshStores() {
-      await run(() => readStores(invokeInBackground('stores.sync')));
-    },
+    refreshStores: () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
+    readStores: readKeptStores,
     refreshRecords: readRecords,
 
     editBuilderForm: patch => edit(patch, null),

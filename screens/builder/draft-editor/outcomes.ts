@@ -32,13 +32,16 @@ export function failureOutcome(label: string, failure: unknown): Outcome {
 
 /** The message for the result of a formal check. */
 export function checkOutcome(check: DraftCheck): Outcome {
-  if (check.errors.length > 0) return { kind: 'error', text: `填写检查失败：${check.errors.join('；')}` };
+  if (check.errors.length > 0) {
+    const brief = `填写检查失败：${check.errors.length} 处需要处理`;
+    return { kind: 'error', text: `填写检查失败：${check.errors.join('；')}`, brief };
+  }
   if (check.requires_confirmation) {
     return { kind: 'warning', text: '已返回修改：重复编码或低价预警还没有确认。' };
   }
   if (check.ok) {
     const { store_count, sku_count, image_count } = check;
-    const text = `检查通过：${store_count}个店铺、${sku_count}个SKU、${image_count}张图片，可以创建任务。`;
+    const text = `检查通过：${store_count} 家店铺、${sku_count} 个SKU、${image_count} 张图片，可以创建任务`;
     return { kind: 'success', text };
   }
   return { kind: 'error', text: '填写检查失败：请核对各项资料后重试' };

@@ -1,5 +1,6 @@
 import type { Draft } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
@@ -10,7 +11,7 @@ import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 /** Reads drafts and stores from the sidecar and shows them. */
 export function createReads({ facts, change }: FactStore) {
-  return { accept, read, reread, create, readRecords, readStores };
+  return { accept, open, read, reread, create, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
     try {
@@ -19,10 +20,7 @@ export function createReads({ facts, change }: FactStore) {
       const { draft } = facts();
       if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
     } catch (failure) {
-      const reason = userErrorText(failure);
-      const { records, draft, error } = facts();
-      // Where there is nothing else to show, the reason stands in the middle of the page.
-      change({ recordsFailure: reason, error: records || draft ? reason : error });
+      change({ recordsFailure: userErrorText(failure) });
     }
   }
 
@@ -34,18 +32,46 @@ export function createReads({ facts, change }: FactStore) {
     keepEdits(draft, null);
   }
 
-  async function readStores(stores = invokeInBackground('stores.list')): Promise<void> {
+  /** Answers whether there is a new list. One read at a time: an older answer never replaces a newer one. */
+  async function readStores(send: () => Promise<StoreRecord[]>): Promise<boolean> {
+    if (facts().readingStores) return false;
+    change({ readingStores: true });
     try {
-      change({ stores: await stores });
+      change({ stores: await send(), storesFailure: '' });
+      return true;
     } catch (failure) {
       const needsSetup = failureText(failure).includes(SETUP_REQUIRED_PHRASE);
-      change({ error: needsSetup ? SETUP_REQUIRED_PHRASE : '店铺列表没有读取成功，请刷新店铺列表' });
+      change({ storesFailure: needsSetup ? SETUP_REQUIRED_PHRASE : userErrorText(failure) });
+      return false;
+    } finally {
+      change({ readingStores: false });
+    }
+  }
+
+  /** Opens a draft, unless the seller has opened another one before the answer comes. */
+  async function open(id: string): Promise<void> {
+    const opening = { id, failure: '' };
+    const isWanted = () => facts().opening === opening;
+    change({ opening });
+    try {
+      const draft = await get(id);
+      if (isWanted()) accept(draft);
+      if (isWanted()) change({ opening: null });
+    } catch (failure) {
+      if (!isWanted()) return;
+      const reason = userErrorText(failure);
+      // Another attempt can't help when the draft is gone.
+      change(isGone(failure) ? { opening: null, error: reason } : { opening: { id, failure: reason } });
     }
   }
 
   async function read(id: string): Promise<void> {
+    accept(await get(id));
+  }
+
+  async function get(id: string): Promise<Draft> {
     try {
-      accept(await invokeInBackground('builder.get', { id }));
+      return await invokeInBackground('builder.get', { id });
     } catch (failure) {
       // Don't open it next time.
       if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);
@@ -71,10 +97,12 @@ export function createReads({ facts, change }: FactStore) {
   }
 
   function accept(draft: Draft): void {
-    const { draft: open, saving, message, lostEdits } = facts();
+    const { draft: open, opening, saving, message, lostEdits } = facts();
     const same = open?.id === draft.id;
     change({
       draft,
+      // Another draft may be under way while the open one is read again.
+      opening: same ? opening : null,
       storedForm: draft.form,
       deleted: false,
       saving: same && saving,

@@ -14,16 +14,30 @@ export interface BuilderStatusMessage {
   id: string;
   kind: 'loading' | 'success' | 'warning' | 'error';
   text: string;
+  /** Shown in place of the text when the page lists the faults elsewhere. A screen reader reads the whole text. */
+  brief?: string;
+}
+
+interface Opening {
+  id: string;
+  /** Empty while the draft is being read. */
+  failure: string;
 }
 
 /** The facts that the page shows without any change. */
 interface Shown {
   /** Null until they have been read. */
   records: DraftSummary[] | null;
-  /** Why they were not; empty when they were, or are still being read. */
+  /** Why the last read of them failed; empty when it worked, or is still the first. */
   recordsFailure: string;
-  stores: StoreRecord[];
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
+  /** Why the last read of them failed. */
+  storesFailure: string;
+  readingStores: boolean;
   draft: Draft | null;
+  /** The draft that is being opened, or could not be. */
+  opening: Opening | null;
   /** An action runs. */
   busy: boolean;
   /** The seller is leaving the page, which waits for the last save. */
@@ -80,7 +94,10 @@ const INITIAL_FACTS: Facts = {
   ...NO_DRAFT,
   records: null,
   recordsFailure: '',
-  stores: [],
+  stores: null,
+  storesFailure: '',
+  readingStores: false,
+  opening: null,
   pageOpen: false,
   deleted: false,
   busy: false,
@@ -103,7 +120,10 @@ export function createFactStore() {
     const { draft, stores, attributeState } = facts;
     const before = computed.facts;
     if (draft !== before.draft || stores !== before.stores || attributeState !== before.attributeState) {
-      computed = { facts, signature: draft ? builderCheckSignature(draft, stores, attributeState) : '' };
+      computed = {
+        facts,
+        signature: draft ? builderCheckSignature(draft, stores ?? [], attributeState) : '',
+      };
     }
     return computed.signature;
   }
