@@ -64,6 +64,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             storesFailure={state.storesFailure}
             readingStores={state.readingStores}
             draft={draft}
+            opening={state.opening}
             editable={editable}
             busy={busy}
             saveStatus={state.saveStatus}

@@ -90,7 +90,14 @@ export const Failures = memo(
       )}
       {error === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
       {error && error !== SETUP_REQUIRED_PHRASE && error !== saveFailure && (
-        <Alert key={error} className="builder-notice" type="error" showIcon closable title={error} />
+        <Alert
+          key={error}
+          className="builder-notice"
+          type={leavesDoubt(error) ? 'warning' : 'error'}
+          showIcon
+          closable
+          title={error}
+        />
       )}
     </div>
   ),

@@ -30,6 +30,7 @@ interface Props
     | 'storesFailure'
     | 'readingStores'
     | 'draft'
+    | 'opening'
     | 'editable'
     | 'busy'
     | 'saveStatus'
@@ -68,7 +69,8 @@ export const TargetBar = memo((props: Props) => {
   );
 });
 
-function Records({ records, recordsFailure, draft, busy, editor }: Props) {
+function Records({ records, recordsFailure, draft, opening, busy, editor }: Props) {
+  const underWay = records?.find(({ id }) => opening?.failure === '' && id === opening.id);
   const retry = (
     <div className="target-bar-unread" role="alert">
       <span title={recordsFailure}>
@@ -85,7 +87,7 @@ function Records({ records, recordsFailure, draft, busy, editor }: Props) {
       aria-label="本地填写记录"
       placeholder="继续已有填写记录"
       notFoundContent={nothingFound(records, recordsFailure)}
-      loading={records === null && !recordsFailure}
+      loading={Boolean(underWay) || (records === null && !recordsFailure)}
       disabled={busy}
       showSearch={{ optionFilterProp: 'title' }}
       popupMatchSelectWidth={480}
@@ -96,7 +98,7 @@ function Records({ records, recordsFailure, draft, busy, editor }: Props) {
         </>
       )}
       options={recordOptions(records ?? [], draft)}
-      value={draft?.id}
+      value={underWay?.id ?? draft?.id}
       onChange={id => void editor.openDraft(id)}
       onOpenChange={open => open && void editor.refreshRecords()}
     />
@@ -135,7 +137,7 @@ function SaveStatus({ saveStatus }: Props) {
   return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
 }
 
-function Target({ draft, editor, stores, storesFailure, editable }: Props & { draft: Draft }) {
+function Target({ draft, editor, stores, storesFailure, readingStores, editable }: Props & { draft: Draft }) {
   const chosen = targetStores(draft.form);
   return (
     <div className="controls" id="builder-edit-target">
@@ -150,6 +152,7 @@ function Target({ draft, editor, stores, storesFailure, editable }: Props & { dr
         maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
         placeholder="选择要上架的店铺"
         notFoundContent={noStores(stores, storesFailure)}
+        loading={readingStores}
         disabled={!editable}
         showSearch={{ optionFilterProp: 'label' }}
         options={stores?.map(store => ({

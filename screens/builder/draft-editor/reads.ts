@@ -92,7 +92,7 @@ export function createReads({ facts, change }: FactStore) {
   }
 
   function create(copy_id: string): Promise<Draft> {
-    const unanswered = '没有收到结果，新商品可能已经建好，请先在填写记录中查看';
+    const unanswered = '新商品是否建好还未知，请先在填写记录中查看';
     return invokeInBackground('builder.create', { copy_id }, { unanswered });
   }
 
