@@ -119,15 +119,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
           </>
         )}
         {!draft && <NoDraft {...state} editor={editor} />}
-        <Failures
-          error={state.error}
-          saveFailure={state.saveFailure}
-          draft={draft}
-          opening={state.opening}
-          busy={busy}
-          editor={editor}
-          navigate={navigate}
-        />
+        <Failures state={state} editor={editor} navigate={navigate} />
       </div>
     </ClosedReasonContext>
   );
@@ -161,7 +153,7 @@ function whyNoDraft({ records, recordsFailure, opening, editor }: Omit<NoDraftPr
   if (opening?.failure)
     return (
       <FailedState
-        title="上次的填写记录没有读取成功"
+        title="商品资料没有读取成功"
         reason={opening.failure}
         retry={() => editor.openDraft(opening.id)}
       />

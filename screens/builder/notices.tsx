@@ -62,20 +62,20 @@ export function Introduction({
   );
 }
 
+interface FailuresProps {
+  state: EditorState;
+  editor: DraftEditor;
+  navigate: Navigate;
+}
+
 /** Failures and long waits. They stay in sight at the lower edge, so that nothing moves when one appears. */
-export const Failures = memo(
-  ({
-    error,
-    saveFailure,
-    draft,
-    opening,
-    busy,
-    editor,
-    navigate,
-  }: Shown<'error' | 'saveFailure' | 'draft' | 'opening' | 'busy'> & { navigate: Navigate }) => (
+export function Failures({ state, editor, navigate }: FailuresProps) {
+  const { error, saveFailure, draft, opening } = state;
+  return (
     <div className="builder-failures">
-      <LongWait busy={busy} />
+      <LongWait busy={state.busy} />
       {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
+      <StoresFailure state={state} editor={editor} />
       {/* Without a draft, the middle of the page says so. */}
       {draft && opening?.failure && (
         <Alert
@@ -83,7 +83,7 @@ export const Failures = memo(
           type="error"
           showIcon
           closable
-          title="选择的填写记录没有读取成功"
+          title="选择的商品没有读取成功"
           description={opening.failure}
           action={<ActionButton onClick={() => void editor.openDraft(opening.id)}>重新读取</ActionButton>}
         />
@@ -100,8 +100,33 @@ export const Failures = memo(
         />
       )}
     </div>
-  ),
-);
+  );
+}
+
+function StoresFailure({ state, editor }: Omit<FailuresProps, 'navigate'>) {
+  const { draft, records, stores, storesFailure, readingStores } = state;
+  if (!storesFailure || storesFailure === SETUP_REQUIRED_PHRASE) return null;
+  // Otherwise the field for the stores says so, or the middle of the page that nothing could be read.
+  if (!(draft ? stores : records)) return null;
+  return (
+    <Alert
+      className="builder-notice"
+      type="warning"
+      showIcon
+      closable
+      title={stores ? '店铺列表没有更新' : '店铺列表没有读取成功'}
+      description={storesFailure}
+      action={
+        <ActionButton
+          loading={readingStores}
+          onClick={() => void (stores ? editor.refreshStores() : editor.readStores())}
+        >
+          重新读取
+        </ActionButton>
+      }
+    />
+  );
+}
 
 function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
   const inDoubt = leavesDoubt(saveFailure);

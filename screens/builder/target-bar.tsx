@@ -7,7 +7,6 @@ import { storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
 import type { Navigate } from '../kit/navigate.ts';
-import { FailedNotice } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
@@ -41,7 +40,7 @@ interface Props
 
 /** The open draft, its target stores and its publish date. */
 export const TargetBar = memo((props: Props) => {
-  const { editor, draft, busy } = props;
+  const { editor, draft, storesFailure, busy, navigate } = props;
   return (
     <section className="panel page-bar target-bar" aria-label="填写记录与上架目标">
       <div className="controls">
@@ -64,7 +63,7 @@ export const TargetBar = memo((props: Props) => {
         <SaveStatus {...props} />
       </div>
       {draft && <Target {...props} draft={draft} />}
-      <StoresFailure {...props} />
+      {storesFailure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
     </section>
   );
 });
@@ -137,33 +136,13 @@ function SaveStatus({ saveStatus }: Props) {
   return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
 }
 
-function Target({ draft, editor, stores, storesFailure, readingStores, editable }: Props & { draft: Draft }) {
-  const chosen = targetStores(draft.form);
+function Target({ draft, ...props }: Props & { draft: Draft }) {
+  const { editor, stores, storesFailure, editable } = props;
+  const unread = !stores && storesFailure && storesFailure !== SETUP_REQUIRED_PHRASE;
   return (
     <div className="controls" id="builder-edit-target">
       <label htmlFor="builder-stores">任务店铺</label>
-      <Select
-        id="builder-stores"
-        className="target-bar-stores"
-        aria-label="任务店铺"
-        mode="multiple"
-        // The names of the chosen stores are known only when the list has been read.
-        maxTagCount={stores ? 'responsive' : 0}
-        maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
-        placeholder="选择要上架的店铺"
-        notFoundContent={noStores(stores, storesFailure)}
-        loading={readingStores}
-        disabled={!editable}
-        showSearch={{ optionFilterProp: 'label' }}
-        options={stores?.map(store => ({
-          value: store.record_id,
-          label: storeLabel(store),
-          // A chosen store that was disabled later can still be removed.
-          disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
-        }))}
-        value={chosen}
-        onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
-      />
+      {unread ? <UnreadStores {...props} /> : <Stores {...props} draft={draft} />}
       <label htmlFor="builder-date">发布时间（日期）</label>
       <DateField
         key={draft.id}
@@ -178,23 +157,49 @@ function Target({ draft, editor, stores, storesFailure, readingStores, editable 
   );
 }
 
-function noStores(stores: EditorState['stores'], failure: string): string {
-  if (stores) return stores.length > 0 ? '没有找到这家店铺' : '还没有店铺';
-  return failure ? '店铺列表没有读取成功' : '正在读取店铺列表…';
+/** In the place of the field, so that nothing moves. */
+function UnreadStores({ storesFailure, readingStores, editor }: Omit<Props, 'draft'>) {
+  return (
+    <div className="target-bar-stores target-bar-unread" role="alert">
+      <span title={storesFailure}>店铺列表没有读取成功</span>
+      <ActionButton size="small" loading={readingStores} onClick={() => void editor.readStores()}>
+        重新读取
+      </ActionButton>
+    </div>
+  );
 }
 
-function StoresFailure({ stores, storesFailure, draft, records, editor, navigate }: Props) {
-  if (!storesFailure) return null;
-  if (storesFailure === SETUP_REQUIRED_PHRASE) return <SetupRequiredAlert navigate={navigate} />;
-  // The page says already that it could read nothing, and tries everything again at once.
-  if (!draft && !records) return null;
+function Stores({ draft, editor, stores, storesFailure, readingStores, editable }: Props & { draft: Draft }) {
+  const chosen = targetStores(draft.form);
   return (
-    <FailedNotice
-      title={stores ? '店铺列表没有更新' : '店铺列表没有读取成功'}
-      reason={storesFailure}
-      retry={stores ? editor.refreshStores : editor.readStores}
+    <Select
+      id="builder-stores"
+      className="target-bar-stores"
+      aria-label="任务店铺"
+      mode="multiple"
+      // The names of the chosen stores are known only when the list has been read.
+      maxTagCount={stores ? 'responsive' : 0}
+      maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
+      placeholder="选择要上架的店铺"
+      notFoundContent={noStores(stores, storesFailure)}
+      loading={readingStores}
+      disabled={!editable}
+      showSearch={{ optionFilterProp: 'label' }}
+      options={stores?.map(store => ({
+        value: store.record_id,
+        label: storeLabel(store),
+        // A chosen store that was disabled later can still be removed.
+        disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
+      }))}
+      value={chosen}
+      onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
     />
   );
+}
+
+function noStores(stores: EditorState['stores'], failure: string): string {
+  if (stores) return stores.length > 0 ? '没有找到这家店铺' : '还没有店铺';
+  return failure || '正在读取店铺列表…';
 }
 
 /** The list of drafts. It always has the open draft, with its newest title. */
