@@ -11,19 +11,20 @@ export function RowButton(button: ActionButtonProps) {
   return <ActionButton type="text" size="small" icon={null} {...button} />;
 }
 
-interface RowMenuProps extends Pick<ComponentProps<typeof MenuButton>, 'menu'> {
+interface RowMenuProps
+  extends Pick<ComponentProps<typeof MenuButton>, 'menu' | 'disabled' | 'disabledReason'> {
   /** The name of the row. */
   name: string;
 }
 
-export function RowMenu({ name, menu }: RowMenuProps) {
+export function RowMenu({ name, ...button }: RowMenuProps) {
   return (
     <MenuButton
       type="text"
       size="small"
       icon={<EllipsisOutlined />}
       aria-label={`更多操作 ${name}`}
-      menu={menu}
+      {...button}
     />
   );
 }
