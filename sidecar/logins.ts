@@ -1,6 +1,6 @@
 import { requiredText } from '../contract/payload.ts';
 import type { LoginReceipt, LoginRequest, LoginState, PlatformIdentity } from '../contract/stores.ts';
-import { now, stepsSince, unixSeconds } from './clock.ts';
+import { now, unixSeconds } from './clock.ts';
 import type { Kind } from './records.ts';
 import { notFound, refuse, unknownCommand } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -15,7 +15,6 @@ export const loginCommands = {
 /** This sidecar never queues a check. Only the test script makes one fail. */
 type Status = Exclude<LoginState, 'queued' | 'failed'>;
 
-/** The states that every check passes, in this order. */
 const RUNNING: Status[] = ['checking', 'waiting'];
 /** The states of a check that found a shop. */
 const FOUND: Status[] = ['verified', 'identity_unbound', 'mismatch'];
@@ -26,8 +25,6 @@ interface Attempt {
   status: Status;
   /** The shop that the store's browser showed when the check ended. */
   found: PlatformIdentity | null;
-  /** In Unix milliseconds. */
-  last_step: number;
   /** In Unix seconds. */
   checked_at: number;
 }
@@ -36,10 +33,10 @@ const ATTEMPTS: Kind<Attempt> = { name: 'login_attempts' };
 
 const TEXTS: Record<Status, { login_status: string; note: string }> = {
   checking: { login_status: '正在连接并核验', note: '正在连接店铺浏览器' },
-  waiting: { login_status: '等待登录', note: '正在等待店铺浏览器完成登录' },
+  waiting: { login_status: '等待登录', note: '请在店铺窗口中登录，登录后自动继续' },
   verified: { login_status: '已登录', note: '登录店铺与已保存的身份一致' },
   identity_unbound: { login_status: '身份待核实', note: '已登录，请确认并保存店铺身份' },
-  mismatch: { login_status: '核验未通过', note: '浏览器登录的是其他店铺，请切换账号后重试' },
+  mismatch: { login_status: '核验未通过', note: '登录的是其他店铺，请切换账号后重试' },
   cancelled: { login_status: '已取消', note: '本次核验已取消；浏览器保持打开' },
 };
 
@@ -64,13 +61,12 @@ function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {
   }
 
   if (attempt?.id !== attemptId) throw notFound();
-  const position = RUNNING.indexOf(attempt.status);
-  const ended = position === -1;
+  const ended = !RUNNING.includes(attempt.status);
   switch (request.action) {
     case 'check': {
       if (ended) return receipt(store, attempt);
-      const steps = Math.max(1, stepsSince(attempt.last_step, sidecar));
-      return moveTo(RUNNING[position + steps] ?? outcome(store), attempt.id, store, sidecar);
+      const waits = attempt.status === 'checking' && !store.logged_in;
+      return moveTo(waits ? 'waiting' : outcome(store), attempt.id, store, sidecar);
     }
     case 'cancel':
       return ended ? receipt(store, attempt) : moveTo('cancelled', attempt.id, store, sidecar);
@@ -105,7 +101,7 @@ function shownShop({ logged_in, platform_identity }: Store): PlatformIdentity | 
 function moveTo(status: Status, id: string, store: Store, sidecar: Sidecar): LoginReceipt {
   const checked_at = unixSeconds(now(sidecar));
   const found = FOUND.includes(status) ? shownShop(store) : null;
-  const attempt = { id, status, found, last_step: Date.now(), checked_at };
+  const attempt = { id, status, found, checked_at };
   sidecar.records.write(ATTEMPTS, store.record_id, attempt);
   if (found)
     saveStore(sidecar.records, {

@@ -12,8 +12,8 @@ const OUTDOORS: PlatformIdentity = { platform_id: '670146835', platform_name: '�
 const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时效: '48小时' };
 
 /**
- * The stores of a small seller. Store 3 has no saved identity and requires additional attributes. The browser of store
- * 4 shows the wrong shop until the first login check.
+ * The stores of a small seller. Store 3 has no saved identity and requires additional attributes. Until the first login
+ * check, the browser of store 4 shows the wrong shop, and in that of store 6 nobody is logged in.
  */
 export function sampleStores(time: Date): Store[] {
   const yesterday = { login_status: '已登录', last_checked: unixSeconds(time) - 24 * 3600 };
@@ -68,7 +68,7 @@ export function sampleStores(time: Date): Store[] {
       name: '山野户外',
       fields: { 店铺编号: 'ST06', 店铺后台名称: OUTDOORS.platform_name, 是否启用: '否', ...TERMS },
       platform_identity: OUTDOORS,
-      logged_in: OUTDOORS,
+      logged_in: null,
     },
   ];
 }

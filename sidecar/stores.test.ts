@@ -6,21 +6,23 @@ test('a login check ends with the state that fits the logged-in shop', async t =
   const root = testRoot();
   writeScript(root, { step_ms: 60_000, now: '2026-03-01T02:00:00Z' });
   const sidecar = startSidecar(t, root);
-  const cases: [store: string, end: string, text: string][] = [
-    ['recstore01', 'verified', '已登录'],
-    ['recstore03', 'identity_unbound', '身份待核实'],
-    ['recstore04', 'mismatch', '核验未通过'],
+  const cases: [store: string, states: string[], text: string][] = [
+    ['recstore01', ['checking', 'verified', 'verified'], '已登录'],
+    ['recstore03', ['checking', 'identity_unbound', 'identity_unbound'], '身份待核实'],
+    ['recstore04', ['checking', 'mismatch', 'mismatch'], '核验未通过'],
     // After the mismatch, the seller has switched the account.
-    ['recstore04', 'verified', '已登录'],
+    ['recstore04', ['checking', 'verified', 'verified'], '已登录'],
+    // Only where nobody is logged in, the check waits for the seller.
+    ['recstore06', ['checking', 'waiting', 'verified'], '已登录'],
   ];
-  for (const [record_id, end, text] of cases) {
+  for (const [record_id, states, text] of cases) {
     const attempt = { record_id, attempt_id: `a-${record_id}` };
     const seen = [await sidecar.invoke('stores.login_verify', { ...attempt, action: 'start' })];
-    for (let step = 0; step < 3; step += 1)
+    for (let step = 0; step < 2; step += 1)
       seen.push(await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' }));
     assert.deepEqual(
       seen.map(({ status }) => status),
-      ['checking', 'waiting', end, end],
+      states,
     );
     const store = (await sidecar.invoke('stores.list')).find(row => row.record_id === record_id);
     assert.deepEqual([store?.login_status, store?.last_checked], [text, Date.UTC(2026, 2, 1, 2) / 1000]);
@@ -33,7 +35,6 @@ test('only the shop that was found can be bound, and the binding survives a sync
   const sidecar = startSidecar(t, root);
   const attempt = { record_id: 'recstore03', attempt_id: 'a1' };
   await sidecar.invoke('stores.login_verify', { ...attempt, action: 'start' });
-  await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' });
   const found = await sidecar.invoke('stores.login_verify', { ...attempt, action: 'check' });
   const shop = { platform_id: found.actual_id, platform_name: found.actual_name };
   const bind = { ...attempt, ...shop, action: 'bind', confirmed: true } as const;
