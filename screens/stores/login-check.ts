@@ -21,8 +21,10 @@ export interface LoginCheckState {
   busy: boolean;
   /** An identity is saved. */
   binding: boolean;
-  /** The progress of the check, or the result of the last one. */
+  /** The progress of the check, or how the last one has ended. */
   progress: string;
+  /** The stores of the last check, by their record ids. */
+  lastRun: readonly string[];
 }
 
 /** Checks the logins of stores, one after the other. */
@@ -47,6 +49,9 @@ interface Run {
 
 const CHECK_EVERY_MS = 2000;
 
+/** A check can be repeated at any time, and then shows whether an identity was saved. */
+const LIMIT = { ...STEP_LIMIT, unanswered: '助手服务没有回应，请重新核验' };
+
 const UNDER_WAY: LoginState[] = ['checking', 'waiting'];
 
 const QUEUED: StoreVerifyResult = { status: 'queued', login_status: '排队等待核验', note: '' };
@@ -63,6 +68,7 @@ export function createLoginCheck(): LoginCheck {
     busy: false,
     binding: false,
     progress: '',
+    lastRun: [],
   });
   let current: Run | null = null;
 
@@ -76,7 +82,7 @@ export function createLoginCheck(): LoginCheck {
     const ids = stores.map(store => store.record_id);
     const run: Run = { ids, cancelled: false, end: Promise.withResolvers() };
     current = run;
-    change({ busy: true });
+    change({ busy: true, lastRun: ids });
     changeResults(ids, QUEUED);
     for (const [index, store] of stores.entries()) {
       change({ progress: `正在处理 ${index + 1}/${stores.length}：${storeName(store)}` });
@@ -86,7 +92,7 @@ export function createLoginCheck(): LoginCheck {
     current = null;
     const progress = run.cancelled
       ? '已取消；可选择店铺重新核验'
-      : `核验完成 ${stores.length}/${stores.length}，请查看各店铺结果`;
+      : `核验完成 ${stores.length}/${stores.length}`;
     change({ busy: false, progress });
   }
 
@@ -146,7 +152,7 @@ export function createLoginCheck(): LoginCheck {
 }
 
 function send(request: LoginRequest): Promise<LoginReceipt> {
-  return invokeInBackground('stores.login_verify', request, STEP_LIMIT);
+  return invokeInBackground('stores.login_verify', request, LIMIT);
 }
 
 /**

@@ -1,10 +1,14 @@
+import { Tooltip } from 'antd';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ToneTag } from '../kit/tone-tag.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import type { StoreVerifyResult } from './login-check.ts';
 
+/** Without a colour here, the check is still under way or was cancelled. */
 const COLORS: Partial<Record<StoreVerifyResult['status'], string>> = {
   verified: 'green',
+  waiting: 'orange',
+  identity_unbound: 'orange',
   failed: 'red',
   mismatch: 'red',
 };
@@ -17,33 +21,42 @@ interface Props {
   result: StoreVerifyResult | undefined;
 }
 
-/** What is known about a store's login. */
+/** What is known about a store's login. It is always one line, so that no row moves while the stores are checked. */
 export function LoginStatusCell({ store, result }: Props) {
   // A later run may have found that nobody is logged in any more.
   const outdated = (store.last_checked ?? 0) > (result?.checked_at ?? Number.POSITIVE_INFINITY);
   if (!result || outdated)
     return (
-      <>
+      <div className="store-login">
         <StatusTag status={store.login_status || '未检测'} />
         {store.last_checked && <small>（上次检测）</small>}
-      </>
+      </div>
     );
 
-  const { status, login_status, note, expected_id, actual_id, actual_name, checked_at } = result;
+  const { status, login_status, note } = result;
   return (
-    <div className="store-login">
-      <div>
+    <Tooltip title={<Facts result={result} />}>
+      <div className="store-login">
         <ToneTag color={COLORS[status] ?? 'blue'}>{login_status}</ToneTag>
-        {checked_at && <small>核验时间 {timeOfDay(checked_at)}</small>}
+        <small>{note}</small>
       </div>
-      {note && <small>{note}</small>}
+    </Tooltip>
+  );
+}
+
+function Facts({ result }: { result: StoreVerifyResult }) {
+  const { note, expected_id, actual_id, actual_name, checked_at } = result;
+  return (
+    <>
+      <div>{note}</div>
       {(expected_id || actual_id) && (
-        <small>
+        <div>
           预期ID：{expected_id || UNKNOWN} · 实际ID：{actual_id || UNKNOWN}
           {actual_name && `（${actual_name}）`}
-        </small>
+        </div>
       )}
-    </div>
+      {checked_at && <div>核验时间 {timeOfDay(checked_at)}</div>}
+    </>
   );
 }
 

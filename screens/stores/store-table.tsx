@@ -1,7 +1,8 @@
 import { Table, type TableColumnType, Tooltip } from 'antd';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { RowActions, RowButton, RowMenu } from '../kit/page/index.ts';
 import { ToneTag } from '../kit/tone-tag.tsx';
+import { BUSY } from './check-controls.tsx';
 import type { LoginCheckState, StoreVerifyResult } from './login-check.ts';
 import { LoginStatusCell } from './login-status-cell.tsx';
 import { NO_GROUP, storeGroup } from './store-filter.ts';
@@ -15,12 +16,15 @@ interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
   onConfirmIdentity: (store: StoreRecord, result: StoreVerifyResult) => void;
 }
 
+/** Below this width, the table scrolls sideways. */
+const NARROWEST = 900;
+
 export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
   const { results, busy } = row;
   const columns: TableColumnType<StoreRecord>[] = [
-    { title: '店铺编号', width: 76, render: (_, store) => storeCode(store) },
-    { title: '店铺', className: 'store-name', render: (_, store) => storeName(store) },
-    { title: '分组', width: 104, render: (_, store) => storeGroup(store) || NO_GROUP },
+    { title: '店铺编号', width: 76, fixed: 'start', render: (_, store) => storeCode(store) },
+    { title: '店铺', className: 'store-name', width: '18%', render: (_, store) => storeName(store) },
+    { title: '分组', width: 88, render: (_, store) => storeGroup(store) || NO_GROUP },
     { title: '平台身份', width: 104, render: (_, store) => <Identity store={store} /> },
     {
       title: '登录核验',
@@ -32,7 +36,7 @@ export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
       render: (_, store) =>
         storeEnabled(store) ? <ToneTag color="green">是</ToneTag> : <ToneTag>否</ToneTag>,
     },
-    { title: '操作', width: 116, render: (_, store) => <RowActions store={store} {...row} /> },
+    { title: '操作', width: 148, render: (_, store) => <Actions store={store} {...row} /> },
   ];
   return (
     <Table<StoreRecord>
@@ -41,6 +45,7 @@ export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
       rowKey="record_id"
       tableLayout="fixed"
       pagination={false}
+      scroll={{ x: NARROWEST }}
       columns={columns}
       dataSource={stores}
       rowClassName={store => (storeEnabled(store) ? '' : 'store-disabled')}
@@ -70,7 +75,7 @@ function Identity({ store: { platform_identity, binding_note } }: { store: Store
 
 type RowProps = Pick<Props, 'results' | 'busy' | 'onCheck' | 'onGroup' | 'onConfirmIdentity'>;
 
-function RowActions({
+function Actions({
   store,
   results,
   busy,
@@ -81,28 +86,32 @@ function RowActions({
   const name = storeName(store);
   const result = results[store.record_id];
   const unsaved = result?.status === 'identity_unbound' && result.actual_id && !result.expected_id;
-  const button = { type: 'text', size: 'small', disabled: busy, disabledReason: BUSY } as const;
+  const button = { disabled: busy, disabledReason: BUSY };
   return (
-    <div className="store-actions">
-      <ActionButton {...button} aria-label={`分组 ${name}`} onClick={() => onGroup(store)}>
-        分组
-      </ActionButton>
-      <ActionButton {...button} aria-label={`核验 ${name}`} onClick={() => onCheck(store)}>
+    <RowActions>
+      <RowButton {...button} aria-label={`核验 ${name}`} onClick={() => onCheck(store)}>
         核验
-      </ActionButton>
-      {unsaved && (
-        <ActionButton
-          {...button}
-          uiRole="functional"
-          icon={null}
-          onClick={() => onConfirmIdentity(store, result)}
-        >
-          保存身份
-        </ActionButton>
+      </RowButton>
+      {unsaved ? (
+        <>
+          <RowButton
+            {...button}
+            aria-label={`保存身份 ${name}`}
+            onClick={() => onConfirmIdentity(store, result)}
+          >
+            保存身份
+          </RowButton>
+          <RowMenu
+            {...button}
+            name={name}
+            menu={{ items: [{ key: 'group', label: '分组' }], onClick: () => onGroup(store) }}
+          />
+        </>
+      ) : (
+        <RowButton {...button} aria-label={`分组 ${name}`} onClick={() => onGroup(store)}>
+          分组
+        </RowButton>
       )}
-    </div>
+    </RowActions>
   );
 }
-
-/** The reason for which most buttons of the page are disabled. */
-export const BUSY = '正在核验店铺，请等待结束或先取消';

@@ -85,6 +85,9 @@ async function click(text: string, within?: ParentNode) {
 }
 const rows = () => [...document.querySelectorAll('tbody tr.ant-table-row')] as HTMLElement[];
 const row = (index: number) => rows()[index] as HTMLElement;
+async function selectAll() {
+  await act(async () => (document.querySelector('thead input') as HTMLInputElement).click());
+}
 const checked = () =>
   sent.flatMap(([type, { record_id, action }]) =>
     type === 'stores.login_verify' ? `${record_id} ${action}` : [],
@@ -104,8 +107,7 @@ test('selected stores are checked, and only those that did not pass are tried ag
   assert.match(row(2).textContent ?? '', /已登录（上次检测）/);
   assert.ok(row(1).classList.contains('store-disabled'));
 
-  await click('全选当前列表（3家）');
-  assert.ok(button('重试所选未通过店铺').disabled);
+  await selectAll();
   await click('核验', row(0));
   assert.ok(button('重试所选未通过店铺').disabled);
   await click('核验', row(1));
@@ -113,6 +115,10 @@ test('selected stores are checked, and only those that did not pass are tried ag
   assert.deepEqual(checked(), ['a start', 'b start', 'b start']);
   await click('核验登录');
   assert.deepEqual(checked().slice(3), ['a start', 'b start', 'c start']);
+  assert.match(
+    document.querySelector('.ant-alert')?.textContent ?? '',
+    /3\/3.*1 verified · 1 mismatch · 1 identity/,
+  );
 });
 
 test('the shop that a check found is saved once the seller has looked at it', async () => {
@@ -139,7 +145,7 @@ test('what a run has found since the last check of a login counts for more', asy
 
 test('what the search takes away does not come back selected', async () => {
   await show();
-  await click('全选当前列表（3家）');
+  await selectAll();
   const search = document.querySelector('input[aria-label=搜索店铺]') as HTMLInputElement;
   for (const [text, found] of [
     [' store1 ', 1],
@@ -149,7 +155,7 @@ test('what the search takes away does not come back selected', async () => {
     await typeInto(search, text);
     assert.equal(rows().length, found, text);
   }
-  assert.match(document.body.textContent ?? '', /已选 1 家/);
+  assert.match(document.body.textContent ?? '', /已选 1 家店铺/);
 });
 
 test('a store is put into a group', async () => {
@@ -178,4 +184,12 @@ test('the list is read when the page comes on show, and a missing connection is 
   await click('刷新识别');
   assert.deepEqual([rows().length, toasts.length], [0, 1]);
   assert.ok(button('去设置'));
+
+  syncedList = async () => Promise.reject(new Error('店铺表正忙'));
+  await click('刷新识别');
+  assert.equal(button('去设置'), undefined);
+  assert.equal(rows().length, 4);
+  syncedList = async () => STORES;
+  await click('重新读取');
+  assert.deepEqual([rows().length, document.querySelector('.ant-alert')], [3, null]);
 });

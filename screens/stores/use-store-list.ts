@@ -35,9 +35,10 @@ export function useStoreList() {
     } catch (failure) {
       if (!isNewest()) return;
       const reason = failureText(failure);
-      if (reason.includes(SETUP_REQUIRED_PHRASE)) return setSetupRequired(true);
+      const setupMissing = reason.includes(SETUP_REQUIRED_PHRASE);
+      setSetupRequired(setupMissing);
       setFailure(reason);
-      tellFailure(failure);
+      if (!setupMissing) tellFailure(failure);
     } finally {
       if (isNewest()) setReading(false);
     }
