@@ -32,8 +32,13 @@ export function FailedState({ title, reason, retry }: FailedProps) {
   );
 }
 
+interface FailedNoticeProps extends FailedProps {
+  /** What the button says when it doesn't just read again. */
+  retryText?: string;
+}
+
 /** Shown below the content when a later read has failed. The content is then old or incomplete. */
-export function FailedNotice({ title, reason, retry }: FailedProps) {
+export function FailedNotice({ title, reason, retry, retryText = '重新读取' }: FailedNoticeProps) {
   return (
     <Alert
       className="alert-line notice-below"
@@ -43,7 +48,7 @@ export function FailedNotice({ title, reason, retry }: FailedProps) {
       description={userErrorText(reason)}
       action={
         <ActionButton size="small" icon={<ReloadOutlined />} onClick={retry}>
-          重新读取
+          {retryText}
         </ActionButton>
       }
     />
