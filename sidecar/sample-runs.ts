@@ -25,7 +25,7 @@ const ENDINGS = {
     status: RUN_UNCONFIRMED,
     save_clicked: true,
     submit_clicked: true,
-    error: '已点击提交，店铺后台没有返回商品编号，请人工核对',
+    error: '店铺没有确认，请先到店铺后台核对',
   },
   loggedOut: {
     stage: '打开店铺',

@@ -1,25 +1,26 @@
 import { Alert, Descriptions, Drawer } from 'antd';
+import type { ReactNode } from 'react';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
-import { normalizeStoreCode } from '../../contract/stores.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
-import { StatusTag, statusTone, type Tone } from '../kit/tones.tsx';
+import { StatusTag } from '../kit/tones.tsx';
 import { wholeTime } from './run-time.tsx';
 
-type Field = keyof RunRecord;
+interface Props {
+  run: RunRecord | null;
+  storeLabel(code: string): string;
+  close(): void;
+}
 
-/** Fields that are shown in another form than the stored text. */
-const WORDINGS: Partial<Record<Field, (value: string) => string>> = {
-  store: normalizeStoreCode,
-  created_at: wholeTime,
-  updated_at: wholeTime,
-  error: redactSecrets,
-};
-
-export function RunDetailDrawer({ run: open, close }: { run: RunRecord | null; close(): void }) {
+export function RunDetailDrawer({ run: open, storeLabel, close }: Props) {
   const run = useLastOpened(open);
   return (
-    <Drawer title="运行详情" size={520} open={open !== null} onClose={close}>
+    <Drawer
+      title={run && `${run.product_code} · ${storeLabel(run.store)}`}
+      size={520}
+      open={open !== null}
+      onClose={close}
+    >
       {run?.status === RUN_UNCONFIRMED && (
         <Alert
           className="run-doubt"
@@ -38,7 +39,7 @@ export function RunDetailDrawer({ run: open, close }: { run: RunRecord | null; c
           items={RUN_RECORD_DETAIL_FIELDS.map(([field, label]) => ({
             key: field,
             label,
-            children: <FieldValue field={field} value={String(run[field] ?? '')} />,
+            children: fieldValue(field, String(run[field] ?? ''), storeLabel),
           }))}
         />
       )}
@@ -46,12 +47,19 @@ export function RunDetailDrawer({ run: open, close }: { run: RunRecord | null; c
   );
 }
 
-function FieldValue({ field, value }: { field: Field; value: string }) {
-  if (value === '') return <StatusTag kind="neutral">未记录</StatusTag>;
-  return <StatusTag kind={fieldTone(field, value)}>{WORDINGS[field]?.(value) ?? value}</StatusTag>;
-}
-
-function fieldTone(field: Field, value: string): Tone {
-  if (field === 'status') return statusTone(value);
-  return field === 'error' ? 'error' : 'neutral';
+function fieldValue(field: keyof RunRecord, value: string, storeLabel: Props['storeLabel']): ReactNode {
+  if (value === '') return '—';
+  switch (field) {
+    case 'status':
+      return <StatusTag status={value} />;
+    case 'store':
+      return storeLabel(value);
+    case 'created_at':
+    case 'updated_at':
+      return wholeTime(value);
+    case 'error':
+      return redactSecrets(value);
+    default:
+      return value;
+  }
 }

@@ -1,3 +1,4 @@
+import { LoadingOutlined, SearchOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import type { FormEvent } from 'react';
 import {
@@ -19,13 +20,14 @@ const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN
 interface Props {
   filter: RunRecordFilter;
   change(filter: RunRecordFilter): void;
+  reading: boolean;
   busy: boolean;
   load(filter: RunRecordFilter): unknown;
   reset(): void;
 }
 
 /** The filter is used only after the seller has pressed the search button. */
-export function RunFilters({ filter, change, busy, load, reset }: Props) {
+export function RunFilters({ filter, change, reading, busy, load, reset }: Props) {
   const { store = '', product_code = '', status = '', date_from = '', date_to = '' } = filter;
   const edit = (part: RunRecordFilter) => change({ ...filter, ...part });
 
@@ -72,7 +74,12 @@ export function RunFilters({ filter, change, busy, load, reset }: Props) {
         earliest={date_from}
         change={date => edit({ date_to: date })}
       />
-      <ActionButton uiRole="primary" htmlType="submit" loading={busy}>
+      {/* While a search runs, the next one can be started: it takes the place of the first. */}
+      <ActionButton
+        htmlType="submit"
+        icon={reading ? <LoadingOutlined /> : <SearchOutlined />}
+        aria-busy={reading}
+      >
         查询
       </ActionButton>
       <ActionButton

@@ -158,11 +158,12 @@ test('failures leave what is shown; those of a refresh stay quiet until the next
   const request = next();
   assert.deepEqual([request.type, request.payload], ['runs.export', {}]);
   await request.fail('磁盘已满');
-  void records.openDetail('r9');
+  void records.openDetail(run(9));
   await next().answer(null);
+  records.closeDetail();
   assert.deepEqual(failures, ['读取失败', '磁盘已满', '运行记录不存在']);
-  const { busy, appliedFilter, detail } = records.state();
-  assert.deepEqual([busy, appliedFilter, detail, ids()], [false, {}, null, ['r2', 'r1']]);
+  const { reading, exporting, appliedFilter } = records.state();
+  assert.deepEqual([reading, exporting, appliedFilter, ids()], [false, false, {}, ['r2', 'r1']]);
 
   void records.refresh();
   await next().fail('');
@@ -173,12 +174,41 @@ test('failures leave what is shown; those of a refresh stay quiet until the next
   assert.equal(failures.length, 3);
 });
 
+test('a search that failed says so until it succeeds, however often the old rows are refreshed', async () => {
+  const { records, next, show, ids } = openRecords();
+  await show(runs(2, 1));
+  void records.load({ store: 'ST09' });
+  await next().fail('读取失败');
+  void records.refresh();
+  await next().answer(runs(3, 1));
+  const { failed } = records.state();
+  assert.match(`${failed?.title} ${failed?.reason}`, /查询没有成功.*读取失败/);
+  void failed?.retry();
+  const again = next();
+  assert.equal(again.payload.store, 'ST09');
+  await again.answer(runs(1, 1));
+  assert.deepEqual([records.state().failed, ids()], [null, ['r1']]);
+});
+
+test('a newer search does not wait for an older one, whose answer then changes nothing', async () => {
+  const { records, next, failures, ids } = openRecords();
+  for (const late of ['answer', 'fail'] as const) {
+    void records.load({ store: 'ST01' });
+    const slow = next();
+    void records.load({ store: 'ST02' });
+    await next().answer(runs(2, 2));
+    await (late === 'fail' ? slow.fail('太迟') : slow.answer(runs(1, 1)));
+    assert.deepEqual([ids(), records.state().reading, failures], [['r2'], false, []]);
+  }
+});
+
 test('the open detail follows its record until it is closed', async () => {
   const { records, next, show } = openRecords();
   await show(runs(2, 1));
-  void records.openDetail('r1');
+  void records.openDetail(run(1));
+  assert.equal(records.state().detail?.id, 'r1');
   const slow = next();
-  void records.openDetail('r2');
+  void records.openDetail(run(2));
   await next().answer(run(2));
   await slow.answer(run(1));
   assert.equal(records.state().detail?.id, 'r2');

@@ -8,28 +8,41 @@ import { onlyNewest } from '../kit/only-newest.ts';
 /** The seller's filter. A field that was cleared has an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
 
+/** Something that the seller has asked for in vain. */
+interface FailedRequest {
+  title: string;
+  reason: string;
+  retry(): Promise<void>;
+  retryText?: string;
+}
+
 export interface RunRecordsState {
   /** Null until the first read. */
   rows: readonly RunRecord[] | null;
   /** The rows were read with this filter. Refresh and export use it, too. */
   appliedFilter: RunRecordFilter;
-  /** The seller has started a read or an export, and it hasn't ended yet. */
-  busy: boolean;
+  /** The seller has started a read, and it hasn't ended yet. */
+  reading: boolean;
+  exporting: boolean;
   hasMore: boolean;
   detail: RunRecord | null;
   /** The last export. Null after the next read that the seller starts. */
   exported: { count: number; path: string } | null;
   /** Why the rows may be out of date; empty when they are not. */
   refreshError: string;
+  /** Stays until something that the seller asks for succeeds. */
+  failed: FailedRequest | null;
 }
 
 /** The run records that a page shows. When the seller's request fails, that is reported, and the records stay. */
 export interface RunRecords extends Followed<RunRecordsState> {
-  load(filter: RunRecordFilter): Promise<void>;
+  /** Without a filter, reads the same rows again. A newer read takes the place of one that is still open. */
+  load(filter?: RunRecordFilter): Promise<void>;
   loadMore(): Promise<void>;
   /** Reads the rows and the detail again, unless a read of the seller is running. */
   refresh(): Promise<void>;
-  openDetail(id: string): Promise<void>;
+  /** Opens the detail with what the list knows, and reads the record again. */
+  openDetail(run: RunRecord): Promise<void>;
   closeDetail(): void;
   exportTable(): Promise<void>;
   /** Answers that come after this change nothing. */
@@ -38,32 +51,27 @@ export interface RunRecords extends Followed<RunRecordsState> {
 
 const PAGE_SIZE = 100;
 
+const SEARCH_FAILED = { title: '查询没有成功，仍是之前的记录', retryText: '重新查询' };
+const EXPORT_FAILED = { title: '导出没有成功', retryText: '重新导出' };
+
 export function createRunRecords(report: (failure: unknown) => void): RunRecords {
   const shown = followedState<RunRecordsState>({
     rows: null,
     appliedFilter: {},
-    busy: false,
+    reading: false,
+    exporting: false,
     hasMore: false,
     detail: null,
     exported: null,
     refreshError: '',
+    failed: null,
   });
   const { state, subscribe } = shown;
-  const refreshes = onlyNewest();
-  const detailReads = onlyNewest();
+  const reads = onlyNewest();
   let ended = false;
 
   function change(part: Partial<RunRecordsState>): void {
     if (!ended) shown.change(part);
-  }
-
-  async function work(task: () => Promise<void>): Promise<void> {
-    if (state().busy) return;
-    // A refresh that is still running would overwrite the new rows.
-    refreshes.dropOpen();
-    change({ busy: true });
-    await task().catch(reportFailure);
-    change({ busy: false });
   }
 
   function reportFailure(failure: unknown): void {
@@ -74,46 +82,72 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     return (await invokeInBackground('runs.list', { ...filter, limit, offset })) ?? [];
   }
 
-  async function readDetail(id: string): Promise<RunRecord> {
-    const run = await invokeInBackground('runs.get', { id });
-    if (!run) throw new Error('运行记录不存在');
-    return run;
+  /** Reads rows for the seller. `tell` says on the page why that has failed. */
+  async function readForSeller(
+    read: () => Promise<Partial<RunRecordsState>>,
+    tell: (reason: string) => Partial<RunRecordsState>,
+  ): Promise<void> {
+    const isNewest = reads.begin();
+    change({ reading: true });
+    try {
+      const news = await read();
+      if (isNewest()) change({ ...news, reading: false, exported: null, refreshError: '', failed: null });
+    } catch (failure) {
+      if (!isNewest()) return;
+      change({ reading: false, ...tell(readFailure(failure)) });
+      reportFailure(failure);
+    }
   }
 
-  function load(appliedFilter: RunRecordFilter): Promise<void> {
-    return work(async () => {
-      const rows = await readRows(appliedFilter, PAGE_SIZE, 0).catch(failure => {
-        showFailure(failure);
-        throw failure;
-      });
-      showRows({ rows: keepRows(state().rows, rows), hasMore: rows.length === PAGE_SIZE, appliedFilter });
-    });
+  function load(filter = state().appliedFilter): Promise<void> {
+    const isSearch = filter !== state().appliedFilter;
+    return readForSeller(
+      async () => {
+        const rows = await readRows(filter, PAGE_SIZE, 0);
+        return {
+          rows: keepRows(state().rows, rows),
+          hasMore: rows.length === PAGE_SIZE,
+          appliedFilter: filter,
+        };
+      },
+      reason =>
+        isSearch
+          ? { failed: { ...SEARCH_FAILED, reason, retry: () => load(filter) } }
+          : { refreshError: reason },
+    );
   }
 
-  /** The page then says that the rows are old, or why there are none. */
-  function showFailure(failure: unknown): void {
-    const { message } = failure as Error;
-    change({ refreshError: message ? userErrorText(message) : '运行记录读取失败' });
-  }
-
-  function loadMore(): Promise<void> {
-    return work(async () => {
-      const before = state().rows ?? [];
-      const next = await readRows(state().appliedFilter, PAGE_SIZE, before.length);
-      // When new runs have begun meanwhile, the next page repeats rows that are already here.
-      const ids = new Set(before.map(({ id }) => id));
-      const rows = [...before, ...next.filter(({ id }) => !ids.has(id))];
-      showRows({ rows, hasMore: next.length === PAGE_SIZE });
-    });
-  }
-
-  function showRows(part: Partial<RunRecordsState>): void {
-    change({ ...part, exported: null, refreshError: '' });
-  }
-
-  async function refreshRows(): Promise<void> {
+  async function loadMore(): Promise<void> {
+    if (state().reading) return;
     const { rows: before, appliedFilter } = state();
-    const isNewest = refreshes.begin();
+    const shownRows = before ?? [];
+    await readForSeller(
+      async () => {
+        const next = await readRows(appliedFilter, PAGE_SIZE, shownRows.length);
+        // When new runs have begun meanwhile, the next page repeats rows that are already here.
+        const ids = new Set(shownRows.map(({ id }) => id));
+        const rows = [...shownRows, ...next.filter(({ id }) => !ids.has(id))];
+        return { rows, hasMore: next.length === PAGE_SIZE };
+      },
+      reason => ({ failed: { title: '更多记录没有读取成功', reason, retry: loadMore } }),
+    );
+  }
+
+  async function exportTable(): Promise<void> {
+    if (state().exporting) return;
+    change({ exporting: true });
+    try {
+      const exported = await invokeInBackground('runs.export', state().appliedFilter);
+      change({ exporting: false, exported, failed: null });
+    } catch (failure) {
+      const reason = userErrorText(failure);
+      change({ exporting: false, failed: { ...EXPORT_FAILED, reason, retry: exportTable } });
+      reportFailure(failure);
+    }
+  }
+
+  async function refreshRows(isNewest: () => boolean): Promise<void> {
+    const { rows: before, appliedFilter } = state();
     const limit = Math.max(PAGE_SIZE, before?.length ?? 0);
     const rows = await readRows(appliedFilter, limit, 0);
     if (!isNewest()) return;
@@ -126,7 +160,8 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   async function refreshDetail(): Promise<void> {
     const id = state().detail?.id;
     if (!id) return;
-    const run = await readDetail(id);
+    const run = await invokeInBackground('runs.get', { id });
+    if (!run) throw new Error('运行记录不存在');
     if (state().detail?.id === id) change({ detail: keepEqual(state().detail, run) });
   }
 
@@ -136,36 +171,31 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     load,
     loadMore,
     async refresh() {
-      if (state().busy) return;
+      if (state().reading) return;
+      const isNewest = reads.begin();
       try {
-        await refreshRows();
+        await refreshRows(isNewest);
         await refreshDetail();
-        change({ refreshError: '' });
+        if (isNewest()) change({ refreshError: '' });
       } catch (failure) {
-        showFailure(failure);
+        if (isNewest()) change({ refreshError: readFailure(failure) });
       }
     },
-    async openDetail(id) {
-      const isNewest = detailReads.begin();
-      try {
-        const detail = await readDetail(id);
-        if (isNewest()) change({ detail });
-      } catch (failure) {
-        reportFailure(failure);
-      }
+    async openDetail(detail) {
+      change({ detail });
+      await refreshDetail().catch(reportFailure);
     },
-    closeDetail() {
-      detailReads.dropOpen();
-      change({ detail: null });
-    },
-    exportTable: () =>
-      work(async () => {
-        change({ exported: await invokeInBackground('runs.export', state().appliedFilter) });
-      }),
+    closeDetail: () => change({ detail: null }),
+    exportTable,
     end() {
       ended = true;
     },
   };
+}
+
+function readFailure(failure: unknown): string {
+  const { message } = failure as Error;
+  return message ? userErrorText(message) : '运行记录读取失败';
 }
 
 /** The rows that were read. A row with the same content as before stays the same object. */

@@ -1,18 +1,24 @@
 import { Table, type TableColumnType } from 'antd';
+import { useMemo } from 'react';
 import type { RunRecord } from '../../contract/runs.ts';
-import { normalizeStoreCode } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { redactSecrets } from '../kit/error-text.ts';
+import { RowActions, RowButton } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { RunRecords, RunRecordsState } from './run-records.ts';
 import { RunTime } from './run-time.tsx';
 
-interface Props extends Pick<RunRecordsState, 'busy' | 'hasMore'> {
+interface Props extends Pick<RunRecordsState, 'reading' | 'hasMore'> {
   rows: readonly RunRecord[];
   records: RunRecords;
+  storeLabel(code: string): string;
 }
 
-export function RunTable({ rows, hasMore, busy, records }: Props) {
+/** Below this width, the table scrolls sideways. */
+const NARROWEST = 900;
+
+export function RunTable({ rows, hasMore, reading, records, storeLabel }: Props) {
+  const columns = useMemo(() => runColumns(records, storeLabel), [records, storeLabel]);
   return (
     <>
       <Table<RunRecord>
@@ -21,13 +27,14 @@ export function RunTable({ rows, hasMore, busy, records }: Props) {
         tableLayout="fixed"
         sticky
         pagination={false}
-        loading={{ spinning: busy, delay: 200 }}
+        scroll={{ x: NARROWEST }}
+        loading={{ spinning: reading, delay: 200 }}
         dataSource={rows}
-        columns={columns(records)}
+        columns={columns}
       />
       {hasMore && (
         <div className="run-more">
-          <ActionButton icon={null} loading={busy} onClick={() => void records.loadMore()}>
+          <ActionButton icon={null} loading={reading} onClick={() => void records.loadMore()}>
             加载更多
           </ActionButton>
         </div>
@@ -36,37 +43,45 @@ export function RunTable({ rows, hasMore, busy, records }: Props) {
   );
 }
 
-function columns(records: RunRecords): TableColumnType<RunRecord>[] {
-  const all: TableColumnType<RunRecord>[] = [
-    { title: '更新时间', width: 124, render: (_, { updated_at }) => <RunTime time={updated_at} /> },
-    { title: '店铺', width: 80, render: (_, { store }) => normalizeStoreCode(store) },
-    { title: '商品编码', dataIndex: 'product_code', width: 150, ellipsis: true },
-    { title: '阶段', dataIndex: 'stage', width: 100 },
-    { title: '状态', width: 100, render: (_, { status }) => <StatusTag status={status} /> },
-    { title: '错误', render: (_, { error }) => error && <RunError text={redactSecrets(error)} /> },
+function runColumns(records: RunRecords, storeLabel: Props['storeLabel']): TableColumnType<RunRecord>[] {
+  const changed = (run: RunRecord, before: RunRecord) => run !== before;
+  return [
+    {
+      title: '更新时间',
+      width: 116,
+      shouldCellUpdate: changed,
+      render: (_, { updated_at }) => <RunTime time={updated_at} />,
+    },
+    // The names of the stores may come later than the records.
+    { title: '店铺', width: 188, ellipsis: true, render: (_, { store }) => storeLabel(store) },
+    { title: '商品编码', dataIndex: 'product_code', width: 120, ellipsis: true, shouldCellUpdate: changed },
+    {
+      title: '状态',
+      width: 92,
+      shouldCellUpdate: changed,
+      render: (_, { status }) => <StatusTag status={status} />,
+    },
+    { title: '阶段', dataIndex: 'stage', width: 88, shouldCellUpdate: changed },
+    {
+      title: '错误',
+      ellipsis: true,
+      shouldCellUpdate: changed,
+      render: (_, { error }) => redactSecrets(error),
+    },
     {
       title: '操作',
-      width: 90,
-      render: (_, { id, product_code, store }) => (
-        <ActionButton
-          type="link"
-          size="small"
-          icon={null}
-          aria-label={`详情 ${product_code} ${normalizeStoreCode(store)}`}
-          onClick={() => void records.openDetail(id)}
-        >
-          详情
-        </ActionButton>
+      width: 60,
+      shouldCellUpdate: changed,
+      render: (_, run) => (
+        <RowActions>
+          <RowButton
+            aria-label={`详情 ${run.product_code} ${storeLabel(run.store)}`}
+            onClick={() => void records.openDetail(run)}
+          >
+            详情
+          </RowButton>
+        </RowActions>
       ),
     },
   ];
-  return all.map(column => ({ ...column, shouldCellUpdate: (run, before) => run !== before }));
-}
-
-function RunError({ text }: { text: string }) {
-  return (
-    <StatusTag kind="error" className="run-error" title={text}>
-      {text}
-    </StatusTag>
-  );
 }

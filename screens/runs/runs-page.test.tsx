@@ -29,6 +29,7 @@ let requests: [type: string, payload: object][];
 
 const answers: Record<string, () => unknown> = {
   'runs.list': () => rows,
+  'stores.list': () => [{ record_id: 's5', 店铺编号: 'ST05', name: '拾光文具' }],
   'runs.get': () => rows[0],
   'runs.export': () => ({ count: rows.length, path: '/exports/a.csv' }),
 };
@@ -96,7 +97,7 @@ test('a run in doubt says so in its details, and no secret is shown', async () =
   await press('详情');
   const drawer = document.querySelector('.ant-drawer')?.textContent ?? '';
   assert.match(drawer, /先到店铺后台核对/);
-  assert.match(drawer, /店铺ST05.*草稿ID未记录.*保存标记true提交标记false/);
+  assert.match(drawer, /店铺ST05 · 拾光文具.*草稿ID—.*保存标记true提交标记false/);
   assert.match(text(), /token=\[已隐藏\]/);
   assert.doesNotMatch(text(), /abcdef/);
 });
@@ -104,7 +105,7 @@ test('a run in doubt says so in its details, and no secret is shown', async () =
 test('the list follows its records while the window has the focus; a failure shows until the next success', async () => {
   const focus = mock.method(document, 'hasFocus', () => false);
   await tick();
-  assert.equal(requests.length, 1);
+  assert.equal(requests.filter(([type]) => type === 'runs.list').length, 1);
   focus.mock.mockImplementation(() => true);
   failure = '数据库正忙';
   await act(async () => window.dispatchEvent(new Event('focus')));

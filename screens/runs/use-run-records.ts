@@ -10,7 +10,7 @@ export function useRunRecords(): [RunRecords, RunRecordsState] {
   const [records] = useState(() => createRunRecords(tellFailure));
   const state = useSyncExternalStore(records.subscribe, records.state);
   useEffect(() => {
-    void records.load({});
+    void records.load();
     const endPolling = startPolling({ everyMs: () => REFRESH_MS, read: records.refresh });
     return () => {
       endPolling();
