@@ -17,7 +17,7 @@ export function typedTitle(text: string): string {
 /** Refuses a text that no store would take. Counts characters, not UTF-16 units. */
 function listingText(text: string, name: string, longest: number): string {
   const length = [...text].length;
-  if (length > longest) throw new Error(`${name}最多${longest}个字，现在有${length}个`);
+  if (length > longest) throw new Error(`${name}最多 ${longest} 个字，现在有 ${length} 个`);
   if (EMOJI.test(text)) throw new Error(`${name}不能包含表情符号`);
   return text;
 }

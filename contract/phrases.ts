@@ -8,7 +8,7 @@ export const DISK_FULL = '磁盘空间不足，请清理磁盘后重试';
 export const DISK_FULL_EXIT = 28;
 
 export const DATA_BLOCKED =
-  '商品数据正被其他程序占用（例如备份或杀毒软件），暂时不能使用。请稍后再试；如果一直这样，请检查程序文件夹的访问权限';
+  '商品数据正被其他程序占用（例如备份或杀毒软件），暂时不能使用。请稍后再试；如果一直这样，请检查软件所在文件夹的访问权限';
 /** The exit code of a sidecar that can't start because another program blocks one of its files. */
 export const DATA_BLOCKED_EXIT = 16;
 

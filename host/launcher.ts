@@ -43,7 +43,7 @@ function run(script: string): Promise<unknown> {
 
 async function reportMissingFiles(error?: unknown): Promise<void> {
   if (error) console.error(error);
-  const text = `程序文件不完整，可能没有全部解压，或被安全软件删除。请先关闭已打开的 ${APP_TITLE}，把压缩包重新全部解压到原来的位置，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
+  const text = `软件的文件不完整，可能没有全部解压，或被安全软件删除。请先关闭已打开的 ${APP_TITLE}，把压缩包重新全部解压到原来的位置，再从解压后的文件夹中打开 ${APP_TITLE}.exe`;
   await showError(`${APP_TITLE} 无法启动`, text);
   process.exit(1);
 }

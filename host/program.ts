@@ -22,7 +22,7 @@ export async function runProgram(paths: Paths): Promise<void> {
   } catch (error) {
     const reason = isDiskFull(error)
       ? DISK_FULL
-      : `商品、设置和登录都保存在程序自己的文件夹里，但现在不能写入：${paths.root}\n请把整个文件夹移到桌面或“文档”中，再重新打开`;
+      : `商品、设置和登录都保存在软件自己的文件夹里，但现在不能写入：${paths.root}\n请把整个文件夹移到桌面或“文档”中，再重新打开`;
     await showError(`${APP_TITLE} 无法启动`, reason);
     process.exit(1);
   }

@@ -81,7 +81,7 @@ async function loadSharp(): Promise<SharpLibrary> {
     return (await import('sharp')).default;
   } catch (cause) {
     console.error(cause);
-    throw refuse('图片组件无法加载，可能被安全软件删除。请关闭程序，把压缩包重新解压到原来的位置，再打开');
+    throw refuse('图片组件无法加载，可能被安全软件删除。请关闭软件，把压缩包重新解压到原来的位置，再打开');
   }
 }
 

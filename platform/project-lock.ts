@@ -36,7 +36,7 @@ export async function lockProject(root: string, onSecond: () => void): Promise<P
     // The other process is starting or ending. With random pauses, two starts don't block each other again.
     await pause(50 + Math.random() * 100);
   } while (Date.now() < deadline);
-  throw new Error('上一次打开的程序还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它');
+  throw new Error('上一次打开的软件还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它');
 }
 
 /** Node has no file locks, but SQLite has. The system removes them when the process ends, even when it is killed. */

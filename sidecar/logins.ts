@@ -41,12 +41,12 @@ const TEXTS: Record<Status, { login_status: string; note: string }> = {
 };
 
 function loginHint() {
-  return { hint: '当前使用本地助手，登录核验为模拟结果，不会打开真实店铺' };
+  return { hint: '模拟登录，核验时不会打开真实店铺' };
 }
 
 function openLogin(request: { record_id: string }, { records }: Sidecar) {
   const { name } = findStore(records, requiredText(request, 'record_id'));
-  return { note: `本地助手不打开真实店铺，“${name}”可直接核验` };
+  return { note: `模拟登录不会打开真实店铺，“${name}”可以直接核验` };
 }
 
 function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {

@@ -2,7 +2,7 @@ import type { SidecarEvent } from '../../contract/events.ts';
 import { isTooDeep } from '../../contract/payload.ts';
 
 /** For a damaged answer: the command may have been carried out. */
-const UNREADABLE = '助手服务的答复无法读取，结果未知，请核对后再继续';
+const UNREADABLE = '收到的答复无法读取，结果未知。请先核对，再继续';
 
 /** The open requests to one sidecar process. Its answers are matched with them by their ids. */
 export interface Requests {

@@ -44,7 +44,7 @@ async function runTasks(service: Service, id: string, approval: Approved): Promi
   const { draft, store } = approval;
   const made = await commitListing(service, jobs.get(id), approval, 'builder.sop_commit');
   const { code: product_code = '', task_keys = [] } = await changeJob(jobs, id, made);
-  if (!product_code || /[/\\]/.test(product_code)) throw refuse('提交回执缺少有效的商品编码');
+  if (!product_code || /[/\\]/.test(product_code)) throw refuse('提交后没有收到有效的商品编码');
   await invoke('builder.authorize', { id: draft.id });
 
   await changeJob(jobs, id, { stage: '正在核对上架任务' });

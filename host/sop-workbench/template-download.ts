@@ -17,7 +17,7 @@ export async function downloadTemplate(
   if (format !== 'xlsx') throw refuse('商品资料模板仅支持Excel（.xlsx）', 400);
   const places = [join(resources, 'templates', TEMPLATE), join(root, 'templates', TEMPLATE)];
   const template = places.find(place => existsSync(place));
-  if (!template) throw refuse('找不到商品资料模板，请重新安装助手', 404);
+  if (!template) throw refuse('找不到商品资料模板，请重新安装软件', 404);
 
   const path = await desktop.chooseSaveTarget({
     title: '保存商品资料模板',

@@ -88,9 +88,9 @@ test('an installation waits for open work and for the sidecar, but only for a li
         Promise.resolve(),
         /^ready after 30\d\d\d$/,
       ],
-      ['nobody answers', 0, () => forever, Promise.resolve(), /^不能确定.*没有安装。请重新打开程序/],
+      ['nobody answers', 0, () => forever, Promise.resolve(), /^不能确定.*没有安装。请重新打开软件/],
       ['work stays open', Infinity, () => false, Promise.resolve(), /^还有操作没有完成/],
-      ['the sidecar hangs', 0, () => false, forever, /^助手服务没有及时结束/],
+      ['the sidecar hangs', 0, () => false, forever, /^还有工作没有及时结束/],
     ];
     for (const [name, workEndsAt, plan, sidecarEnds, outcome] of attempts) {
       const begun = Date.now();

@@ -31,16 +31,16 @@ export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
   if (await waitAtMost(SIDECAR_EXIT_LIMIT_MS, ended)) return;
   // It has no open work any more, and the next attempt must not wait for it again.
   void endSidecar({ force: true });
-  throw refuse('助手服务没有及时结束，请稍后再安装更新');
+  throw refuse('还有工作没有及时结束，请稍后再安装更新');
 }
 
 /** The reason for which the sidecar can't be ended now, or an empty text. */
 async function findObstacle({ openWork, publishing }: OpenWork): Promise<string> {
   const answer = await waitAtMost(ANSWER_LIMIT_MS, publishing()).catch(() => undefined);
-  if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开程序，再安装更新';
+  if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开软件，再安装更新';
   if (answer) return '有商品正在上架或已暂停，更新没有安装。请等上架结束，或在上架任务中停止全部，再安装更新';
   // Checked last: new work may have begun during the question.
   return openWork() > 0
-    ? '还有操作没有完成，更新没有安装。请稍后再试；如果还是这样，请重新打开程序再安装'
+    ? '还有操作没有完成，更新没有安装。请稍后再试；如果还是这样，请重新打开软件再安装'
     : '';
 }

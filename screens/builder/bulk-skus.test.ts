@@ -23,7 +23,7 @@ const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
   ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
   ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],
   ['full-width digits', '红色\tL\t１２.５', /^第3行：.*１２.５/],
-  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多30个字/],
+  ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多 30 个字/],
   ['an emoji', '红色\tL🎁\t10', /^第3行：规格值不能包含表情符号$/],
 ];
 

@@ -20,9 +20,8 @@ export interface ErrorLineGroups {
 
 const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
-const ENDED_HINT =
-  '助手服务中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试；下一次操作会重新启动助手服务。';
-const GENERAL_HINT = '操作没有完成，请稍后重试；仍不成功，请重新打开程序。';
+const ENDED_HINT = '软件的后台中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试。';
+const GENERAL_HINT = '操作没有完成，请稍后重试；仍不成功，请重新打开软件。';
 
 const FEISHU_NO_ACCESS =
   '飞书应用没有访问权限。请在飞书开放平台为应用开通多维表格权限，并把应用加入该多维表格后重试。';

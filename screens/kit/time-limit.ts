@@ -10,10 +10,10 @@ export interface TimeLimit {
 
 /** For reading data on this computer. */
 const ANSWER_MS = 30_000;
-const UNANSWERED = '助手服务没有回应，请稍后重试';
+const UNANSWERED = '软件没有回应，请稍后重试';
 
 /** For saving data. The seller can simply save the same again. */
-export const SAVE_LIMIT = { unanswered: '助手服务没有回应，是否已保存还未知。请再保存一次。' };
+export const SAVE_LIMIT = { unanswered: '软件没有回应，是否已保存还未知。请再保存一次。' };
 
 /** For work that needs a store or another service. */
 export const STEP_LIMIT = { limitMs: 120_000 };

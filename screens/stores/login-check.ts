@@ -50,7 +50,7 @@ interface Run {
 const CHECK_EVERY_MS = 2000;
 
 /** A check can be repeated at any time, and then shows whether an identity was saved. */
-const LIMIT = { ...STEP_LIMIT, unanswered: '助手服务没有回应，请重新核验' };
+const LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，请重新核验' };
 
 const UNDER_WAY: LoginState[] = ['checking', 'waiting'];
 

@@ -121,5 +121,5 @@ function failedAnswer(error: unknown): Answer {
   if (error instanceof PayloadError) return { ok: false, error: error.message, code: 'invalid_payload' };
   if (isDiskFull(error)) return { ok: false, error: DISK_FULL, code: 'disk_full' };
   console.error(error);
-  return { ok: false, error: '助手服务处理失败，请重试', code: 'internal' };
+  return { ok: false, error: '操作没有完成，请重试', code: 'internal' };
 }

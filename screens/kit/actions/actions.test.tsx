@@ -85,13 +85,13 @@ test('a button that its page disables meanwhile has the focus back, unless it ha
 });
 
 test('the banner tells a failure from an outcome that nobody knows, and leaves with the page', async () => {
-  const cases: [failure: string, alert: string][] = [
+  const cases: [failure: string, alert: string, told?: string][] = [
     ['标题太长', '.ant-alert-error'],
     ['提交超时', '.ant-alert-warning'],
-    ['助手服务退出(代码 1)', '.ant-alert-warning'],
+    ['助手服务退出(代码 1)', '.ant-alert-warning', '软件的后台中途退出'],
   ];
   setActionPage('tasks');
-  for (const [failure, alert] of cases) {
+  for (const [failure, alert, told = failure] of cases) {
     await show(
       <>
         <ActionButton onClick={() => Promise.reject(new Error(failure))}>上架</ActionButton>
@@ -100,7 +100,7 @@ test('the banner tells a failure from an outcome that nobody knows, and leaves w
     );
     await act(async () => button().click());
     await settle();
-    assert.match(document.querySelector(alert)?.textContent ?? '', new RegExp(`上架${failure.slice(0, 4)}`));
+    assert.match(document.querySelector(alert)?.textContent ?? '', new RegExp(`上架${told}`));
   }
   await act(async () => setActionPage('runs'));
   await act(async () => setActionPage('tasks'));
