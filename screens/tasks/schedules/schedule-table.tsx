@@ -35,7 +35,7 @@ const COLUMNS: TableColumnType<TaskSchedule>[] = [
     ellipsis: true,
     render: (_, { stores }) => normalizeStoreCode(stores.join('、')),
   },
-  { title: '数量', width: 56, dataIndex: 'count' },
+  { title: '数量', width: 56, align: 'end', dataIndex: 'count' },
   {
     title: '状态',
     width: 100,
