@@ -53,7 +53,7 @@ export const STEP_COUNT = STAGES.length + 1;
 const UNANSWERED_STEPS_LIMIT = 3;
 
 const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
-const UNANSWERED = '店铺没有答复，商品可能已经上架，请在店铺后台核对';
+const UNANSWERED = '店铺没有答复，商品可能已经上架，请先到店铺后台核对';
 
 export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
   已完成: { stage: RUN_PUBLISHED, status: RUN_PUBLISHED, run: RUN_PUBLISHED },
