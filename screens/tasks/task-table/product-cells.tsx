@@ -100,10 +100,11 @@ interface StorePhaseProps {
 
 function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
   const { phase, text, tone } = taskStanding(task, liveStatus);
+  const shared = line.length > 1;
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
-  const marked = MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
+  const marked = !shared && MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
   const reasons = phase === 'failed' || phase === 'uncertain' ? line.map(reasonOf(liveStatus)) : [];
-  const [reason, ...others] = new Set(reasons);
+  const [reason, ...others] = new Set(reasons.filter(Boolean));
   const shown = (
     <div
       className={`stage-${phase}`}
@@ -112,7 +113,7 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
     >
       {lineLabel(line)}：{text}
       {marked && '（人工标记）'}
-      {task.replacing && ' · 更换中'}
+      {!shared && task.replacing && ' · 更换中'}
       {reason && others.length === 0 && <span className="task-reason"> · {reason}</span>}
     </div>
   );
