@@ -134,7 +134,7 @@ test('photos and a pasted table become a listing, which is published once in eve
   await page.waitForSelector('main[data-action-page=tasks]');
   await answer('确认预警并继续', 'SKU预警人工确认');
   await killSidecarAt('云栖收纳', '上传图片');
-  await says('助手服务中途退出，商品没有提交上架');
+  await says('商品没有提交上架，可以再次启动');
 
   // The first store has the product already, so its task isn't started again.
   await button('启动').click();

@@ -1,4 +1,4 @@
-import { RUN_CANCELLED, RUN_PUBLISHED } from '../../contract/runs.ts';
+import { RUN_CANCELLED, RUN_FAILED, RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
   type LinkOfTask,
   type ListingTaskRow,
@@ -10,6 +10,7 @@ import {
   TASK_WAITING,
   type TaskExecutionStatus,
 } from '../../contract/tasks.ts';
+import type { Tone } from '../kit/tones.tsx';
 
 /** The state of a task, or of a product with all its tasks. */
 export type TaskPhase =
@@ -38,7 +39,7 @@ export interface RowFilters {
 export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
   waiting: '待上架',
   planned: '已计划',
-  running: '上架中',
+  running: '进行中',
   paused: '已暂停',
   success: '已上架',
   failed: '失败',
@@ -47,16 +48,25 @@ export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
   missed: '已错过',
 };
 
-export const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, string>> = {
-  waiting: 'var(--result-neutral)',
-  planned: 'var(--result-info)',
-  running: 'var(--result-info)',
-  paused: 'var(--result-warning)',
-  success: 'var(--result-success)',
-  failed: 'var(--result-error)',
-  uncertain: 'var(--result-warning)',
-  cancelled: 'var(--result-neutral)',
-  missed: 'var(--result-error)',
+const TASK_PHASE_TONES: Readonly<Record<TaskPhase, Tone>> = {
+  waiting: 'neutral',
+  planned: 'info',
+  running: 'info',
+  paused: 'warning',
+  success: 'success',
+  failed: 'error',
+  uncertain: 'warning',
+  cancelled: 'neutral',
+  missed: 'error',
+};
+
+/** The words of executions, tasks and schedules for which this page has others. */
+const PAGE_WORDS: Readonly<Record<string, string>> = {
+  上架中: TASK_PHASE_LABELS.running,
+  执行中: TASK_PHASE_LABELS.running,
+  [RUN_FAILED]: TASK_PHASE_LABELS.failed,
+  [RUN_PUBLISHED]: TASK_PHASE_LABELS.success,
+  [TASK_UNCONFIRMED]: TASK_PHASE_LABELS.uncertain,
 };
 
 /** The phases for the seller's own marks. The dialog makes only two of them. Older records have the others, too. */
@@ -85,13 +95,6 @@ const DECISIVE_PHASES: readonly TaskPhase[] = [
   'cancelled',
 ];
 
-/** The colour of the tag around a status word. */
-export function statusWordColor(word: string): string {
-  if (word === RUN_PUBLISHED) return 'green';
-  if (word === TASK_UNCONFIRMED) return 'orange';
-  return word.includes('失败') ? 'red' : 'default';
-}
-
 export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
   const live = liveStatus[item.task_key];
   if (live?.execution_live && live.state === '已暂停') return 'paused';
@@ -106,6 +109,40 @@ export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): Ta
   if (live?.state === '已取消') return 'cancelled';
   if (SUBMITTED_UNCLEAR.includes(item.status)) return 'uncertain';
   return item.任务状态?.includes('失败') ? 'failed' : 'waiting';
+}
+
+/** What the seller reads about a task or a product. */
+export interface Standing {
+  phase: TaskPhase;
+  text: string;
+  tone: Tone;
+}
+
+/** While a batch is running, only one of its tasks is being worked on. The others wait for their turn. */
+export function taskStanding(item: ListingTaskRow, liveStatus: LiveStatus): Standing {
+  const phase = taskItemStatus(item, liveStatus);
+  const live = liveStatus[item.task_key];
+  if (phase === 'running' && live?.paused) return { phase, text: '暂停中', tone: 'warning' };
+  if (phase === 'running' && live?.state === '等待') return { phase, text: '等待执行', tone: 'neutral' };
+  return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+}
+
+/** A product is being worked on when one of its tasks is. */
+export function productStanding(product: ProductTaskRow, liveStatus: LiveStatus): Standing {
+  const phase = taskRowStatus(product, liveStatus);
+  const text = TASK_PHASE_LABELS[phase];
+  const alike = taskRowItems(product, liveStatus)
+    .map(item => taskStanding(item, liveStatus))
+    .filter(standing => standing.phase === phase);
+  return (
+    alike.find(standing => standing.text === text) ??
+    alike[0] ?? { phase, text, tone: TASK_PHASE_TONES[phase] }
+  );
+}
+
+/** A state as this page says it. */
+export function pageWord(word: string): string {
+  return PAGE_WORDS[word] ?? word;
 }
 
 /** The tasks that decide the phase of a product. */

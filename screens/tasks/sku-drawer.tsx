@@ -1,17 +1,23 @@
 import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
-import { useEffect, useState } from 'react';
-import type { TaskSku, TaskSkuDetails } from '../../contract/tasks.ts';
+import type { TaskSku } from '../../contract/tasks.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { userErrorText } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
+import { useAnswer } from '../kit/use-answer.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 const COLUMNS: TableColumnType<TaskSku>[] = [
   { title: 'SKU编码', dataIndex: 'code', width: 150 },
   { title: '原始文案', dataIndex: 'source_text' },
   { title: '本任务文案', dataIndex: 'wording' },
-  { title: '价格', width: 90, align: 'right', render: (_, { price }) => price?.toFixed(2) ?? '-' },
-  { title: '库存', width: 80, align: 'right', render: (_, { stock }) => stock ?? '-' },
+  {
+    title: '价格',
+    width: 100,
+    align: 'right',
+    render: (_, { price }) => (price === null ? '—' : `${price.toFixed(2)} 元`),
+  },
+  { title: '库存', width: 80, align: 'right', render: (_, { stock }) => stock ?? '—' },
   {
     title: '资料来源',
     width: 190,
@@ -38,26 +44,33 @@ export function TaskSkuDetailsDrawer() {
 }
 
 function TaskSkus({ recordId }: { recordId: string }) {
-  const [details, setDetails] = useState<TaskSkuDetails | null>(null);
-  const [error, setError] = useState('');
-  useEffect(() => {
-    invokeInBackground('tasks.sku_details', { record_id: recordId }).then(setDetails, failure =>
-      setError(userErrorText(failure)),
+  const { content, failure, read } = useAnswer(recordId, () =>
+    invokeInBackground('tasks.sku_details', { record_id: recordId }, READ_LIMIT),
+  );
+  if (failure)
+    return (
+      <Alert
+        type="error"
+        showIcon
+        title={failure}
+        action={
+          <ActionButton size="small" onClick={read}>
+            重新读取
+          </ActionButton>
+        }
+      />
     );
-  }, [recordId]);
-
-  if (error) return <Alert type="error" showIcon title={error} />;
-  const skus = details?.skus ?? [];
+  const skus = content?.skus ?? [];
   return (
     <>
       <Typography.Title level={4} style={{ marginTop: 0 }}>
-        {details?.title}
+        {content?.title}
       </Typography.Title>
       <p>共 {skus.length} 个SKU</p>
       <Table
         size="small"
         rowKey="id"
-        loading={details === null}
+        loading={content === undefined}
         columns={COLUMNS}
         dataSource={skus}
         pagination={{ pageSize: 10, showSizeChanger: false }}

@@ -1,4 +1,5 @@
-import { Alert } from 'antd';
+import { Alert, type AlertProps } from 'antd';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { ActionModal } from '../kit/actions/index.ts';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -34,10 +35,16 @@ export function StartDialog() {
             description="可以关闭这个窗口，任务会继续进行，进度显示在任务列表中。"
           />
         )}
-        {error && <Alert type="error" showIcon title="启动没有成功，或结果未知" description={error} />}
+        {error && <Alert {...outcomeOf(error)} showIcon description={error} />}
       </div>
     </ActionModal>
   );
+}
+
+/** Without a clear answer, the tasks may be running. */
+function outcomeOf(error: string): Pick<AlertProps, 'type' | 'title'> {
+  const inDoubt = leavesDoubt(error) || /[未待]确认/.test(error);
+  return inDoubt ? { type: 'warning', title: '启动结果未知' } : { type: 'error', title: '启动没有成功' };
 }
 
 function scopeText({ storeIds, tasks, taskKeys }: PendingStart): string {

@@ -150,9 +150,9 @@ test('the SKUs on show are those of the product that was opened last', async () 
   const [first, second] = sent;
   await act(async () => second?.reply.resolve({ title: '马克杯', skus: [sku] }));
   await act(async () => first?.reply.resolve({ title: '置物架', skus: [] }));
-  assert.match(drawer(), /马克杯共 1 个SKU.*奶白色19\.90-部分店铺另有价格或库存/);
+  assert.match(drawer(), /马克杯共 1 个SKU.*奶白色19\.90 元—部分店铺另有价格或库存/);
 
   await act(async () => board.change({ skuRecordId: 'r3' }));
   await act(async () => sent[2]?.reply.reject(new Error('任务不存在')));
-  assert.equal(drawer(), '任务不存在');
+  assert.equal(drawer(), '任务不存在重新读取');
 });

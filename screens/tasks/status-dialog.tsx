@@ -16,6 +16,7 @@ import type { BoardState, TaskBoard } from './board/index.ts';
 import {
   type LiveStatus,
   type ProductTaskRow,
+  pageWord,
   TASK_PHASE_LABELS,
   taskItemStatus,
   validMark,
@@ -176,7 +177,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
 function SystemStatus({ task, own }: { task: ListingTaskRow; own: string }) {
   const running = useBoard(({ liveStatus }) => {
     const live = liveStatus[task.task_key];
-    return live?.execution_live ? live.display_status : '';
+    return live?.execution_live ? pageWord(live.display_status) : '';
   });
   return running || own;
 }
@@ -187,7 +188,7 @@ function storeName(task: ListingTaskRow): string {
 
 /** The status of a task. It also says whether a person has already marked it. */
 function statusText(task: ListingTaskRow, liveStatus: LiveStatus): string {
-  const status = task.任务状态 || task.status || TASK_PHASE_LABELS.waiting;
+  const status = pageWord(task.任务状态 || task.status) || TASK_PHASE_LABELS.waiting;
   return validMark(task, liveStatus) ? `${status}（已处理）` : status;
 }
 

@@ -16,13 +16,13 @@ const result = (store: number, error = '') =>
     corrections: [],
   }) as unknown as PrecheckResult;
 
-test('a product says in few lines how all its stores took the check, failures before the rest', async () => {
+test('a product says line by line how its stores took the check', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
   const lines = async (...precheckResults: PrecheckResult[]) => {
-    await act(async () =>
-      root.render(<ValidationResultList product={{ precheckResults } as unknown as Product} />),
-    );
-    return [...document.querySelectorAll('.validation-results > div')].map(line => line.textContent);
+    const items = precheckResults.map(({ task_key, store_label }) => ({ task_key, 店铺编号: store_label }));
+    const product = { row: { items }, liveStatus: {}, precheckResults } as unknown as Product;
+    await act(async () => root.render(<ValidationResultList product={product} />));
+    return [...document.querySelectorAll('.task-lines > div')].map(line => line.textContent);
   };
   assert.deepEqual(await lines(result(1), result(2, '缺少主图')), ['ST1：通过', 'ST2：未通过 · 缺少主图']);
   const warned = { ...result(3), ok: false, warnings: ['价格偏低'], requires_confirmation: true };
@@ -35,11 +35,7 @@ test('a product says in few lines how all its stores took the check, failures be
     'ST3：通过 · 1 条提醒',
     'ST3：通过 · 已确认',
   ]);
-  const passed = [1, 2, 3, 4, 5].map(store => result(store));
-  assert.deepEqual(await lines(...passed, result(6, '已停用')), ['5 家通过', 'ST6：未通过 · 已停用']);
-  assert.deepEqual(
-    await lines(...passed, ...['a', 'b', 'c', 'd'].map((error, index) => result(6 + index, error))),
-    ['ST6：未通过 · a', 'ST7：未通过 · b', 'ST8：未通过 · c', '另有 6 家'],
-  );
+  const passed = [1, 3, 4, 5].map(store => result(store));
+  assert.deepEqual(await lines(result(6, '已停用'), ...passed), ['ST6：未通过 · 已停用', '4 家：通过']);
   await act(async () => root.unmount());
 });

@@ -1,30 +1,16 @@
 import { Tooltip } from 'antd';
 import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { PrecheckResult } from '../../contract/tasks.ts';
-import { redactSecrets } from '../kit/error-text.ts';
 import { shortTime } from '../kit/short-time.ts';
 import type { Product } from './board/index.ts';
-import { storeLines } from './store-lines.ts';
+import { precheckOutcome } from './precheck-outcome.ts';
+import { lineLabel, productLines } from './store-lines.ts';
 import './validation-results.css';
 
-/** The worst result is the first. When a check is in doubt, only the seller's approval is missing. */
-const VERDICTS = ['failed', 'doubted', 'passed'] as const;
-type Verdict = (typeof VERDICTS)[number];
-
-const WORDS: Record<Verdict, string> = { failed: '未通过', doubted: '待确认', passed: '通过' };
-
-const MOST_LINES = 4;
-
-interface Line {
-  key: string;
-  verdict: Verdict;
-  stores: number;
-  text: string;
-}
-
-/** The results of the latest check of a product in its stores. The row stays low, however many stores there are. */
-export function ValidationResultList({ product: { precheckResults } }: { product: Product }) {
-  if (precheckResults.length === 0) return <span className="validation-none">未预检</span>;
+/** The results of the latest check of a product in its stores. */
+export function ValidationResultList({ product }: { product: Product }) {
+  const { precheckResults } = product;
+  if (precheckResults.length === 0) return <span className="task-secondary">未预检</span>;
   const corrections = precheckResults.flatMap(result => result.corrections);
   return (
     <>
@@ -32,12 +18,18 @@ export function ValidationResultList({ product: { precheckResults } }: { product
         classNames={{ root: 'validation-tooltip' }}
         title={fullLines(precheckResults).map(line => <div key={line}>{line}</div>)}
       >
-        <div className="validation-results">
-          {shortLines(precheckResults).map(({ key, verdict, text }) => (
-            <div key={key} className={`validation-${verdict}`}>
-              {text}
-            </div>
-          ))}
+        <div className="task-lines">
+          {productLines(product).map(line => {
+            const key = line[0]?.task_key ?? '';
+            const result = precheckResults.find(({ task_key }) => task_key === key);
+            if (!result) return <div key={key} />;
+            const { text, tone } = precheckOutcome(result);
+            return (
+              <div key={key} style={{ color: `var(--result-${tone})` }}>
+                {lineLabel(line)}：{text}
+              </div>
+            );
+          })}
         </div>
       </Tooltip>
       {corrections.length > 0 && <Corrections corrections={corrections} />}
@@ -51,7 +43,7 @@ function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
     corrections.map(({ field, before, after, reason }) => `${field}：${before} → ${after}（${reason}）`),
   );
   return (
-    <details className="validation-corrections validation-passed">
+    <details className="validation-corrections">
       <summary>自动修正 {lines.size} 处</summary>
       {[...lines].map(line => (
         <div key={line}>{line}</div>
@@ -62,43 +54,12 @@ function Corrections({ corrections }: Pick<PrecheckResult, 'corrections'>) {
 
 /** Stores with the same result share one line. */
 function fullLines(results: readonly PrecheckResult[]): string[] {
-  const alike = Map.groupBy(results, result => `${outcomeOf(result)}（${shortTime(result.checked_at)}）`);
-  return [...alike].map(([outcome, group]) => `${group.map(storeOf).join('、')}：${outcome}`);
-}
-
-function shortLines(results: readonly PrecheckResult[]): Line[] {
-  const lines = storeLines(results, outcomeOf).map(lineOf);
-  if (lines.length <= MOST_LINES) return lines;
-
-  const worstFirst = lines.toSorted((a, b) => VERDICTS.indexOf(a.verdict) - VERDICTS.indexOf(b.verdict));
-  const rest = worstFirst.splice(MOST_LINES - 1);
-  const { verdict } = rest[0] as Line;
-  const stores = rest.reduce((sum, line) => sum + line.stores, 0);
-  const text = `另有 ${stores} 家${verdict === 'passed' ? WORDS.passed : ''}`;
-  return [...worstFirst, { key: 'rest', verdict, stores, text }];
-}
-
-/** For one store, or for many with the same result. */
-function lineOf(results: PrecheckResult[]): Line {
-  const [result] = results as [PrecheckResult];
-  const stores = results.length;
-  const who = stores === 1 ? `${storeOf(result)}：` : `${stores} 家`;
-  return { key: result.task_key, verdict: verdictOf(result), stores, text: who + outcomeOf(result) };
-}
-
-function storeOf({ store_label }: PrecheckResult): string {
-  return normalizeStoreCode(store_label) || '店铺';
-}
-
-function verdictOf({ ok, error, requires_confirmation }: PrecheckResult): Verdict {
-  if (ok) return 'passed';
-  return requires_confirmation && !error ? 'doubted' : 'failed';
-}
-
-function outcomeOf(result: PrecheckResult): string {
-  const { ok, error, warnings, warnings_approved, requires_confirmation } = result;
-  const parts = [WORDS[verdictOf(result)], redactSecrets(error)];
-  if (ok && warnings_approved) parts.push('已确认');
-  else if (warnings.length > 0 && (ok || requires_confirmation)) parts.push(`${warnings.length} 条提醒`);
-  return parts.filter(Boolean).join(' · ');
+  const alike = Map.groupBy(
+    results,
+    result => `${precheckOutcome(result).text}（${shortTime(result.checked_at)}）`,
+  );
+  return [...alike].map(([outcome, group]) => {
+    const stores = group.map(({ store_label }) => normalizeStoreCode(store_label) || '店铺');
+    return `${stores.join('、')}：${outcome}`;
+  });
 }

@@ -53,7 +53,7 @@ export const STEP_COUNT = STAGES.length + 1;
 const UNANSWERED_STEPS_LIMIT = 3;
 
 const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
-const NO_RECEIPT = '已提交上架，但没有收到店铺回执，请在店铺后台核对';
+const UNANSWERED = '店铺没有答复，商品可能已经上架，请先到店铺后台核对';
 
 export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
   已完成: { stage: RUN_PUBLISHED, status: RUN_PUBLISHED, run: RUN_PUBLISHED },
@@ -94,6 +94,11 @@ export function hasEnded({ finished_at }: Execution): boolean {
   return finished_at !== '';
 }
 
+/** Whether the store may have the product. */
+export function isSubmitted({ stage }: Execution): boolean {
+  return stage === SUBMIT;
+}
+
 export function stepsTaken(execution: Execution): number {
   return hasEnded(execution) ? STEP_COUNT : STAGES.indexOf(execution.stage) + 1;
 }
@@ -129,7 +134,7 @@ function waitForStore(execution: Execution, behaviour: Store['on_submission'], s
   if (behaviour === 'refuse') return end(execution, '失败', REFUSED, sidecar);
   if (behaviour !== 'never_answer') return end(execution, '已完成', '', sidecar);
   const unanswered = execution.unanswered + 1;
-  if (unanswered === UNANSWERED_STEPS_LIMIT) return end(execution, '待确认', NO_RECEIPT, sidecar);
+  if (unanswered === UNANSWERED_STEPS_LIMIT) return end(execution, '待确认', UNANSWERED, sidecar);
   return saveExecution(sidecar.records, { ...execution, unanswered });
 }
 
@@ -141,7 +146,7 @@ export function interrupt(
   sidecar: Sidecar,
 ): Execution {
   return execution.stage === SUBMIT
-    ? end(execution, '待确认', NO_RECEIPT, sidecar)
+    ? end(execution, '待确认', UNANSWERED, sidecar)
     : end(execution, ending, error, sidecar);
 }
 

@@ -72,8 +72,8 @@ function markTasks(mark: ManualStatusRequest, sidecar: Sidecar): { running: bool
 }
 
 function pauseTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  setPaused(task_key, true, sidecar);
-  return { note: '当前步骤完成后暂停' };
+  const { state } = setPaused(task_key, true, sidecar);
+  return { note: state === '已暂停' ? '任务已暂停' : '当前步骤完成后暂停' };
 }
 
 function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {

@@ -133,13 +133,13 @@ test('a schedule leaves out tasks that the seller has started or marked before i
   await sidecar.invoke('tasks.run', BY_HAND);
   assert.deepEqual(await sidecar.planned(), [SECOND]);
   sidecar.at('09:00:00');
-  assert.match((await sidecar.becomes('已执行')).error, /1 个任务已在计划时间前处理/);
+  assert.match((await sidecar.becomes('已执行')).error, /1 条任务已在计划时间前处理/);
   assert.deepEqual(await sidecar.published(), [1, 1]);
 
   const busy = await planTasks(t);
   busy.at('08:59:59', 60_000);
   void busy.invoke('tasks.run', BY_HAND).catch(() => {});
-  assert.equal((await busy.latest()).error, '1 个任务正在执行，不会重复启动');
+  assert.equal((await busy.latest()).error, '1 条任务正在执行，不会重复启动');
   busy.at('09:00:00');
   await busy.becomes('已执行');
   assert.deepEqual(await busy.published(), [0, 1]);
@@ -168,7 +168,7 @@ test('a schedule says that only the seller can continue a paused task', async t 
     for (const task_key of paused) await sidecar.invoke('tasks.pause', { task_key });
     sidecar.at('09:00:00');
     const { error } = await sidecar.becomes(state);
-    assert.match(error, new RegExp(`${paused.length} 个任务已暂停`));
+    assert.match(error, new RegExp(`${paused.length} 条任务已暂停`));
     assert.doesNotMatch(error, /处理/);
     assert.deepEqual(await sidecar.published(), published);
   }
@@ -225,7 +225,7 @@ test('a cancelled schedule never starts, and one that runs is stopped', async t 
 
 test('tasks that the seller cancels before their time are left out', async t => {
   const cases = [
-    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 个任务已在计划时间前处理/ },
+    { left: [SECOND], state: '已执行', published: [0, 1], error: /1 条任务已在计划时间前处理/ },
     { left: [], state: '失败', published: [0, 0], error: /之前已取消/ },
   ] as const;
   for (const { left, state, published, error } of cases) {

@@ -214,9 +214,9 @@ function notStartedText({ count, task_keys }: Schedule, toStart: number, records
   const running = live.length - paused;
   const settled = count - toStart - live.length;
   const remarks = [
-    paused > 0 && `${paused} 个任务已暂停，到点不会自动继续，请在任务详情中继续`,
-    running > 0 && `${running} 个任务正在执行，不会重复启动`,
-    settled > 0 && `${settled} 个任务已在计划时间前处理，不再启动`,
+    paused > 0 && `${paused} 条任务已暂停，到点不会自动继续，请在“详情”中继续`,
+    running > 0 && `${running} 条任务正在执行，不会重复启动`,
+    settled > 0 && `${settled} 条任务已在计划时间前处理，不再启动`,
   ];
   return remarks.filter(Boolean).join('；');
 }

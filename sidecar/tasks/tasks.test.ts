@@ -149,7 +149,7 @@ test('a store asks for a login, refuses a product, or never answers', async t =>
     [{ logged_in: null }, '打开店铺', '发布失败', /请先登录店铺/],
     [{ logged_in: null, platform_identity: null }, '完成', '已发布', /^$/],
     [{ on_submission: 'refuse' }, '提交上架', '发布失败', /店铺拒绝/],
-    [{ on_submission: 'never_answer' }, '提交上架', '发布待确认', /没有收到店铺回执/],
+    [{ on_submission: 'never_answer' }, '提交上架', '发布待确认', /店铺没有答复/],
   ];
   for (const [behaviour, stage, status, error] of cases) {
     const [first, ...others] = sampleStores(new Date());
@@ -265,8 +265,9 @@ test('a task that has ended can start again while another task of its batch is p
   const { invoke } = sidecar;
   const [refused, paused] = KEYS as [string, string];
   const run = invoke('tasks.run', SELECTION);
-  await invoke('tasks.pause', { task_key: paused });
-  await readUntil(sidecar, ([, status]) => status?.state === '已暂停');
+  // It waits for its turn, so there is no step to end first.
+  assert.deepEqual(await invoke('tasks.pause', { task_key: paused }), { note: '任务已暂停' });
+  await readUntil(sidecar, ([status]) => status?.state === '失败');
   const again = await invoke('tasks.run', { ...SELECTION, task_keys: [refused] });
   assert.equal(again.results[0]?.status, '发布失败');
   assert.equal((await invoke('tasks.status'))[1]?.state, '已暂停');

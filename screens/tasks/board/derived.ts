@@ -131,7 +131,7 @@ function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
 
 function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
   if (state.setupRequired) return '请先在设置中连接飞书';
-  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在详情中继续已暂停的任务，或停止全部';
+  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在“详情”中继续已暂停的任务，或“停止全部”';
   if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
   const missing = missingTasks(state);
   if (missing) return missing;

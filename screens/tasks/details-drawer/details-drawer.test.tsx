@@ -82,14 +82,16 @@ test('a task that goes on can be paused and continued', async () => {
 test('each state is told in its words, with what a person said about it', async () => {
   const manual_state = { status: '已取消', note: '', at: '' };
   const cases: [changes: Partial<TaskExecutionStatus>, text: string][] = [
-    [{ display_status: '' }, '上架中'],
+    [{ display_status: '' }, '进行中'],
+    [{ display_status: '上架中' }, '进行中'],
+    [{ display_status: '', state: '等待' }, '等待执行'],
     [{ display_status: '暂停中' }, '暂停中'],
     [{ display_status: '失败', manual_state }, '失败（已处理）'],
     [{ display_status: '待人工核对', manual_state }, '待人工核对'],
   ];
   for (const [changes, text] of cases) {
     await report(changes);
-    assert.equal(document.querySelector('.ant-drawer .tone-tag')?.textContent, text);
+    assert.equal(document.querySelector('.ant-drawer .status-tag')?.textContent, text);
   }
 });
 

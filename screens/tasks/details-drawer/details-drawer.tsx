@@ -1,6 +1,6 @@
 import { Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { storeLabel } from '../../../contract/stores.ts';
-import type { ListingTaskRow } from '../../../contract/tasks.ts';
+import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
 import type { Product } from '../board/index.ts';
@@ -35,7 +35,7 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
     { title: '标题', dataIndex: '商品标题', ellipsis: true },
     { title: '店铺', width: 170, render: (_, task) => storeLabel(task) },
     { title: '状态', width: 240, render: (_, task) => <TaskState task={task} liveStatus={liveStatus} /> },
-    { title: '当前步骤', width: 110, render: (_, task) => liveStatus[task.task_key]?.stage || '-' },
+    { title: '当前步骤', width: 110, render: (_, task) => currentStep(liveStatus[task.task_key]) },
     {
       title: '操作',
       width: 190,
@@ -62,4 +62,9 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
       />
     </>
   );
+}
+
+/** The stage of a task that waits or has ended only repeats its state. */
+function currentStep(execution: TaskExecutionStatus | undefined): string {
+  return execution?.run_started && !execution.finished_at ? execution.stage : '-';
 }

@@ -1,21 +1,24 @@
-import { CloseOutlined, CopyOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
-import { ToneTag } from '../../kit/tone-tag.tsx';
+import { RowActions, RowButton } from '../../kit/page/index.ts';
+import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { pageWord } from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';
 import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
 
 export const SCHEDULES_A_PAGE = 10;
 
-/** The colour of any other state depends on its words. */
-const STATE_COLORS: Partial<Record<ScheduleState, string>> = {
-  已执行: 'green',
-  失败: 'red',
-  已错过: 'red',
-  已取消: 'purple',
+const TONES: Record<ScheduleState, Tone> = {
+  已计划: 'info',
+  执行中: 'info',
+  已执行: 'success',
+  失败: 'error',
+  已错过: 'error',
+  重复待确认: 'warning',
+  已取消: 'neutral',
+  已停止: 'neutral',
 };
 
 const COLUMNS: TableColumnType<TaskSchedule>[] = [
@@ -32,11 +35,11 @@ const COLUMNS: TableColumnType<TaskSchedule>[] = [
     ellipsis: true,
     render: (_, { stores }) => normalizeStoreCode(stores.join('、')),
   },
-  { title: '数量', width: 56, dataIndex: 'count' },
+  { title: '数量', width: 56, align: 'end', dataIndex: 'count' },
   {
     title: '状态',
     width: 100,
-    render: (_, { state }) => <ToneTag color={STATE_COLORS[state]}>{state}</ToneTag>,
+    render: (_, { state }) => <StatusTag kind={TONES[state]}>{pageWord(state)}</StatusTag>,
   },
   {
     title: '结果',
@@ -91,27 +94,17 @@ export function ScheduleTable({ schedules, page, turnTo, selectedIds, select, ca
 function ScheduleActions({ schedule, cancel }: { schedule: TaskSchedule; cancel: Props['cancel'] }) {
   const board = useTaskBoard();
   return (
-    <span className="schedule-actions">
+    <RowActions>
       {schedule.state === '重复待确认' && (
-        <ActionButton
-          size="small"
-          icon={<CopyOutlined />}
-          onClick={() => void confirmScheduleDuplicate(board, schedule)}
-        >
-          确认重复上架
-        </ActionButton>
+        <RowButton onClick={() => void confirmScheduleDuplicate(board, schedule)}>确认重复上架</RowButton>
       )}
-      <ActionButton
-        type="text"
-        size="small"
-        uiRole="delete"
-        icon={<CloseOutlined />}
+      <RowButton
         disabled={!scheduleCancellable(schedule)}
         disabledReason="计划已结束"
         onClick={() => cancel(schedule.id)}
       >
         取消
-      </ActionButton>
-    </span>
+      </RowButton>
+    </RowActions>
   );
 }

@@ -30,7 +30,7 @@ test('tells how far each store is, and what came of it all', () => {
     result: string,
   ][] = [
     ['waits', {}, {}, '等待执行', '进行中，1/2 店铺已发布'],
-    ['runs', { state: '运行中', stage: '上传图片' }, {}, '正在上架 · 上传图片', '进行中，1/2 店铺已发布'],
+    ['runs', { state: '运行中', stage: '上传图片' }, {}, '进行中 · 上传图片', '进行中，1/2 店铺已发布'],
     ['has it', { state: '已完成', status: '已发布' }, {}, '已发布', '全部店铺已发布'],
     ['refused', { state: '失败', error: '类目需要资质' }, {}, '类目需要资质', '未全部完成，1/2 店铺已发布'],
     [
@@ -52,7 +52,7 @@ test('tells how far each store is, and what came of it all', () => {
       'refused at first, then started by hand',
       { state: '运行中', stage: '上传图片' },
       { state: 'blocked', progress: { reason: '预检没有通过' } },
-      '正在上架 · 上传图片',
+      '进行中 · 上传图片',
       '进行中，1/2 店铺已发布',
     ],
     ['never started', {}, { state: 'blocked' }, '未启动', '未全部完成，1/2 店铺已发布'],

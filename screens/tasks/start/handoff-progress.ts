@@ -124,7 +124,7 @@ function storeProgress(
       tone: awaits ? 'warning' : 'error',
     };
   }
-  if (entry?.state === '运行中') return { text: `正在上架 · ${entry.stage}`, tone: 'info' };
+  if (entry?.state === '运行中') return { text: `进行中 · ${entry.stage}`, tone: 'info' };
   return { text: entry?.stage || waiting, tone: 'neutral' };
 }
 

@@ -1,20 +1,18 @@
 import { Tooltip } from 'antd';
-import { normalizeStoreCode } from '../../../contract/stores.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
 import {
   type LiveStatus,
   MANUAL_MARK_PHASES,
-  type ProductTaskRow,
-  TASK_PHASE_COLORS,
-  TASK_PHASE_LABELS,
-  type TaskPhase,
-  taskItemStatus,
+  pageWord,
+  productStanding,
   taskRowItems,
+  taskStanding,
   validMark,
 } from '../phases.ts';
-import { storeLines } from '../store-lines.ts';
+import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
 
 interface Props {
@@ -41,85 +39,93 @@ export function TitleCell({ product: { row } }: Props) {
   );
 }
 
-export function StoresCell({ product: { row } }: Props) {
+export function StoresCell({ product }: Props) {
+  const { sku_error, items } = product.row;
+  const lines = productLines(product);
+  const named = new Set<string>();
+  const shown = lines.map(line => ({
+    key: line[0]?.task_key,
+    text: line
+      .map(storeShortLabel)
+      .filter(label => !named.has(label) && named.add(label))
+      .join('、'),
+  }));
   return (
     <>
-      <div className="task-two-lines" title={row.items.map(task => task.店铺后台名称).join('、')}>
-        {storeLabels(row) || '未选店铺'}
+      <div className="task-lines" title={items.map(task => task.店铺后台名称).join('、')}>
+        {shown.map(({ key, text }) => (
+          <div key={key}>{text}</div>
+        ))}
       </div>
-      {row.sku_error && <div className="task-fault">{userErrorText(row.sku_error)}</div>}
+      {lines.length === 0 && '未选店铺'}
+      {sku_error && <div className="task-fault">{userErrorText(sku_error)}</div>}
     </>
   );
 }
 
-export function PhaseCell({ product: { row, phase, liveStatus } }: Props) {
+export function PhaseCell({ product: { row, liveStatus } }: Props) {
+  const { phase, text, tone } = productStanding(row, liveStatus);
   const executions = row.items.flatMap(task => liveStatus[task.task_key] ?? []);
-  const running = phase === 'running' && executions.find(({ state }) => state === '运行中')?.status;
+  const step = phase === 'running' && executions.find(({ state }) => state === '运行中')?.status;
   const stages = executions.map(({ store, stage }) => `${store}：${stage}`).join('；');
   return (
-    <span
-      className={`task-phase phase-${phase}`}
-      style={{ color: TASK_PHASE_COLORS[phase] }}
-      title={stages || TASK_PHASE_LABELS[phase]}
-    >
-      {running || TASK_PHASE_LABELS[phase]}
-    </span>
+    <StatusTag kind={tone} className={`phase-${phase}`} title={stages || text}>
+      {pageWord(step || text)}
+    </StatusTag>
   );
 }
 
+/** How far each store is. One that failed, or whose result is in doubt, says why. */
 export function ProgressCell({ product }: Props) {
   const { row, liveStatus } = product;
-  const tasks = taskRowItems(row, liveStatus);
-  if (tasks.length === 0) return <span className="task-secondary">尚未开始</span>;
+  const counted = taskRowItems(row, liveStatus);
+  if (counted.length === 0) return <span className="task-secondary">尚未开始</span>;
   return (
-    <div className="task-store-phases">
-      {storeLines(tasks, task => taskItemStatus(task, liveStatus)).map(alike => {
-        const [task] = alike as [ListingTaskRow];
-        const phase = taskItemStatus(task, liveStatus);
-        return alike.length === 1 ? (
-          <StorePhase key={task.task_key} phase={phase} task={task} liveStatus={liveStatus} />
-        ) : (
-          <div key={phase} {...lookOf(phase)} title={alike.map(storeShortLabel).join('、')}>
-            {alike.length} 家：{TASK_PHASE_LABELS[phase]}
-          </div>
-        );
+    <div className="task-lines">
+      {productLines(product).map(line => {
+        const [task] = line as [ListingTaskRow];
+        if (!counted.includes(task)) return <div key={task.task_key} />;
+        return <StorePhase key={task.task_key} line={line} task={task} liveStatus={liveStatus} />;
       })}
     </div>
   );
 }
 
 interface StorePhaseProps {
-  phase: TaskPhase;
+  line: readonly ListingTaskRow[];
+  /** The first of the line. */
   task: ListingTaskRow;
   liveStatus: LiveStatus;
 }
 
-function StorePhase({ phase, task, liveStatus }: StorePhaseProps) {
+function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
+  const { phase, text, tone } = taskStanding(task, liveStatus);
+  const shared = line.length > 1;
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
-  const marked = MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
-  const error = liveStatus[task.task_key]?.error ?? '';
-  const reason = (phase === 'failed' || phase === 'uncertain') && userErrorText(error);
-  const line = (
-    <div {...lookOf(phase)} title={reason ? undefined : task.店铺后台名称}>
-      {storeShortLabel(task)}：{TASK_PHASE_LABELS[phase]}
+  const marked = !shared && MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
+  const reasons = phase === 'failed' || phase === 'uncertain' ? line.map(reasonOf(liveStatus)) : [];
+  const [reason, ...others] = new Set(reasons.filter(Boolean));
+  const shown = (
+    <div
+      className={`stage-${phase}`}
+      style={{ color: `var(--result-${tone})` }}
+      title={reason ? undefined : line.map(({ 店铺后台名称 }) => 店铺后台名称).join('、')}
+    >
+      {lineLabel(line)}：{text}
       {marked && '（人工标记）'}
-      {task.replacing && ' · 更换中'}
+      {!shared && task.replacing && ' · 更换中'}
+      {reason && others.length === 0 && <span className="task-reason"> · {reason}</span>}
     </div>
   );
-  return reason ? <Tooltip title={`${task.店铺后台名称}：${reason}`}>{line}</Tooltip> : line;
+  if (!reason) return shown;
+  const full = line.map(({ task_key, 店铺后台名称 }, index) => (
+    <div key={task_key}>
+      {店铺后台名称}：{reasons[index]}
+    </div>
+  ));
+  return <Tooltip title={full}>{shown}</Tooltip>;
 }
 
-function lookOf(phase: TaskPhase) {
-  return { className: `task-store-phase stage-${phase}`, style: { color: TASK_PHASE_COLORS[phase] } };
-}
-
-/** The store of a task, with the shortest text that no other store has. */
-function storeShortLabel(task: ListingTaskRow): string {
-  return normalizeStoreCode(task.店铺编号 || task.店铺后台名称 || task.store_record_id);
-}
-
-/** The stores that the product is for, each once. */
-function storeLabels({ items, completion_store_ids: chosen = [] }: ProductTaskRow): string {
-  const tasks = chosen.length > 0 ? items.filter(task => chosen.includes(task.store_record_id)) : items;
-  return [...new Set(tasks.map(storeShortLabel))].join('、');
+function reasonOf(liveStatus: LiveStatus): (task: ListingTaskRow) => string {
+  return ({ task_key }) => userErrorText(liveStatus[task_key]?.error ?? '');
 }

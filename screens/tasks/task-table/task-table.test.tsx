@@ -98,7 +98,7 @@ test('a product says in which stores it stands how', async () => {
     phase: string,
     progress: string,
   ][] = [
-    [[task('a', 1), task('a', 2)], {}, 'ST1、ST2', '待上架', '尚未开始'],
+    [[task('a', 1), task('a', 2)], {}, 'ST1ST2', '待上架', '尚未开始'],
     [[task('a', 1), task('a', 12, { 店铺编号: 'STORE1' })], {}, 'ST1', '待上架', '尚未开始'],
     [
       [task('a', 1, { completion_store_ids: ['s2'], sku_error: '第1条SKU没有图片' }), task('a', 2)],
@@ -113,16 +113,16 @@ test('a product says in which stores it stands how', async () => {
         'a:s1': { state: '等待', execution_live: true, status: '排队中' },
         'a:s2': { state: '运行中', execution_live: true, status: '保存中' },
       },
-      'ST1、ST2',
+      'ST1ST2',
       '保存中',
-      'ST1：上架中ST2：上架中',
+      'ST1：等待执行ST2：进行中',
     ],
     [
       [task('a', 1, marked), task('a', 2, marked)],
       { 'a:s2': { state: '运行中', execution_live: true } },
-      'ST1、ST2',
-      '上架中',
-      'ST1：已上架（人工标记）ST2：上架中',
+      'ST1ST2',
+      '进行中',
+      'ST1：已上架（人工标记）ST2：进行中',
     ],
   ];
   for (const [taskRows, executions, ...texts] of cases) {

@@ -6,8 +6,8 @@ import type { Product } from '../board/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { ValidationResultList } from '../validation-results.tsx';
 import { FirstImages } from './first-images.tsx';
+import { ProductActions } from './product-actions.tsx';
 import { NumberCell, PhaseCell, ProgressCell, StoresCell, TitleCell } from './product-cells.tsx';
-import { RowActions } from './row-actions.tsx';
 import './task-table.css';
 
 interface Line {
@@ -21,7 +21,7 @@ const COLUMNS = [
   column('当前阶段', PhaseCell),
   column('数据预检', ValidationResultList),
   column('各店铺进度', ProgressCell),
-  { ...column('操作', RowActions), fixed: 'end' as const },
+  { ...column('操作', ProductActions), fixed: 'end' as const },
 ];
 const WIDTHS = [120, 320, 160, 100, 130, 160, 180];
 const MINIMUMS = [88, 200, 115, 75, 85, 95, 130];

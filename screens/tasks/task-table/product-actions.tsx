@@ -1,6 +1,5 @@
-import { BarsOutlined, EllipsisOutlined, FileTextOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
-import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
+import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 import { isDismissible } from '../phases.ts';
@@ -17,7 +16,7 @@ const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
   copy: copyAsNewTask,
 };
 
-export function RowActions({ product }: { product: Product }) {
+export function ProductActions({ product }: { product: Product }) {
   const board = useTaskBoard();
   const idle = useBoard(isIdle);
   const copying = useBoard(state => state.copyingRecordId !== '');
@@ -32,31 +31,12 @@ export function RowActions({ product }: { product: Product }) {
     { key: 'copy', label: '复制为新任务', disabled: !idle || copying },
   ];
   return (
-    <div className="task-actions">
-      <ActionButton
-        type="text"
-        size="small"
-        icon={<FileTextOutlined />}
-        aria-label={`详情 ${name}`}
-        onClick={() => board.change({ detailsRecordId: record_id })}
-      >
+    <RowActions>
+      <RowButton aria-label={`详情 ${name}`} onClick={() => board.change({ detailsRecordId: record_id })}>
         详情
-      </ActionButton>
-      <MenuButton
-        type="text"
-        size="small"
-        icon={<EllipsisOutlined />}
-        aria-label={`更多操作 ${name}`}
-        menu={{ items, onClick: ({ key }) => void MENU[key]?.(board, product) }}
-      />
-      <ActionButton
-        type="text"
-        size="small"
-        icon={<BarsOutlined />}
-        onClick={() => board.change({ skuRecordId: record_id })}
-      >
-        SKU资料
-      </ActionButton>
-    </div>
+      </RowButton>
+      <RowButton onClick={() => board.change({ skuRecordId: record_id })}>SKU资料</RowButton>
+      <RowMenu name={name} menu={{ items, onClick: ({ key }) => void MENU[key]?.(board, product) }} />
+    </RowActions>
   );
 }
