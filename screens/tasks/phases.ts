@@ -48,7 +48,7 @@ export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
   missed: '已错过',
 };
 
-const TASK_PHASE_TONES: Readonly<Record<TaskPhase, Tone>> = {
+const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, Tone>> = {
   waiting: 'neutral',
   planned: 'info',
   running: 'info',
@@ -124,7 +124,7 @@ export function taskStanding(item: ListingTaskRow, liveStatus: LiveStatus): Stan
   const live = liveStatus[item.task_key];
   if (phase === 'running' && live?.paused) return { phase, text: '暂停中', tone: 'warning' };
   if (phase === 'running' && live?.state === '等待') return { phase, text: '等待执行', tone: 'neutral' };
-  return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+  return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_COLORS[phase] };
 }
 
 /** A product is being worked on when one of its tasks is. */
@@ -136,7 +136,7 @@ export function productStanding(product: ProductTaskRow, liveStatus: LiveStatus)
     .filter(standing => standing.phase === phase);
   return (
     alike.find(standing => standing.text === text) ??
-    alike[0] ?? { phase, text, tone: TASK_PHASE_TONES[phase] }
+    alike[0] ?? { phase, text, tone: TASK_PHASE_COLORS[phase] }
   );
 }
 
