@@ -12,6 +12,9 @@ export interface TimeLimit {
 const ANSWER_MS = 30_000;
 const UNANSWERED = '助手服务没有回应，请稍后重试';
 
+/** For reading what is read again anyway. Nothing is in doubt when the sidecar ends meanwhile. */
+export const READ_LIMIT = { unanswered: UNANSWERED };
+
 /** For saving data. The seller can simply save the same again. */
 export const SAVE_LIMIT = { unanswered: '助手服务没有回应，是否已保存还未知。请再保存一次。' };
 

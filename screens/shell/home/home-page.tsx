@@ -3,6 +3,7 @@ import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'reac
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
@@ -47,7 +48,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
   const [failure, setFailure] = useState('');
   const read = useCallback(async () => {
     try {
-      setRuns((await invokeInBackground('runs.list', { limit: 20 })) ?? []);
+      setRuns((await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT)) ?? []);
       setFailure('');
     } catch (failure) {
       setFailure(failureText(failure));

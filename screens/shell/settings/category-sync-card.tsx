@@ -6,14 +6,14 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
-import { STEP_LIMIT } from '../../kit/time-limit.ts';
+import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { statusTone } from '../../kit/tones.tsx';
 
 const POLL_MS = 4000;
 
 /** The marketplace's categories on this computer, and a button that reads them again. */
 export function CategorySyncCard() {
-  const polled = usePolled(POLL_MS, () => invokeInBackground('category.status'));
+  const polled = usePolled(POLL_MS, () => invokeInBackground('category.status', {}, READ_LIMIT));
   const { content: status, failure, read, show } = polled;
   const { phase, message, running, data } = status ?? {};
   const tone = statusTone(phase);

@@ -139,7 +139,7 @@ export function FeishuConnectionForm() {
           保存设置
         </ActionButton>
       </ActionForm>
-      {saveFailure && <Alert type="error" showIcon title={saveFailure} />}
+      {saveFailure && <Alert className="notice-below" type="error" showIcon title={saveFailure} />}
       {readFailure && <FailedNotice title="已保存的连接没有读取成功" reason={readFailure} retry={read} />}
     </Card>
   );
