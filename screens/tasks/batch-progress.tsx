@@ -2,16 +2,23 @@ import { CloseOutlined } from '@ant-design/icons';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
+import type { Tone } from '../kit/tones.tsx';
 import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
 import { LoginLink } from './login-link.tsx';
-import { TASK_PHASE_COLORS } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
-const ENDINGS: readonly [ending: keyof BatchCounts, label: string, color: string][] = [
-  ['published', '已发布', TASK_PHASE_COLORS.success],
-  ['failed', '失败', TASK_PHASE_COLORS.failed],
-  ['toConfirm', '待确认', TASK_PHASE_COLORS.uncertain],
-  ['cancelled', '已取消', TASK_PHASE_COLORS.cancelled],
+type Count = readonly [place: keyof BatchCounts, label: string, tone: Tone];
+
+const ENDINGS: readonly Count[] = [
+  ['published', '已发布', 'success'],
+  ['failed', '失败', 'error'],
+  ['toConfirm', '待确认', 'warning'],
+  ['cancelled', '已取消', 'neutral'],
+];
+const OPEN: readonly Count[] = [
+  ['running', '进行中', 'info'],
+  ['queued', '等待执行', 'neutral'],
+  ['paused', '已暂停', 'warning'],
 ];
 
 /** The progress of the running batch, or the result of the last batch of the day. */
@@ -23,16 +30,21 @@ export function BatchSummary() {
 function BatchProgress({ executions }: { executions: readonly TaskExecutionStatus[] }) {
   const counts = batchCounts(executions);
   const ended = ENDINGS.reduce((sum, [ending]) => sum + counts[ending], 0);
+  const waitsForSeller = counts.paused > 0 && counts.running + counts.queued === 0;
+  const open = OPEN.filter(([place]) => counts[place] > 0 && !waitsForSeller);
   return (
     <span className="task-batch">
       <span>
         已处理 {ended}/{executions.length}：
       </span>
-      {ENDINGS.map(([ending, label, color]) => (
-        <span key={ending} style={{ color }}>
-          {label} {counts[ending]}
+      {[...ENDINGS, ...open].map(([place, label, tone]) => (
+        <span key={place} style={{ color: `var(--result-${tone})` }}>
+          {label} {counts[place]}
         </span>
       ))}
+      {waitsForSeller && (
+        <span style={{ color: 'var(--result-warning)' }}>请在“详情”中继续 {counts.paused} 条任务</span>
+      )}
     </span>
   );
 }

@@ -1,6 +1,7 @@
-import { ColumnWidthOutlined, FontSizeOutlined } from '@ant-design/icons';
+import { EllipsisOutlined } from '@ant-design/icons';
+import type { MenuProps } from 'antd';
 import { useState } from 'react';
-import { ActionButton } from '../kit/actions/index.ts';
+import { MenuButton } from '../kit/actions/index.ts';
 import { Card, ReadContent } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
@@ -18,15 +19,27 @@ export function TaskListCard() {
   const [largeText, setLargeText] = useState(() => readStored(LARGE_TEXT) !== 'false');
   const [filtersOpen, setFiltersOpen] = useState(false);
   const [resetColumnWidths, keepReset] = useState<() => void>();
-  const { navigate, reloadTasks } = useTaskBoard();
-  const taskCount = useBoard(state => state.taskRows?.length);
-  const failure = useBoard(state => state.taskReadFailure);
+  const { navigate, retryReads } = useTaskBoard();
+  // Without the executions, a task that is running would look as if nobody had started it.
+  const taskCount = useBoard(state => (state.liveStatusRead ? state.taskRows?.length : undefined));
+  const failure = useBoard(state => state.taskReadFailure || state.liveReadFailure);
   const setupRequired = useBoard(state => state.setupRequired);
   const total = useBoard(state => state.visibleRows.length);
 
-  const toggleText = () => {
-    writeStored(LARGE_TEXT, String(!largeText));
-    setLargeText(!largeText);
+  const showLargeText = (large: boolean) => {
+    writeStored(LARGE_TEXT, String(large));
+    setLargeText(large);
+  };
+  const looks: MenuProps = {
+    selectable: true,
+    selectedKeys: [largeText ? 'large' : 'standard'],
+    items: [
+      { key: 'large', label: largeText ? '大字 ✓' : '大字' },
+      { key: 'standard', label: '标准' },
+      { type: 'divider' },
+      { key: 'widths', label: '恢复列宽' },
+    ],
+    onClick: ({ key }) => (key === 'widths' ? resetColumnWidths?.() : showLargeText(key === 'large')),
   };
   return (
     <Card
@@ -40,14 +53,9 @@ export function TaskListCard() {
       }
       actions={
         <>
-          <ActionButton icon={<FontSizeOutlined />} aria-pressed={largeText} onClick={toggleText}>
-            {largeText ? '大字 ✓' : '标准'}
-          </ActionButton>
           <TaskSearch />
           <FilterToggle open={filtersOpen} toggle={() => setFiltersOpen(!filtersOpen)} />
-          <ActionButton icon={<ColumnWidthOutlined />} onClick={() => resetColumnWidths?.()}>
-            恢复列宽
-          </ActionButton>
+          <MenuButton icon={<EllipsisOutlined />} aria-label="列表显示方式" menu={looks} />
         </>
       }
     >
@@ -58,12 +66,7 @@ export function TaskListCard() {
           <TaskFooter />
         </>
       ) : (
-        <ReadContent
-          name="任务"
-          content={taskCount}
-          failure={failure}
-          read={() => reloadTasks().catch(() => {})}
-        >
+        <ReadContent name="任务" content={taskCount} failure={failure} read={retryReads}>
           {taskCount => (
             <>
               {taskCount === 0 && <EmptyDay />}

@@ -56,7 +56,7 @@ beforeEach(async () => {
       </BoardContext>,
     ),
   );
-  await change({ taskDate: TODAY, taskRows: TASKS });
+  await change({ taskDate: TODAY, taskRows: TASKS, liveStatusRead: true });
 });
 
 afterEach(async () => {

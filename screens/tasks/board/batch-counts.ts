@@ -2,27 +2,33 @@ import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { isUnclear } from '../phases.ts';
 
-/** The number of executions of a batch for each result. Each execution counts once. */
+/** How many executions of a batch stand where. Each execution counts once. */
 export interface BatchCounts {
   published: number;
   failed: number;
   toConfirm: number;
   cancelled: number;
+  running: number;
+  queued: number;
+  paused: number;
 }
 
 export function batchCounts(executions: readonly TaskExecutionStatus[]): BatchCounts {
-  const counts: BatchCounts = { published: 0, failed: 0, toConfirm: 0, cancelled: 0 };
+  const counts = { published: 0, failed: 0, toConfirm: 0, cancelled: 0, running: 0, queued: 0, paused: 0 };
   for (const execution of executions) {
-    const ending = endingOf(execution);
-    if (ending) counts[ending] += 1;
+    const place = placeOf(execution);
+    if (place) counts[place] += 1;
   }
   return counts;
 }
 
-function endingOf(execution: TaskExecutionStatus): keyof BatchCounts | null {
-  const { state, stage, status } = execution;
+function placeOf(execution: TaskExecutionStatus): keyof BatchCounts | null {
+  const { state, stage, status, paused } = execution;
   if (status === RUN_PUBLISHED || stage === RUN_PUBLISHED) return 'published';
   if (state === '失败') return 'failed';
   if (isUnclear(execution)) return 'toConfirm';
-  return state === '已取消' ? 'cancelled' : null;
+  if (state === '已取消') return 'cancelled';
+  if (paused) return 'paused';
+  if (state === '等待') return 'queued';
+  return state === '运行中' ? 'running' : null;
 }

@@ -212,6 +212,28 @@ test('a slow answer is waited for and a lost one given up; a series of failures 
   assert.equal(toasts, 2);
 });
 
+test('each part says why it could not be read, until it was read or belongs to another day', async () => {
+  const fails = () => Promise.reject(new Error('表格读取失败'));
+  const failures = ({ state }: TaskBoard) => {
+    const { taskReadFailure, liveReadFailure, scheduleReadFailure } = state();
+    return [taskReadFailure, liveReadFailure, scheduleReadFailure].map(Boolean);
+  };
+  answers = { 'tasks.list': fails, 'tasks.schedule.list': fails };
+  const board = await open();
+  assert.deepEqual([failures(board), board.state().liveStatusRead], [[true, false, true], true]);
+  answers = { 'tasks.status': fails };
+  await board.retryReads();
+  assert.deepEqual([failures(board), board.state().taskRows?.length], [[false, true, true], 6]);
+
+  const slow = Promise.withResolvers();
+  answers = { 'tasks.list': ({ publish_date }) => (publish_date === TODAY ? slow.promise : rows) };
+  await pass(5);
+  board.changeTaskDate('2026-03-08');
+  slow.reject(new Error('表格读取失败'));
+  await pass();
+  assert.deepEqual(failures(board), [false, false, false]);
+});
+
 test('polls that bring nothing new are not heard; a changed task changes its product only', async () => {
   executions = [execution('r1:s1'), execution('r2:s1')];
   const board = await open();

@@ -47,6 +47,8 @@ export interface TaskBoard extends BoardServices, Followed<BoardState> {
    * nothing.
    */
   reloadTasks(): Promise<void>;
+  /** Reads them again after a failure. The board then shows whatever can be read, and why the rest can't. */
+  retryReads(): Promise<unknown>;
   /** Reads the executions again after an action, even when the last read has just ended. */
   reloadLiveStatus(): Promise<void>;
   /** After a failure, the schedules stay as they were. */
@@ -67,7 +69,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   let endPolling: (() => void) | undefined;
   const shown = () => endPolling !== undefined;
   const reads = createReads(store, shown);
-  const { syncTaskList, reloadTasks, reloadLiveStatus, refreshSchedules } = reads;
+  const { syncTaskList, reloadTasks, retryReads, reloadLiveStatus, refreshSchedules } = reads;
   const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
 
   async function openDraft(id: string): Promise<void> {
@@ -130,6 +132,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
 
     syncTaskList,
     reloadTasks,
+    retryReads,
     reloadLiveStatus,
     refreshSchedules,
 

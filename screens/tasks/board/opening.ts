@@ -30,11 +30,14 @@ export function openingFacts(): BoardFacts {
   return {
     taskDate,
     taskRows: null,
-    taskReadFailure: '',
     liveStatus: {},
+    liveStatusRead: false,
     storeLogins: null,
     precheckResults: {},
     taskSchedules: null,
+    taskReadFailure: '',
+    liveReadFailure: '',
+    scheduleReadFailure: '',
     lastRun: readLastRun(taskDate),
     setupRequired: false,
 

@@ -3,7 +3,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
-import { STEP_LIMIT } from '../../kit/time-limit.ts';
+import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { byTask } from '../phases.ts';
 import { failedForLogin } from './derived.ts';
@@ -12,18 +12,20 @@ import type { BoardFacts } from './state.ts';
 
 /** Reads tasks, executions, checks and schedules from the sidecar, and puts them on the board. */
 export function createReads({ state, change }: FactStore, shown: () => boolean) {
-  const tasks = inOrder(async () => {
+  const tasks = inOrder('taskReadFailure', change, async () => {
     const [taskRows, precheckResults] = await Promise.all([
-      invokeInBackground('tasks.list', { publish_date: state().taskDate }),
-      invokeInBackground('tasks.prechecks'),
+      invokeInBackground('tasks.list', { publish_date: state().taskDate }, READ_LIMIT),
+      invokeInBackground('tasks.prechecks', {}, READ_LIMIT),
     ]);
-    return { taskRows, taskReadFailure: '', precheckResults, latestHandoff: readLatestTaskHandoff() };
+    return { taskRows, precheckResults, latestHandoff: readLatestTaskHandoff() };
   });
-  const executions = inOrder(async () => {
-    const entries = await invokeInBackground('tasks.status');
-    return { liveStatus: byTask(entries) };
+  const executions = inOrder('liveReadFailure', change, async () => {
+    const entries = await invokeInBackground('tasks.status', {}, READ_LIMIT);
+    return { liveStatus: byTask(entries), liveStatusRead: true };
   });
-  const schedules = inOrder(async () => ({ taskSchedules: await invokeInBackground('tasks.schedule.list') }));
+  const schedules = inOrder('scheduleReadFailure', change, async () => ({
+    taskSchedules: await invokeInBackground('tasks.schedule.list', {}, READ_LIMIT),
+  }));
 
   /** Changes the board only once, when all have answered. */
   async function takeOver(reads: Read[], further?: () => Partial<BoardFacts>): Promise<void> {
@@ -32,15 +34,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
   }
 
   return {
-    async readTasks(): Promise<void> {
-      const { taskDate } = state();
-      try {
-        await takeOver([tasks]);
-      } catch (failure) {
-        if (taskDate === state().taskDate) change({ taskReadFailure: userErrorText(failure) });
-        throw failure;
-      }
-    },
+    readTasks: () => takeOver([tasks]),
     reloadLiveStatus: () => takeOver([executions]),
     /** Reads the checks from before this visit. They don't replace newer ones. */
     async readEarlierChecks(): Promise<void> {
@@ -54,6 +48,8 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
       change({ storeLogins: stores });
     },
     reloadTasks: () => takeOver([tasks, executions]),
+    /** After a failure. What can be read is shown, and the board says why the rest can't. */
+    retryReads: () => Promise.allSettled([takeOver([tasks]), takeOver([executions])]),
     /** The reads that are still running belong to another day. */
     dropTaskReads: tasks.dropOpen,
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
@@ -94,22 +90,31 @@ interface Read {
   dropOpen(): void;
 }
 
+type ReadFailure = 'taskReadFailure' | 'liveReadFailure' | 'scheduleReadFailure';
+
 /**
  * For reads that may overlap. With `onlyNewest`, only the newest answer counts. Here an earlier one that comes first is
- * used, too. So after each read, its answer or a later one is on the board.
+ * used, too. So after each read, its answer or a later one is on the board, or else the reason of its failure.
  */
-function inOrder(read: () => Promise<Partial<BoardFacts>>): Read {
+function inOrder(
+  failureFact: ReadFailure,
+  change: FactStore['change'],
+  read: () => Promise<Partial<BoardFacts>>,
+): Read {
   let begun = 0;
   let takenOver = 0;
   return {
     async begin() {
       begun += 1;
       const turn = begun;
-      const news = await read();
+      const news = await read().catch(failure => {
+        if (turn > takenOver) change({ [failureFact]: userErrorText(failure) });
+        throw failure;
+      });
       return () => {
         if (turn <= takenOver) return {};
         takenOver = turn;
-        return news;
+        return { ...news, [failureFact]: '' };
       };
     },
     dropOpen() {

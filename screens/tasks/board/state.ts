@@ -29,15 +29,19 @@ export interface BoardFacts extends TaskFilters {
   taskDate: string;
   /** Null until the day's tasks were read. */
   taskRows: readonly ListingTaskRow[] | null;
-  /** Why the last read of them has failed. Empty when it hasn't. */
-  taskReadFailure: string;
   liveStatus: LiveStatus;
+  /** False until the executions were read. Before that, nobody knows which tasks are running. */
+  liveStatusRead: boolean;
   /** The stores with their latest login checks; null until a task has failed because of a login. */
   storeLogins: readonly StoreRecord[] | null;
   /** The latest check of each task, by task key. */
   precheckResults: Readonly<Record<string, PrecheckResult>>;
   /** Null until they were read. */
   taskSchedules: readonly TaskSchedule[] | null;
+  /** Why the last read of the tasks, the executions and the schedules has failed. Empty when it hasn't. */
+  taskReadFailure: string;
+  liveReadFailure: string;
+  scheduleReadFailure: string;
   lastRun: LastRunRecord | null;
   /** The tasks can't be read before the seller has connected their tables. */
   setupRequired: boolean;

@@ -3,7 +3,8 @@ import { Alert } from 'antd';
 import { useState } from 'react';
 import type { TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { Card } from '../../kit/page/index.ts';
+import { Card, ReadContent } from '../../kit/page/index.ts';
+import { StatusTag } from '../../kit/tones.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
 import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
@@ -13,26 +14,39 @@ import './schedules.css';
 export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);
+  const failure = useBoard(state => state.scheduleReadFailure);
   return (
     <Card
+      className="schedule-card"
       data-action-section="schedules"
       title={
         <>
           <ClockCircleOutlined aria-hidden /> 定时上架计划
         </>
       }
-      note="到点自动启动所选任务"
+      note={
+        schedules && failure ? <StatusTag kind="warning">暂时没有更新</StatusTag> : '到点自动启动所选任务'
+      }
       actions={
-        <ActionButton icon={<ReloadOutlined />} onClick={() => void board.refreshSchedules()}>
+        <ActionButton icon={<ReloadOutlined />} onClick={board.refreshSchedules}>
           刷新
         </ActionButton>
       }
     >
-      {schedules === null && <p className="hint appears-late">还没有读到计划，可以点“刷新”再试一次。</p>}
-      {schedules?.length === 0 && (
-        <p className="hint">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
-      )}
-      {schedules && schedules.length > 0 && <Schedules schedules={schedules} />}
+      <ReadContent
+        name="计划"
+        content={schedules}
+        failure={schedules ? '' : failure}
+        read={board.refreshSchedules}
+      >
+        {schedules =>
+          schedules.length > 0 ? (
+            <Schedules schedules={schedules} />
+          ) : (
+            <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
+          )
+        }
+      </ReadContent>
     </Card>
   );
 }

@@ -168,7 +168,7 @@ export function createStarts(board: StartBoard): Starts {
       invokeInBackground('builder.get', { id: item_id }),
       invokeInBackground('tasks.status'),
     ]);
-    change({ taskRows: rows, liveStatus: byTask(live) });
+    change({ taskRows: rows, liveStatus: byTask(live), liveStatusRead: true });
     return { today: localDay(new Date()), rows, draft, live };
   }
 
