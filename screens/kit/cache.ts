@@ -1,5 +1,6 @@
 import type { PayloadArguments, PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import { invokeInBackground } from './command.ts';
+import { READ_LIMIT } from './time-limit.ts';
 import { onWindowEvent } from './window-events.ts';
 
 /** For these commands, a page may show the last answer until the new one has come. */
@@ -41,10 +42,12 @@ export function cachedCommandResult<T extends CacheableType>(
  */
 export function cachedInvoke<T extends CacheableType>(type: T, payload?: PayloadOf<T>): Promise<ResultOf<T>> {
   const key = commandCacheKey(type, payload);
-  const read = invokeInBackground(type, ...([payload ?? {}] as PayloadArguments<T>)).then(result => {
-    if (newest.get(key) === read) kept.set(key, result);
-    return result;
-  });
+  const read = invokeInBackground(type, ...([payload ?? {}] as PayloadArguments<T>), READ_LIMIT).then(
+    result => {
+      if (newest.get(key) === read) kept.set(key, result);
+      return result;
+    },
+  );
   newest.set(key, read);
   return read;
 }

@@ -1,7 +1,12 @@
 import { message } from 'antd';
 import { userErrorText } from './error-text.ts';
 
-/** Tells the seller in passing why something was not done. */
+/** Close the last toast with a reason. */
+const told = new Map<string, () => void>();
+
+/** Tells the seller in passing why something was not done. The same reason is never on screen twice. */
 export function tellFailure(failure: unknown): void {
-  void message.error(userErrorText(failure));
+  const reason = userErrorText(failure);
+  told.get(reason)?.();
+  told.set(reason, message.error(reason));
 }

@@ -9,10 +9,10 @@ test('where state words overlap, the graver one decides the colour', () => {
     ['未完成', 'warning', 'warn'],
     ['已暂停', 'warning', 'warn'],
     ['Completed', 'success', 'ok'],
-    ['unavailable', 'warning', 'wait'],
+    ['unavailable', 'warning', 'plain'],
     ['空闲', 'neutral', 'ok'],
     ['已取消', 'neutral', 'cancel'],
-    ['草稿', 'info', 'wait'],
+    ['草稿', 'info', 'plain'],
   ];
   for (const [text, tone, wordTone] of cases)
     assert.deepEqual([statusTone(text), statusWordTone(text)], [tone, wordTone], text);

@@ -3,7 +3,7 @@ import { childrenText } from './actions/children-text.ts';
 import { stateLabel } from './labels.ts';
 
 export type Tone = 'error' | 'warning' | 'success' | 'info' | 'neutral';
-export type WordTone = 'ok' | 'fail' | 'run' | 'wait' | 'warn' | 'cancel';
+export type WordTone = 'ok' | 'fail' | 'run' | 'wait' | 'warn' | 'cancel' | 'plain';
 
 /** The first match decides. So 未通过 is an error, although it contains 通过. */
 const TONES: readonly [words: RegExp, tone: Tone][] = [
@@ -45,10 +45,13 @@ export function statusTone(text: unknown): Tone {
   return TONES.find(([pattern]) => pattern.test(words))?.[1] ?? 'info';
 }
 
-/** The colour of a tag with a state. The words decide. The given colour is only used when no word is known. */
+/**
+ * The colour of a tag with a state. The words decide. The given colour is only used when no word is known. Without both,
+ * the tag is plain.
+ */
 export function statusWordTone(text: unknown, color?: string): WordTone {
   const words = String(text ?? '').trim();
-  return WORD_TONES.find(([pattern]) => pattern.test(words))?.[1] ?? COLOR_TONES[color ?? ''] ?? 'wait';
+  return WORD_TONES.find(([pattern]) => pattern.test(words))?.[1] ?? COLOR_TONES[color ?? ''] ?? 'plain';
 }
 
 interface StatusTagProps extends ComponentProps<'span'> {

@@ -44,6 +44,9 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
 
   return (
     <div className="app-shell">
+      <a className="skip-link" href="#page-content">
+        跳到页面内容
+      </a>
       <TopBar page={page} appInfo={appInfo} status={status} navigate={navigate} />
       <NavigationBar page={page} navigate={navigate} />
       <progress
@@ -54,6 +57,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
       />
       <main
         ref={content}
+        id="page-content"
         className={`content page-${shownPage}${isPlanPage(shownPage) ? ' page-new-product' : ''}`}
         data-action-page={shownPage}
         aria-busy={shownPage !== page}

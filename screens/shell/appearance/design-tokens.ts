@@ -10,8 +10,12 @@ const FIELD = {
   // Not the palette's main colour: a red frame would say that the field has an error.
   hoverBorderColor: 'var(--ui-focus)',
   activeBorderColor: 'var(--ui-focus)',
-  activeShadow: 'none',
-  activeOutlineColor: 'transparent',
+  // With the frame, two pixels.
+  activeShadow: '0 0 0 1px var(--ui-focus)',
+  activeOutlineColor: 'var(--ui-focus)',
+  controlOutlineWidth: 1,
+  // The seller still reads what stands in a field that is closed.
+  colorTextDisabled: 'var(--ui-muted)',
 };
 
 /**
@@ -38,6 +42,8 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
       colorTextSecondary: colors.text2,
       colorTextTertiary: colors.muted,
       colorTextPlaceholder: colors.muted,
+      colorSuccess: colors.statusOkFg,
+      colorWarning: colors.statusWarnFg,
       colorError: colors.statusFailFg,
       colorErrorBg: colors.statusFailBg,
       fontSize: 13,
@@ -67,7 +73,11 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
       Card: { colorBgContainer: colors.panel },
       Input: FIELD,
       InputNumber: FIELD,
-      Select: { ...FIELD, selectorBg: FIELD.colorBgContainer },
+      Select: {
+        ...FIELD,
+        selectorBg: FIELD.colorBgContainer,
+        optionActiveBg: 'color-mix(in srgb, var(--ui-text) 10%, var(--ui-raised))',
+      },
       DatePicker: FIELD,
       Checkbox: FIELD,
       Radio: FIELD,
@@ -83,6 +93,11 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
       Alert: {
         colorInfoBg: colors.statusRunBg,
         colorInfoBorder: 'transparent',
+        colorSuccessBg: colors.statusOkBg,
+        colorSuccessBorder: 'transparent',
+        colorWarningBg: colors.statusWarnBg,
+        colorWarningBorder: 'transparent',
+        colorErrorBorder: 'transparent',
       },
     },
   };

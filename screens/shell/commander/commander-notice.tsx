@@ -20,10 +20,16 @@ export function CommanderNotice({ checking, finish, cancel }: Props) {
       description="请在设置页填写并保存所需连接或密钥，然后点击完成核对。"
       action={
         <>
-          <ActionButton uiRole="functional" icon={<CheckOutlined />} loading={checking} onClick={finish}>
+          <ActionButton
+            uiRole="functional"
+            size="small"
+            icon={<CheckOutlined />}
+            loading={checking}
+            onClick={finish}
+          >
             完成核对
           </ActionButton>
-          <ActionButton uiRole="delete" icon={<CloseOutlined />} onClick={cancel}>
+          <ActionButton uiRole="delete" size="small" icon={<CloseOutlined />} onClick={cancel}>
             取消输入
           </ActionButton>
         </>

@@ -3,16 +3,14 @@ import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'reac
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
-import { RobotIcon } from '../robot-icon.tsx';
 import type { Status } from '../status.ts';
 import './home.css';
 
-const FailedNotice = onDemand(
-  async () => (await import('../../kit/page/states-with-button.tsx')).FailedNotice,
-);
+const FailedState = onDemand(async () => (await import('../../kit/page/states-with-button.tsx')).FailedState);
 
 interface Counter {
   tone: string;
@@ -50,7 +48,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
   const [failure, setFailure] = useState('');
   const read = useCallback(async () => {
     try {
-      setRuns((await invokeInBackground('runs.list', { limit: 20 })) ?? []);
+      setRuns((await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT)) ?? []);
       setFailure('');
     } catch (failure) {
       setFailure(failureText(failure));
@@ -58,45 +56,52 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
   }, []);
   useEffect(() => void read(), [read]);
 
+  /** All four counters are about these runs. There may be more. */
+  const total = runs?.length ?? 0;
+
   return (
-    <div className="home-page">
-      <div className="run-counters">
-        {COUNTERS.map(({ tone, label, icon, counts }) => {
-          const count = runs?.filter(counts).length;
-          return (
-            <section key={tone} className={`panel run-counter run-counter-${tone}`}>
-              <small>
-                {icon}
-                {label}
-              </small>
-              <strong>{count ?? '—'}</strong>
-              <progress className="progress" aria-hidden="true" max={runs?.length || 1} value={count ?? 0} />
-            </section>
-          );
-        })}
-      </div>
+    <div className="page">
+      {failure ? (
+        <section className="panel run-counters-failed">
+          <Suspense>
+            <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
+          </Suspense>
+        </section>
+      ) : (
+        <div className="run-counters">
+          {COUNTERS.map(({ tone, label, icon, counts }) => {
+            const count = runs?.filter(counts).length;
+            return (
+              <section key={tone} className={`panel run-counter run-counter-${tone}`}>
+                <small>
+                  {icon}
+                  {label}
+                </small>
+                <p>
+                  {tone === 'all' && total > 0 && '最近'}
+                  <strong>{count ?? '—'}</strong>
+                  {total > 0 && (tone === 'all' ? '次' : `/ ${total} 次`)}
+                </p>
+                <progress className="progress" aria-hidden="true" max={total || 1} value={count ?? 0} />
+              </section>
+            );
+          })}
+        </div>
+      )}
       <Card className="current-step" title="执行进度">
-        <div className="current-step-body">
-          <span className="current-step-robot" aria-hidden="true">
-            <RobotIcon />
-          </span>
-          <div className="current-step-facts">
-            <small>当前步骤</small>
-            <h4>{stage}</h4>
-            <p>{message}</p>
-            <small>完成度</small>
-            <div className="progress-line">
-              <progress className="progress" aria-label="完成度" max={100} value={progress} />
-              <output>{progress}%</output>
-            </div>
+        <div>
+          <small>当前步骤</small>
+          <h4>{stage}</h4>
+          <p>{message}</p>
+        </div>
+        <div>
+          <small>完成度</small>
+          <div className="progress-line">
+            <progress className="progress" aria-label="完成度" max={100} value={progress} />
+            <output>{progress}%</output>
           </div>
         </div>
       </Card>
-      {failure && (
-        <Suspense>
-          <FailedNotice title="运行记录没有读取成功" reason={failure} retry={read} />
-        </Suspense>
-      )}
     </div>
   );
 }

@@ -9,7 +9,7 @@ interface Request {
   reply: PromiseWithResolvers<object>;
 }
 
-test('one status read at a time, unless it is lost, and none from before a sync takes its result back', async () => {
+test('one status read at a time, unless it is lost, and none takes back the result of a sync', async () => {
   mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
   mock.method(document, 'hasFocus', () => true);
   const requests: Request[] = [];
@@ -29,8 +29,8 @@ test('one status read at a time, unless it is lost, and none from before a sync 
   await tick();
   assert.equal(requests.length, 1);
 
-  const button = document.querySelector('button') as HTMLButtonElement;
-  await act(async () => button.click());
+  const sync = () => act(async () => document.querySelector('button')?.click());
+  await sync();
   await answer(1, { phase: 'running', running: true, message: '正在同步', data: { version: 'B', count: 2 } });
   await answer(0, { phase: 'idle', running: false, message: '', data: { version: 'A', count: 1 } });
   assert.match(shown(), /类目版本：B · 2 条/);
@@ -48,6 +48,12 @@ test('one status read at a time, unless it is lost, and none from before a sync 
   for (let waited = 0; waited < 9; waited += 1) await tick();
   await answer(4, { phase: 'idle', running: false, message: '', data: { version: 'C', count: 3 } });
   assert.match(shown(), /C · 3 条/);
+
+  await sync();
+  await act(async () => requests[5]?.reply.reject(new Error('平台没有答复')));
+  await tick();
+  await answer(6, { phase: 'idle', running: false, message: '', data: { version: 'C', count: 3 } });
+  assert.match(shown(), /类目没有同步成功平台没有答复/);
   await act(async () => root.unmount());
   mock.timers.reset();
 });

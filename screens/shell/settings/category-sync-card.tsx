@@ -1,38 +1,58 @@
 import { SyncOutlined } from '@ant-design/icons';
 import { Alert, Typography } from 'antd';
+import { useState } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
-import { redactSecrets } from '../../kit/error-text.ts';
-import { Card } from '../../kit/page/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
+import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { statusTone } from '../../kit/tones.tsx';
-import { failureText } from '../../kit/ui-report.ts';
 
 const POLL_MS = 4000;
-const READ_FAILED = '类目状态读取失败';
 
 /** The marketplace's categories on this computer, and a button that reads them again. */
 export function CategorySyncCard() {
-  const { content: status, failure, show } = usePolled(POLL_MS, () => invokeInBackground('category.status'));
+  const polled = usePolled(POLL_MS, () => invokeInBackground('category.status', {}, READ_LIMIT));
+  const { content: status, failure, read, show } = polled;
   const { phase, message, running, data } = status ?? {};
-  const failed = failure !== undefined;
-  const tone = failed ? 'error' : statusTone(phase);
-  const notice = redactSecrets((failed ? failure || READ_FAILED : message) ?? '');
+  const tone = statusTone(phase);
   const names = data?.names ?? [];
 
-  const sync = () =>
-    invokeCommand('category.sync').then(
-      content => show({ content }),
-      error => show({ failure: failureText(error) }),
-    );
+  const [syncFailure, setSyncFailure] = useState('');
+  // Only its answer was lost.
+  if (running && syncFailure) setSyncFailure('');
+
+  async function sync() {
+    setSyncFailure('');
+    try {
+      show({ content: await invokeInBackground('category.sync', {}, STEP_LIMIT) });
+    } catch (error) {
+      setSyncFailure(userErrorText(error));
+    }
+  }
 
   return (
-    <Card title="商品类目">
+    <Card
+      title="商品类目"
+      actions={
+        <ActionButton
+          uiRole="functional"
+          size="small"
+          icon={<SyncOutlined />}
+          loading={running}
+          onClick={sync}
+        >
+          同步类目
+        </ActionButton>
+      }
+    >
       <p className="settings-fact">
-        类目版本：{status ? `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条` : '—'}
+        类目版本：
+        {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条`}
+        {!status && (failure === undefined ? '正在读取…' : '没有读到')}
       </p>
       <p className="hint">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
-      {notice && <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={notice} />}
       {names.length > 0 && (
         <Alert
           type="warning"
@@ -48,9 +68,19 @@ export function CategorySyncCard() {
           }
         />
       )}
-      <ActionButton uiRole="functional" icon={<SyncOutlined />} loading={running} onClick={sync}>
-        同步类目
-      </ActionButton>
+      {message && failure === undefined && !syncFailure && (
+        <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={userErrorText(message)} />
+      )}
+      {syncFailure && (
+        <Alert
+          className="alert-line"
+          type="error"
+          showIcon
+          title="类目没有同步成功"
+          description={syncFailure}
+        />
+      )}
+      {failure !== undefined && <FailedNotice title="类目状态读取失败" reason={failure} retry={read} />}
     </Card>
   );
 }

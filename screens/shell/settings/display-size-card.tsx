@@ -9,8 +9,8 @@ import {
 } from '../../../contract/appearance.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { redactSecrets } from '../../kit/error-text.ts';
-import { Card } from '../../kit/page/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import './appearance.css';
 
@@ -32,34 +32,25 @@ export function DisplaySizeCard() {
    * under the pointer.
    */
   const [dragged, setDragged] = useState<number | null>(null);
-  const [error, setError] = useState('');
+  const [failure, setFailure] = useState<{ reason: string; command: DisplayCommand } | null>(null);
 
-  useEffect(() => {
-    let shown = true;
-    const follow = (state: DisplayState) => {
-      if (shown && typeof state.percent === 'number') setApplied(state.percent);
-    };
-    invokeInBackground('window.display', { action: 'get' }).then(follow, failure => {
-      if (shown) setError(failureText(failure));
-    });
-    const unsubscribe = window.listingApp.onDisplay(follow);
-    return () => {
-      shown = false;
-      unsubscribe();
-    };
-  }, []);
-
-  async function choose(wanted: number) {
-    const command: DisplayCommand = { action: 'set', percent: wanted };
+  const follow = ({ percent }: DisplayState) => {
+    if (typeof percent === 'number') setApplied(percent);
+  };
+  async function send(command: DisplayCommand) {
     try {
-      const state = await invokeInBackground('window.display', command);
-      setApplied(state.percent);
-      setError('');
-    } catch (failure) {
-      setError(failureText(failure));
+      follow(await invokeInBackground('window.display', command));
+      setFailure(null);
+    } catch (error) {
+      setFailure({ reason: failureText(error), command });
     }
     setDragged(null);
   }
+  useEffect(() => {
+    void send({ action: 'get' });
+    return window.listingApp.onDisplay(follow);
+  }, []);
+  const choose = (percent: number) => send({ action: 'set', percent });
 
   const percent = dragged ?? applied;
 
@@ -90,10 +81,23 @@ export function DisplaySizeCard() {
         onChange={setDragged}
         onChangeComplete={value => void choose(value)}
       />
-      <p className="hint">
-        整个窗口一起缩放。也可以按住 Ctrl 滚动滚轮，或按 Ctrl +、Ctrl - 调整，Ctrl 0 恢复标准大小。
-      </p>
-      {error && <Alert type="error" showIcon title={redactSecrets(error)} />}
+      <p className="hint">整个窗口一起缩放。按住 Ctrl 滚动滚轮也可以调整，按 Ctrl 0 恢复标准大小。</p>
+      {failure?.command.action === 'get' && (
+        <FailedNotice
+          title="显示大小没有读取成功"
+          reason={failure.reason}
+          retry={() => void send(failure.command)}
+        />
+      )}
+      {failure?.command.action === 'set' && (
+        <Alert
+          className="alert-line"
+          type="error"
+          showIcon
+          title="显示大小没有改变"
+          description={userErrorText(failure.reason)}
+        />
+      )}
     </Card>
   );
 }

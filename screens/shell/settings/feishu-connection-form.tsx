@@ -1,10 +1,11 @@
 import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
-import { Input, message } from 'antd';
+import { Alert, Input, message } from 'antd';
 import { useCallback, useEffect, useState } from 'react';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
@@ -18,26 +19,33 @@ import { fireWindowEvent } from '../../kit/window-events.ts';
 type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
 
 const UNSAVED = 'settings.form';
+/** An empty field would say that nothing is connected. */
+const READING = '正在读取…';
 
 /** The connection to the seller's Feishu tables. */
 export function FeishuConnectionForm() {
   const [form] = ActionForm.useForm<SettingsChange>();
   const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
 
+  const [reading, setReading] = useState(true);
   const [readFailure, setReadFailure] = useState('');
+  const [saveFailure, setSaveFailure] = useState('');
   const [reads] = useState(onlyNewest);
 
   const read = useCallback(async () => {
     const isNewest = reads.begin();
+    setReading(true);
     try {
       const known = knownConnection(await cachedInvoke('settings.get'));
       if (!isNewest()) return;
+      setReading(false);
       setReadFailure('');
       for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
         if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
       }
     } catch (error) {
       if (!isNewest()) return;
+      setReading(false);
       setReadFailure(failureText(error));
       tellFailure(error);
     }
@@ -55,18 +63,18 @@ export function FeishuConnectionForm() {
 
   async function save({ feishu_app_id, feishu_base_url, feishu_app_secret = '' }: SettingsChange) {
     const change = { feishu_app_id, feishu_base_url, feishu_app_secret };
+    setSaveFailure('');
     try {
       await invokeInBackground('settings.save', change, SAVE_LIMIT);
     } catch (error) {
+      setSaveFailure(userErrorText(error));
       tellFailure(error);
-      throw error;
+      return;
     }
     writePageState(UNSAVED);
     form.setFieldValue('feishu_app_secret', '');
     void message.success('飞书连接已保存');
     fireWindowEvent('feishu-settings-changed');
-    // Tells the tracked action that the save has succeeded.
-    return { ok: true };
   }
 
   return (
@@ -98,14 +106,20 @@ export function FeishuConnectionForm() {
           label="App ID"
           rules={[{ required: true, message: '请填写飞书应用的 App ID' }]}
         >
-          <Input placeholder="在飞书开放平台的应用凭证中查看，以 cli_ 开头" spellCheck={false} />
+          <Input
+            placeholder={reading ? READING : '在飞书开放平台的应用凭证中查看，以 cli_ 开头'}
+            spellCheck={false}
+          />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_base_url"
           label="飞书多维表格完整链接"
           rules={[{ required: true, message: '请粘贴飞书多维表格完整链接' }]}
         >
-          <Input placeholder="https://你的公司.feishu.cn/base/多维表格标识" spellCheck={false} />
+          <Input
+            placeholder={reading ? READING : 'https://你的公司.feishu.cn/base/多维表格标识'}
+            spellCheck={false}
+          />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_app_secret"
@@ -125,6 +139,7 @@ export function FeishuConnectionForm() {
           保存设置
         </ActionButton>
       </ActionForm>
+      {saveFailure && <Alert className="notice-below" type="error" showIcon title={saveFailure} />}
       {readFailure && <FailedNotice title="已保存的连接没有读取成功" reason={readFailure} retry={read} />}
     </Card>
   );

@@ -84,12 +84,15 @@ test('a read of the connection before never replaces what was read from the new 
 });
 
 test('a check that is never answered keeps nobody from the next one, nor from the upgrade', async () => {
-  const answers = [new Promise(() => {}), status({})];
+  const lost = Promise.withResolvers();
+  const answers = [lost.promise, status({})];
   Object.assign(window, { listingApp: { invoke: async () => answers.shift() } });
   await show(true);
   assert.ok(button('升级模板')?.disabled);
   await click('重新检查');
   assert.ok(!button('升级模板')?.disabled);
+  // Ends the wait for it.
+  lost.resolve({});
 });
 
 test('one item that the upgrade can’t settle keeps it disabled', async () => {

@@ -46,7 +46,33 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
   const obstacle = upgradeObstacle(status, busy);
   return (
     <div className="page form-page">
-      <Card title="飞书模板">
+      <Card
+        title="飞书模板"
+        actions={
+          <>
+            <ActionButton
+              size="small"
+              icon={<ReloadOutlined spin={busy} />}
+              aria-label="重新检查"
+              onClick={() => void read()}
+            >
+              重新检查
+            </ActionButton>
+            <ActionButton
+              uiRole="primary"
+              type="primary"
+              size="small"
+              icon={<ToolOutlined />}
+              disabled={obstacle !== ''}
+              disabledReason={obstacle}
+              aria-label="升级模板"
+              onClick={() => status && confirmUpgrade(status, upgrade)}
+            >
+              升级模板
+            </ActionButton>
+          </>
+        }
+      >
         <p className="hint">
           店铺、任务与运行记录保存在你的飞书多维表格里。这里核对表格的字段是否齐全，缺少的可以自动补上。
         </p>
@@ -56,26 +82,6 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
             showDetail={detail => setFailure(current => current && { ...current, detail })}
           />
         )}
-        <div className="controls">
-          <ActionButton
-            icon={<ReloadOutlined spin={busy} />}
-            aria-label="重新检查"
-            onClick={() => void read()}
-          >
-            重新检查
-          </ActionButton>
-          <ActionButton
-            uiRole="primary"
-            type="primary"
-            icon={<ToolOutlined />}
-            disabled={obstacle !== ''}
-            disabledReason={obstacle}
-            aria-label="升级模板"
-            onClick={() => status && confirmUpgrade(status, upgrade)}
-          >
-            升级模板
-          </ActionButton>
-        </div>
         {busy && <Alert type="info" showIcon title={BUSY} />}
         {status && <TemplateReport status={status} />}
       </Card>

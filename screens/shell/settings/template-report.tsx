@@ -43,7 +43,6 @@ export function TemplateReport({ status }: { status: TemplateStatus }) {
         rows={rows}
         rowKey={({ table, field, state }) => `${table}:${field}:${state}`}
         columns={ITEM_COLUMNS}
-        empty="没有需要处理的字段"
       />
       {last_run && <LastRun run={last_run} />}
       {backup_path && <p className="hint template-path">结构备份：{backup_path}</p>}
@@ -62,12 +61,7 @@ function LastRun({ run }: { run: TemplateRun }) {
         title={`上次升级：${run.status}，处理了 ${applied.length} 项`}
         description={redactSecrets(run.error || (succeeded ? '' : '没有错误信息'))}
       />
-      <Rows
-        rows={applied}
-        rowKey={({ table, field }) => `${table}:${field}`}
-        columns={APPLIED_COLUMNS}
-        empty="没有改动字段"
-      />
+      <Rows rows={applied} rowKey={({ table, field }) => `${table}:${field}`} columns={APPLIED_COLUMNS} />
       <p className="hint template-path">备份与执行记录：{run.backup_path}</p>
     </>
   );
@@ -75,10 +69,9 @@ function LastRun({ run }: { run: TemplateRun }) {
 
 interface RowsProps<Row> extends Pick<TableProps<Row>, 'columns' | 'rowKey'> {
   rows: Row[];
-  empty: string;
 }
 
-function Rows<Row extends object>({ rows, empty, ...table }: RowsProps<Row>) {
+function Rows<Row extends object>({ rows, ...table }: RowsProps<Row>) {
   return (
     <Table<Row>
       {...table}
@@ -86,7 +79,6 @@ function Rows<Row extends object>({ rows, empty, ...table }: RowsProps<Row>) {
       size="small"
       pagination={false}
       className={rows.length > 0 ? 'template-rows' : 'template-rows template-rows-empty'}
-      locale={{ emptyText: empty }}
     />
   );
 }

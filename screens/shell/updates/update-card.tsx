@@ -4,8 +4,9 @@ import { useEffect, useState } from 'react';
 import type { UpdatePhase } from '../../../contract/updates.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { Card } from '../../kit/page/index.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { PHASE_TEXTS } from './phase-texts.ts';
-import { ReleaseNotes, showFailure, UpdateError, UpdateProgress } from './update-facts.tsx';
+import { ReleaseNotes, UpdateError, UpdateProgress } from './update-facts.tsx';
 import {
   askUpdater,
   finishMaintenance,
@@ -32,7 +33,7 @@ export function UpdateCard() {
 
   async function run(command: UpdateCommand) {
     setAsked(command);
-    await askUpdater(command).catch(showFailure);
+    await askUpdater(command).catch(tellFailure);
     setAsked(null);
   }
 
@@ -46,7 +47,47 @@ export function UpdateCard() {
     });
 
   return (
-    <Card title="软件更新">
+    <Card
+      title="软件更新"
+      actions={
+        <>
+          <ActionButton
+            size="small"
+            icon={<SyncOutlined />}
+            loading={phase === 'checking' || asked === 'updates.check'}
+            disabled={OCCUPIED.includes(phase)}
+            disabledReason={`${PHASE_TEXTS[phase]}，请稍候`}
+            onClick={() => void run('updates.check')}
+          >
+            检查更新
+          </ActionButton>
+          {phase === 'available' && (
+            <ActionButton
+              size="small"
+              uiRole="primary"
+              type="primary"
+              icon={<CloudDownloadOutlined />}
+              loading={asked === 'updates.download'}
+              onClick={() => void run('updates.download')}
+            >
+              下载更新
+            </ActionButton>
+          )}
+          {phase === 'downloaded' && (
+            <ActionButton
+              size="small"
+              uiRole="functional"
+              type="primary"
+              icon={<RocketOutlined />}
+              loading={asked === 'updates.install'}
+              onClick={() => void confirmInstall()}
+            >
+              {asked === 'updates.install' ? '正在准备安装' : INSTALL}
+            </ActionButton>
+          )}
+        </>
+      }
+    >
       {maintenance.maintenance && <MaintenanceAlert />}
       <UpdateProgress update={update}>
         {PHASE_TEXTS[phase]}
@@ -54,39 +95,6 @@ export function UpdateCard() {
       </UpdateProgress>
       <ReleaseNotes notes={update.notes} />
       <UpdateError error={update.error} />
-      <div className="controls">
-        <ActionButton
-          icon={<SyncOutlined />}
-          loading={phase === 'checking' || asked === 'updates.check'}
-          disabled={OCCUPIED.includes(phase)}
-          disabledReason={`${PHASE_TEXTS[phase]}，请稍候`}
-          onClick={() => void run('updates.check')}
-        >
-          检查更新
-        </ActionButton>
-        {phase === 'available' && (
-          <ActionButton
-            uiRole="primary"
-            type="primary"
-            icon={<CloudDownloadOutlined />}
-            loading={asked === 'updates.download'}
-            onClick={() => void run('updates.download')}
-          >
-            下载更新
-          </ActionButton>
-        )}
-        {phase === 'downloaded' && (
-          <ActionButton
-            uiRole="functional"
-            type="primary"
-            icon={<RocketOutlined />}
-            loading={asked === 'updates.install'}
-            onClick={() => void confirmInstall()}
-          >
-            {asked === 'updates.install' ? '正在准备安装' : INSTALL}
-          </ActionButton>
-        )}
-      </div>
       <p className="hint">启动后及每4小时自动检查。有新版时提示，点击后下载；运行任务时不会自动安装。</p>
     </Card>
   );
@@ -104,7 +112,7 @@ function MaintenanceAlert() {
           uiRole="functional"
           size="small"
           icon={<LogoutOutlined />}
-          onClick={() => finishMaintenance().then(() => ({ ok: true }), showFailure)}
+          onClick={() => finishMaintenance().then(() => ({ ok: true }), tellFailure)}
         >
           退出维护
         </ActionButton>

@@ -3,8 +3,9 @@ import { useEffect, useState } from 'react';
 import type { UpdatePhase } from '../../../contract/updates.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { PHASE_TEXTS } from './phase-texts.ts';
-import { ReleaseNotes, showFailure, UpdateError, UpdateProgress } from './update-facts.tsx';
+import { ReleaseNotes, UpdateError, UpdateProgress } from './update-facts.tsx';
 import { askUpdater, readMaintenance, useUpdates } from './update-state.ts';
 
 const LONGEST_WAIT_MS = 30_000;
@@ -45,7 +46,7 @@ export function UpdateDialog() {
       await askUpdater('updates.install');
       if (isWanted()) close();
     } catch (failure) {
-      showFailure(failure);
+      tellFailure(failure);
       if (isWanted()) setStep(null);
     }
   }

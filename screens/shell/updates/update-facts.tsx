@@ -1,9 +1,8 @@
-import { Alert, message } from 'antd';
+import { Alert } from 'antd';
 import type { ReactNode } from 'react';
 import type { UpdateState } from '../../../contract/updates.ts';
-import { redactSecrets } from '../../kit/error-text.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { failureText } from '../../kit/ui-report.ts';
 
 /** The phase of the update. The bar is beside the text, so that nothing moves when a download begins. */
 export function UpdateProgress({ update, children }: { update: UpdateState; children: ReactNode }) {
@@ -26,9 +25,5 @@ export function ReleaseNotes({ notes }: Pick<UpdateState, 'notes'>) {
 }
 
 export function UpdateError({ error }: Pick<UpdateState, 'error'>) {
-  return error && <Alert type="error" showIcon title={redactSecrets(error)} />;
-}
-
-export function showFailure(failure: unknown): void {
-  void message.error(redactSecrets(failureText(failure)));
+  return error && <Alert type="error" showIcon title={userErrorText(error)} />;
 }

@@ -1,6 +1,5 @@
-import { message } from 'antd';
-import { userErrorText } from '../../kit/error-text.ts';
 import { startPolling } from '../../kit/polling.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import type { BoardState } from './state.ts';
 
 const REFRESH_MS = 5000;
@@ -50,10 +49,6 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
   return () => {
     for (const end of endings) end();
   };
-}
-
-function tellFailure(failure: unknown): void {
-  void message.error({ key: 'tasks-poll', content: userErrorText(failure) });
 }
 
 function isUnderway({ startInFlight, liveStatus }: BoardState): boolean {
