@@ -193,7 +193,7 @@ test('only a check that still holds lets a draft and its warnings pass', () => {
     ...PASSED,
     ok: false,
     requires_confirmation: true,
-    warnings: ['第1个SKU（红色）：价格 2.99 元，低于 3.00 元，请核对'],
+    warnings: ['第1个SKU（红色）：价格 2.99 元，低于 3 元，请核对'],
   };
   const failed = { ...unapproved, errors: ['商品标题：没有填写'] };
   const malformed = { ...PASSED, ok: 'yes' } as unknown as DraftCheck;

@@ -30,7 +30,7 @@ export const SKU_FAULTS = {
   specs: '规格名称或规格值未填',
   image: '缺少对应图片',
   price: '价格必须大于0，最多两位小数',
-  lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${yuanText(LOW_PRICE)}，请核对`,
+  lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
   repeated: '规格组合重复',
 };
 

@@ -110,7 +110,7 @@ test('a check names every fault in the words of the page, and only warnings can 
       [],
       [
         'SKU编码“A”：重复用于第1个SKU（红）、第2个SKU（蓝）',
-        '第1个SKU（红）：价格 2.50 元，低于 3.00 元，请核对',
+        '第1个SKU（红）：价格 2.50 元，低于 3 元，请核对',
       ],
     ],
     [

@@ -58,7 +58,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
           <Alert
             type="error"
             showIcon
-            title={`有${refused}个SKU的新价不能使用：价格必须大于0，且不超过 ${yuanText(yuan(MOST_CENTS))}。`}
+            title={`有 ${refused} 个SKU的新价不能用：价格要大于 0，不超过 ${yuanText(yuan(MOST_CENTS))}`}
           />
         )}
         <Table

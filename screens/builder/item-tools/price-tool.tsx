@@ -66,7 +66,7 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
       />
       <ActionButton
         disabled={!editable || amount === undefined || priced.length === 0 || unpriced > 0}
-        disabledReason={refusal || (unpriced > 0 ? `有${unpriced}个SKU还没有价格` : undefined)}
+        disabledReason={refusal || (unpriced > 0 ? `有 ${unpriced} 个SKU还没有价格` : undefined)}
         onClick={() => amount !== undefined && setPreview(changedPrices(priced, change, amount))}
       >
         预览新价
@@ -77,8 +77,8 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
         </span>
       ) : (
         <span className="price-tool-scope">
-          {ticked.length > 0 ? `已勾选${ticked.length}个SKU` : '未勾选时调整全部SKU'}
-          {unpriced > 0 && `，${unpriced}个还没有价格`}
+          {ticked.length > 0 ? `已勾选 ${ticked.length} 个SKU` : '未勾选时调整全部SKU'}
+          {unpriced > 0 && `，${unpriced} 个还没有价格`}
         </span>
       )}
       <ImageMatchTool item={item} id={id} editable={editable} act={act} apply={apply} />

@@ -195,6 +195,6 @@ test('spec names that were not answered can be read again', async t => {
   const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));
   await show([sku('1', '红')]);
   await act(async () => t.mock.timers.tick(30_000));
-  await press('重新读取');
+  await press('重试');
   assert.equal(ask.mock.callCount(), 2);
 });
