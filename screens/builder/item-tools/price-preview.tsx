@@ -43,8 +43,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
 
   return (
     <ActionModal
-      title="新价预览"
-      width={600}
+      title="应用新价格"
       open={prices !== null}
       okText="应用价格"
       cancelText="取消"
@@ -53,6 +52,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
       onCancel={close}
     >
       <div className="price-tool-preview">
+        <p>将修改 {shown.length} 个SKU的价格。</p>
         {!current && <Alert type="warning" showIcon title="预览后有SKU的价格变了，请取消后重新预览。" />}
         {refused > 0 && (
           <Alert
