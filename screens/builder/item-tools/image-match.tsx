@@ -101,6 +101,9 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
             title="按图片文件名与规格文字匹配，建议使用“白色-大号.jpg”等名称。已有图片默认不勾选覆盖；同名或部分匹配需手动选择。"
           />
           {!current && <Alert type="warning" showIcon title="匹配后商品有改动，请取消后重新匹配。" />}
+          <p role="status">
+            {chosen.length > 0 ? `将更换 ${chosen.length} 个SKU的图片。` : '请勾选要更换图片的SKU。'}
+          </p>
           <Table
             size="small"
             rowKey="sku_id"
@@ -113,9 +116,6 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
               onChange: keys => changeRows(row => ({ ...row, ticked: keys.includes(row.sku_id) })),
             }}
           />
-          <p role="status">
-            {chosen.length > 0 ? `将更换 ${chosen.length} 个SKU的图片。` : '请勾选要更换图片的SKU。'}
-          </p>
         </div>
       </ActionModal>
     </>
