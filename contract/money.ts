@@ -3,6 +3,12 @@
 const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
 export const MOST_CENTS = 999_999_999;
 
+const SHOWN = new Intl.NumberFormat('zh-CN', {
+  useGrouping: false,
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 6,
+});
+
 /** The exact cents of an amount in yuan. Refuses everything but plain digits. */
 export function money(value: unknown): number {
   return hundredths(String(value ?? ''), '金额');
@@ -11,6 +17,16 @@ export function money(value: unknown): number {
 /** The yuan that a record holds for an amount in cents. */
 export function yuan(cents: number): number {
   return cents / 100;
+}
+
+/** An amount in yuan as a screen shows it. Records may hold parts of a cent, and these are shown too. */
+export function amountText(yuan: number): string {
+  return SHOWN.format(yuan);
+}
+
+/** The amount with its unit, for a sentence. In a table, the unit stands in the head of the column. */
+export function yuanText(yuan: number): string {
+  return `${amountText(yuan)} 元`;
 }
 
 /** A price as the seller types or pastes it, in yuan. */

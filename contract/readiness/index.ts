@@ -5,7 +5,7 @@ export { builderCheckHints } from './hints.ts';
 export { builderImageCategories } from './images.ts';
 export { ListingCheckSections } from './sections.ts';
 export { attributeScope, builderCheckSignature } from './signature.ts';
-export { builderSkuIssues } from './skus.ts';
+export { builderSkuIssues, type SkuIssues } from './skus.ts';
 export { isValidPublishDate } from './target.ts';
 
 /**

@@ -7,6 +7,7 @@ import {
   skuLabel,
   USUAL_STOCK,
 } from '../drafts.ts';
+import { yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
 import type { CheckIssue, IssueKind } from './index.ts';
@@ -15,9 +16,13 @@ import type { Judgement } from './judgement.ts';
 type SkuRow = Partial<DraftSku>;
 type DraftSkus = Pick<Draft, 'form' | 'assets'>;
 
+export type SkuField = 'value1' | 'value2' | 'price' | 'stock' | 'image' | 'code';
+
 export interface SkuIssues {
   id: string;
   issues: CheckIssue[];
+  /** What is wrong with a field, in a word that fits beside its value. */
+  marks: Partial<Record<SkuField, string>>;
 }
 
 /** The formal check uses the same texts, so that each of them is shown only once. */
@@ -25,7 +30,7 @@ export const SKU_FAULTS = {
   specs: '规格名称或规格值未填',
   image: '缺少对应图片',
   price: '价格必须大于0，最多两位小数',
-  lowPrice: (price: number) => `价格 ${price.toFixed(2)} 元，低于 ${LOW_PRICE} 元，请核对`,
+  lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
   repeated: '规格组合重复',
 };
 
@@ -44,16 +49,22 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
     const { id = '', price, image, code } = sku;
     const stock = stockOf(sku);
     const issues: CheckIssue[] = [];
-    const add = (kind: IssueKind, text: string) => {
+    const marks = emptyValues(sku, form);
+    const add = (kind: IssueKind, text: string, field: SkuField, mark: string) => {
       issues.push({ kind, target: 'sku', message: `${skuTitle(sku, index)}：${text}`, sku_id: id });
+      marks[field] ??= mark;
     };
-    if (!images.has(image)) add('缺失', SKU_FAULTS.image);
-    if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price);
-    else if (Number(price) < LOW_PRICE) add('预警', SKU_FAULTS.lowPrice(Number(price)));
-    if (!Number.isSafeInteger(stock) || stock <= 0) add('缺失', '库存必须是大于0的整数');
-    if (sameValues.get(valuesKey(sku))?.length !== 1) add('冲突', SKU_FAULTS.repeated);
-    if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1) add('需确认', 'SKU编码与其他SKU相同');
-    return { id, issues };
+    if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
+    if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price, 'price', trimmed(price) ? '无效' : '未填写');
+    else if (Number(price) < LOW_PRICE)
+      add('预警', SKU_FAULTS.lowPrice(Number(price)), 'price', `低于${LOW_PRICE}元`);
+    if (!Number.isSafeInteger(stock) || stock <= 0)
+      add('缺失', '库存必须是大于0的整数', 'stock', stock === 0 ? '应大于0' : '无效');
+    if (sameValues.get(valuesKey(sku))?.length !== 1)
+      add('冲突', SKU_FAULTS.repeated, trimmed(form.spec2) ? 'value2' : 'value1', '重复');
+    if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1)
+      add('需确认', 'SKU编码与其他SKU相同', 'code', '重复');
+    return { id, issues, marks };
   });
 }
 
@@ -84,6 +95,15 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   if (issues.length > 0) return { status: 'blocked', issues, hints };
   const warned = !warningsPassed && found.some(({ kind }) => kind === '预警');
   return { status: warned ? 'warning' : 'ready', issues, hints };
+}
+
+/** Marks the values that the SKU still needs. The section lists them as one issue. */
+function emptyValues(sku: SkuRow, { spec1, spec2 }: DraftForm): SkuIssues['marks'] {
+  const isEmpty = (name: unknown, value: unknown) => trimmed(name) !== '' && trimmed(value) === '';
+  return {
+    ...(isEmpty(spec1, sku.value1) && { value1: '未填写' }),
+    ...(isEmpty(spec2, sku.value2) && { value2: '未填写' }),
+  };
 }
 
 /** A SKU needs a value for each spec name, and a spec name for each value. */

@@ -1,4 +1,5 @@
 import { categoryNames, type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import { amountText, yuanText } from '../../contract/money.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { CheckStatusTag } from './check-status.tsx';
@@ -79,6 +80,6 @@ function storesText(ids: string[], stores: StoreRecord[]): string {
 function priceRange({ form: { skus = [] } }: Draft): string {
   const prices = skus.map(({ price }) => Number(price)).filter(price => Number.isFinite(price) && price > 0);
   const range =
-    prices.length > 0 ? `${Math.min(...prices).toFixed(2)} ~ ${Math.max(...prices).toFixed(2)} 元` : '待填写';
+    prices.length > 0 ? `${amountText(Math.min(...prices))} ~ ${yuanText(Math.max(...prices))}` : '待填写';
   return prices.length < skus.length ? `${range}（有 SKU 未填有效价格）` : range;
 }

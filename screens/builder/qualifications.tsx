@@ -1,9 +1,11 @@
-import { DeleteOutlined, PlusOutlined } from '@ant-design/icons';
+import { PlusOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { memo } from 'react';
+import { flushSync } from 'react-dom';
 import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
 import { builderImageCategories } from '../../contract/readiness/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { RowButton } from '../kit/page/index.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import type { ChangeForm } from './draft-editor/index.ts';
 
@@ -47,14 +49,17 @@ export const Qualifications = memo(({ qualifications = [], assets, editable, cha
             notFoundContent="还没有图片，请先在素材里添加"
             onChange={image => fill(index, { image: image ?? '' })}
           />
-          <ActionButton
-            type="text"
-            uiRole="delete"
-            icon={<DeleteOutlined />}
-            aria-label={`删除资质${row.name || index + 1}`}
+          <RowButton
+            aria-label={`移除资质${row.name || index + 1}`}
             disabled={!editable}
-            onClick={() => replace(rows => rows.toSpliced(index, 1))}
-          />
+            onClick={event => {
+              const section = event.currentTarget.closest('details');
+              flushSync(() => replace(rows => rows.toSpliced(index, 1)));
+              focusRow(section, index);
+            }}
+          >
+            移除
+          </RowButton>
         </div>
       ))}
       <ActionButton
@@ -68,6 +73,12 @@ export const Qualifications = memo(({ qualifications = [], assets, editable, cha
     </details>
   );
 });
+
+/** After a row was removed, the cursor goes to the one in its place, or else to the button for a new one. */
+function focusRow(section: HTMLElement | null, index: number): void {
+  const names = section?.querySelectorAll<HTMLElement>('input[aria-label=资质名称]');
+  (names?.[index] ?? section?.querySelector<HTMLElement>('[data-ui-role=add]'))?.focus();
+}
 
 function QualificationName({
   name,

@@ -20,7 +20,14 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
     if (question === null) return;
     let wanted = true;
     const take = (answer: Pick<Answer<T>, 'content' | 'failure'>) => {
-      if (wanted) setLast({ question, reads, ...answer });
+      // What was read before stays when a later read fails.
+      if (wanted)
+        setLast(last => ({
+          question,
+          reads,
+          content: last?.question === question ? last.content : undefined,
+          ...answer,
+        }));
     };
     ask().then(
       content => take({ content }),
@@ -35,7 +42,8 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
   const reading = question !== null && answer?.reads !== reads;
   return {
     content: answer?.content,
-    failure: reading ? undefined : answer?.failure,
+    /** Stays while it is read again, so that the notice about it and its button keep their places. */
+    failure: answer?.failure,
     reading,
     read: useCallback(() => setReads(count => count + 1), []),
   };

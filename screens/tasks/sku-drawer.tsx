@@ -1,4 +1,5 @@
 import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
+import { yuanText } from '../../contract/money.ts';
 import type { TaskSku } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
@@ -15,7 +16,7 @@ const COLUMNS: TableColumnType<TaskSku>[] = [
     title: '价格',
     width: 100,
     align: 'right',
-    render: (_, { price }) => (price === null ? '—' : `${price.toFixed(2)} 元`),
+    render: (_, { price }) => (price === null ? '—' : yuanText(price)),
   },
   { title: '库存', width: 80, align: 'right', render: (_, { stock }) => stock ?? '—' },
   {

@@ -1,8 +1,9 @@
-import { CheckOutlined, EditOutlined } from '@ant-design/icons';
+import { EditOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { type KeyboardEvent, memo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { RowActions, RowButton } from '../../kit/page/index.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
 import type { AttributeEdits, ShownRow } from './attribute-rows.ts';
 import { SuggestedInput } from './suggested-input.tsx';
@@ -31,6 +32,7 @@ export const AttributeCell = memo((props: CellProps) => {
       else if (value.trim()) edits.add(name, value);
     },
   });
+  const [renaming, setRenaming] = useState(row?.name === '');
   const missing = definition?.required && !row?.value;
 
   return (
@@ -40,39 +42,41 @@ export const AttributeCell = memo((props: CellProps) => {
       tabIndex={-1}
     >
       <div className="attribute-caption">
-        {definition && asked ? (
-          <Question {...definition} />
+        {row && renaming ? (
+          <NameInput row={row} editable={editable} edits={edits} close={() => setRenaming(false)} />
         ) : (
-          row && <RowCaption {...{ row, definition, problem, editable, edits }} />
+          <Caption {...{ name, value: row?.value ?? '', definition, asked, problem }} />
         )}
-        {row ? (
-          <ActionButton
-            type="text"
-            size="small"
-            uiRole="delete"
-            icon={null}
-            aria-label={`移除${name || '待填属性'}`}
-            disabled={!editable}
-            onClick={() => edits.remove(row)}
-          >
-            移除
-          </ActionButton>
-        ) : (
-          <ActionButton
-            type="text"
-            size="small"
-            uiRole="functional"
-            icon={null}
-            aria-label={`填入${name}`}
-            disabled={!editable || !typed.value.trim()}
-            disabledReason="先选择或填写一个值"
-            // The field must keep the focus. Otherwise its value is sent before the click, and the button is gone.
-            onMouseDown={event => event.preventDefault()}
-            onClick={() => typed.onBlur()}
-          >
-            填入
-          </ActionButton>
-        )}
+        <RowActions>
+          {row && !(definition && asked) && !renaming && (
+            <RowButton
+              icon={<EditOutlined />}
+              aria-label={`修改属性名称-${name}`}
+              disabled={!editable}
+              onClick={() => setRenaming(true)}
+            />
+          )}
+          {row ? (
+            <RowButton
+              aria-label={`移除${name || '待填属性'}`}
+              disabled={!editable}
+              onClick={event => goOnAfter(() => edits.remove(row), event.currentTarget)}
+            >
+              移除
+            </RowButton>
+          ) : (
+            <RowButton
+              aria-label={`填入${name}`}
+              disabled={!editable || !typed.value.trim()}
+              disabledReason={editable ? '先选择或填写一个值' : undefined}
+              // The field must keep the focus. Otherwise its value is sent before the click, and the button is gone.
+              onMouseDown={event => event.preventDefault()}
+              onClick={() => typed.onBlur()}
+            >
+              填入
+            </RowButton>
+          )}
+        </RowActions>
       </div>
       <SuggestedInput
         label={`${asked ? '建议属性值' : '属性值'}-${name}`}
@@ -85,47 +89,49 @@ export const AttributeCell = memo((props: CellProps) => {
   );
 });
 
-function Question({ name, required, important, multiple, search }: AttributeDefinition) {
+/** Removes an attribute. The cursor goes to its field when the marketplace still asks for it, or else to the next one. */
+function goOnAfter(remove: () => void, button: HTMLElement): void {
+  const cell = button.closest('.attribute-cell');
+  const neighbour = cell?.nextElementSibling ?? cell?.previousElementSibling;
+  const addButton = button.closest('fieldset')?.querySelector<HTMLElement>('[data-ui-role=add]');
+  flushSync(remove);
+  const next = cell?.isConnected ? cell : neighbour;
+  const field = next?.querySelector<HTMLElement>('.attribute-input input') ?? addButton;
+  field?.focus();
+}
+
+interface CaptionProps extends Pick<CellProps, 'definition' | 'asked' | 'problem'> {
+  name: string;
+  value: string;
+}
+
+/** The name, how much the marketplace wants the attribute, and its state. */
+function Caption({ name, value, definition, asked, problem }: CaptionProps) {
+  const mark = value && !problem ? undefined : 'attribute-open';
+  const weight = weightOf(definition, asked);
   return (
     <div className="attribute-name">
-      <strong>{name}</strong>
-      <span className={required ? 'attribute-required' : undefined}>
-        （{required ? '必填' : important ? '重要' : '选填'}）
-      </span>
-      <small>
-        {multiple && ' · 可多选，多项用顿号分隔'}
-        {search && ' · 平台还有更多可选值'}
-      </small>
+      <strong>{name || '待填属性'}</strong>
+      {weight && <span className={definition?.required ? mark : undefined}>（{weight}）</span>}
+      {definition && asked ? (
+        <small>
+          {definition.multiple && ' · 可多选，多项用顿号分隔'}
+          {definition.search && ' · 平台还有更多可选值'}
+        </small>
+      ) : (
+        <small className={mark} title={problem}>
+          {' · '}
+          {value ? problem.split('：')[0] || '已填写' : '待填写'}
+        </small>
+      )}
     </div>
   );
 }
 
-type RowCaptionProps = Pick<CellProps, 'definition' | 'problem' | 'editable' | 'edits'> & { row: ShownRow };
-
-function RowCaption({ row, definition, problem, editable, edits }: RowCaptionProps) {
-  const [renaming, setRenaming] = useState(row.name === '');
-  const weight = definition?.required ? '必填' : definition?.important ? '平台重要' : '';
-  if (renaming)
-    return <NameInput row={row} editable={editable} edits={edits} close={() => setRenaming(false)} />;
-  const mark = row.value && !problem ? 'attribute-settled' : 'attribute-open';
-  return (
-    <div className="attribute-name">
-      {weight && <span className={mark}>{weight} · </span>}
-      <strong>{row.name || '待填属性'}</strong>
-      <ActionButton
-        type="text"
-        size="small"
-        icon={<EditOutlined />}
-        aria-label={`修改属性名称-${row.name}`}
-        disabled={!editable}
-        onClick={() => setRenaming(true)}
-      />
-      <small className={mark} title={problem}>
-        {' · '}
-        {row.value ? (problem ? '请核对' : '已填写') : '待填写'}
-      </small>
-    </div>
-  );
+function weightOf(definition: AttributeDefinition | undefined, asked: boolean): string {
+  if (definition?.required) return '必填';
+  if (definition?.important) return asked ? '重要' : '平台重要';
+  return asked ? '选填' : '';
 }
 
 function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEdits; close(): void }) {
@@ -152,16 +158,9 @@ function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEd
         disabled={!editable}
         onKeyDown={finish}
       />
-      <ActionButton
-        type="text"
-        size="small"
-        icon={<CheckOutlined />}
-        aria-label={`完成改名-${row.index}`}
-        disabled={!editable}
-        onClick={close}
-      >
+      <RowButton aria-label={`完成改名-${row.index}`} disabled={!editable} onClick={close}>
         完成
-      </ActionButton>
+      </RowButton>
     </div>
   );
 }

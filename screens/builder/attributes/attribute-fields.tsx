@@ -45,10 +45,10 @@ export function AttributeFields(props: Props) {
   const [unfolded, setUnfolded] = useState(false);
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
   const rows = useShownRows(attributes);
-  const { main, optional } = useMemo(() => {
-    const needsAttention = ({ name, value }: ShownRow) => value === '' || Boolean(problems?.has(name));
-    return arrangeFields(attributeFields(rows, definitions), needsAttention, held);
-  }, [rows, definitions, problems, held]);
+  const { main, optional } = useMemo(
+    () => arrangeFields(attributeFields(rows, definitions), held),
+    [rows, definitions, held],
+  );
 
   const grid = useRef<HTMLDivElement>(null);
   const add = () => {

@@ -70,7 +70,7 @@ test('a new category clears the levels below it, and a stored name that is no lo
   assert.deepEqual(form, { category1: '家居', category2: '清洁', category3: '' });
 });
 
-test('required attributes come first, and are no longer a question when they have a value', async () => {
+test('no attribute moves when the rules arrive, and a question that has a value is one no more', async () => {
   form = { category1: '家居', category2: '收纳', attributes: [{ name: '颜色', value: '' }] };
   draw = () => <AttributePanel item={testDraft({ form })} editable change={change} />;
   await show();
@@ -79,7 +79,7 @@ test('required attributes come first, and are no longer a question when they hav
     [...document.querySelectorAll<HTMLElement>('[data-attribute-name]')].map(
       cell => cell.dataset.attributeName,
     );
-  assert.deepEqual(names(), ['材质', '风格', '颜色']);
+  assert.deepEqual(names(), ['颜色', '材质', '风格']);
 
   const field = find<HTMLInputElement>('input[aria-label="建议属性值-材质"]');
   await act(async () => field.focus());
@@ -94,7 +94,7 @@ test('required attributes come first, and are no longer a question when they hav
   assert.equal(find('[aria-label="填入材质"]'), null);
 
   // The seller is still in the field: it has become the row, in the same place.
-  assert.deepEqual(names(), ['材质', '风格', '颜色']);
+  assert.deepEqual(names(), ['颜色', '材质', '风格']);
   assert.equal(document.activeElement, find('input[aria-label="属性值-材质"]'));
 });
 

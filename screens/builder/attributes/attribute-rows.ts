@@ -78,22 +78,19 @@ export function attributeFields(rows: ShownRow[], definitions: AttributeDefiniti
 }
 
 /**
- * Puts empty fields that the marketplace asks for first, then the rows that need attention. While the seller is in one of
- * the fields, all fields keep their places (`held`), and new ones come at the end.
+ * Puts the empty rows first, then the others, and at last what the marketplace asks for. So no row moves when the
+ * marketplace's rules arrive. While the seller is in one of the fields, all fields keep their places (`held`), and new ones
+ * come at the end.
  */
-export function arrangeFields(
-  fields: AttributeField[],
-  needsAttention: (row: ShownRow) => boolean,
-  held: Arrangement | null,
-): Arrangement {
+export function arrangeFields(fields: AttributeField[], held: Arrangement | null): Arrangement {
   const wasOptional = new Set(held?.optional.map(({ key }) => key));
   const places = new Map(held?.main.map(({ key }, place) => [key, place]));
   const isOptional = ({ key, row, definition }: AttributeField) =>
     wasOptional.has(key) || !(places.has(key) || row || definition?.required || definition?.important);
   const place = ({ key, row, definition }: AttributeField) => {
     if (held) return places.get(key) ?? places.size;
-    if (row) return needsAttention(row) ? 2 : 3;
-    return definition?.required ? 0 : 1;
+    if (row) return row.value === '' ? 0 : 1;
+    return definition?.required ? 2 : 3;
   };
   return {
     main: fields.filter(field => !isOptional(field)).toSorted((one, other) => place(one) - place(other)),

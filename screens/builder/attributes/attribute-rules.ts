@@ -5,7 +5,8 @@ import { keepEqual } from '../../kit/keep-equal.ts';
 
 export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
-const READ_FAILED = '类目属性没有读取成功。可以先填写自定义属性，稍后重新加载。';
+/** The warning of rules that could not be read. */
+export const READ_FAILED = '类目属性没有读取成功，可以先填写自定义属性';
 
 interface Options {
   /** Null while there is nothing to read. */

@@ -1,64 +1,79 @@
-import { ReloadOutlined } from '@ant-design/icons';
-import { Alert, Select } from 'antd';
+import { Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { UnreadNotice } from '../unread-notice.tsx';
 import './category-path.css';
 
-const categoryLevelKeys = ['category1', 'category2', 'category3'] as const;
 const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
 
 const READ_FAILED = '类目没有读取成功';
 
-interface PathProps {
+interface Props {
   form: DraftForm;
   editable: boolean;
   change: ChangeForm;
 }
 
-interface LevelProps extends PathProps {
-  level: 0 | 1 | 2;
-}
-
 /** A patch that sets all three levels. More names are ignored, because the form has no field for them. */
-export function categoryPatch(names: string[]): Pick<DraftForm, (typeof categoryLevelKeys)[number]> {
+export function categoryPatch(names: string[]): Pick<DraftForm, 'category1' | 'category2' | 'category3'> {
   const [category1 = '', category2 = '', category3 = ''] = names;
   return { category1, category2, category3 };
 }
 
 /** The three levels of a product's category. Each is chosen from the marketplace's categories below the one before. */
-export function CategoryPathSelects(props: PathProps) {
+export function CategoryPathSelects({ form, editable, change }: Props) {
+  const names = categoryNames(form);
+  const levels = [useLevel(names, 0), useLevel(names, 1), useLevel(names, 2)];
+  const unread = levels.filter(({ failure }) => failure);
+
   return (
     <div className="category-path">
-      <CategoryLevelSelect level={0} {...props} />
-      <CategoryLevelSelect level={1} {...props} />
-      <CategoryLevelSelect level={2} {...props} />
+      {levels.map((level, index) => (
+        <CategoryLevelSelect
+          key={level.label}
+          level={level}
+          current={names[index] ?? ''}
+          editable={editable}
+          choose={name => change(categoryPatch([...names.slice(0, index), name]))}
+        />
+      ))}
+      {unread.length > 0 && (
+        <UnreadNotice
+          title={`${READ_FAILED}，已选的类目都保留着`}
+          reason={unread[0]?.failure}
+          reading={unread.some(({ reading }) => reading)}
+          retry={() => {
+            for (const { read } of unread) read();
+          }}
+        />
+      )}
     </div>
   );
 }
 
-export function CategoryLevelSelect({ level, form, editable, change }: LevelProps) {
-  const names = categoryNames(form);
-  const current = names[level] ?? '';
+type Level = ReturnType<typeof useLevel>;
+
+function useLevel(names: string[], level: 0 | 1 | 2) {
   const parents = names.slice(0, level);
   const reachable = parents.every(Boolean);
-  const {
-    content: options = [],
-    failure,
-    reading,
-    read,
-  } = useAnswer(reachable ? JSON.stringify(parents) : null, () =>
+  const options = useAnswer(reachable ? JSON.stringify(parents) : null, () =>
     invokeInBackground('builder.category_options', { parents }),
   );
+  return { label: categoryLevelLabels[level], reachable, ...options };
+}
 
-  const label = categoryLevelLabels[level];
+interface LevelProps {
+  level: Level;
+  current: string;
+  editable: boolean;
+  choose(name: string): void;
+}
+
+function CategoryLevelSelect({ level, current, editable, choose }: LevelProps) {
+  const { label, reachable, content: options = [], failure, reading, read } = level;
   const listed = current === '' || options.includes(current) ? options : [current, ...options];
-  const choose = (name = '') => {
-    if (name !== current) change(categoryPatch([...parents, name]));
-  };
-
   return (
     <div className="category-level">
       <span aria-hidden="true">{label}</span>
@@ -72,25 +87,9 @@ export function CategoryLevelSelect({ level, form, editable, change }: LevelProp
         allowClear
         showSearch={{ optionFilterProp: 'label' }}
         notFoundContent={reading ? '正在读取类目…' : failure ? READ_FAILED : '没有找到类目'}
-        onChange={choose}
+        onChange={(name = '') => name !== current && choose(name)}
         onOpenChange={open => open && read()}
       />
-      {failure && (
-        <Alert
-          type="error"
-          title={
-            <>
-              {READ_FAILED}
-              <div>{failure}</div>
-            </>
-          }
-          action={
-            <ActionButton size="small" uiRole="functional" icon={<ReloadOutlined />} onClick={read}>
-              重试
-            </ActionButton>
-          }
-        />
-      )}
     </div>
   );
 }

@@ -7,7 +7,9 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
+import { READ_FAILED } from './attribute-rules.ts';
 import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
+import { RuleWarnings } from './rule-warnings.tsx';
 import { Recommendations, SourceReference } from './source-category.tsx';
 import { proposedValues } from './suggestions.ts';
 
@@ -43,6 +45,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
     };
   }, [item, schema]);
 
+  const unread = schema.warnings.includes(READ_FAILED);
   const path = categoryNames(form).filter(Boolean).join(' / ');
   return (
     <section className="attribute-panel" aria-label="平台属性">
@@ -65,7 +68,6 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
           </div>
         )}
         <ActionButton
-          uiRole="functional"
           icon={<CloudSyncOutlined />}
           loading={refreshing}
           disabled={!editable || reading || !form.store_id}
@@ -91,11 +93,11 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
       {fromSource ? (
         <SourceReference category={source_category} />
       ) : (
-        <p className="hint">
-          {schema.platform_rules
-            ? '以下是该店铺在这个类目下的平台规则。'
-            : '还没有读取该店铺的平台规则，以下属性供参考。'}
-        </p>
+        !unread && (
+          <p className="hint" role="status">
+            {refreshing ? '正在从平台读取属性，可以先填写其他内容…' : rulesText(item, schema, reading)}
+          </p>
+        )
       )}
       {categoryChanged && (
         <Alert
@@ -109,13 +111,8 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
           }
         />
       )}
-      {schema.warnings.map(warning => (
-        <Alert key={warning} type="warning" showIcon title={warning} />
-      ))}
+      <RuleWarnings warnings={schema.warnings} reading={reading} reload={reload} />
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
-      {!fromSource && !reading && path && schema.fields.length === 0 && schema.warnings.length === 0 && (
-        <p className="hint">这个类目没有属性建议，可以添加自定义属性。</p>
-      )}
 
       <AttributeFields
         attributes={form.attributes}
@@ -129,6 +126,15 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
       />
     </section>
   );
+}
+
+/** What the attributes below are, and whether the marketplace's rules are still to come. */
+function rulesText({ form }: Draft, schema: AttributeState['schema'], reading: boolean): string {
+  if (!form.category1 || !form.category2) return '选好类目后，这里显示平台要求的属性。';
+  if (reading) return '正在读取类目属性…';
+  if (schema.platform_rules) return '以下是该店铺在这个类目下的平台规则。';
+  if (schema.fields.length > 0) return '还没有读取该店铺的平台规则，以下属性供参考。';
+  return '没有类目属性可以参考，可以添加自定义属性。';
 }
 
 const NO_DEFINITIONS: AttributeState['schema']['fields'] = [];

@@ -12,7 +12,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { NO_RULES, useAttributeRules } from './attribute-rules.ts';
+import { useAttributeRules } from './attribute-rules.ts';
 import { categoryPatch } from './category-path.tsx';
 
 const PAUSE_MS = 600;
@@ -88,8 +88,8 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       });
     } catch (failure) {
       const text = userErrorText(failure);
-      // For another store or category, the rules on screen are still right.
-      if (unchanged()) setRules(scope, { ...NO_RULES, warnings: [text] });
+      // The rules on screen are still right, so the seller can go on with them.
+      if (unchanged()) setRules(scope, { ...schema, warnings: [text] });
       else if (latest.current) void message.warning(text);
     } finally {
       setRefreshing(false);

@@ -1,4 +1,3 @@
-import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
 import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
@@ -6,6 +5,7 @@ import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { useAttributeRules } from './attribute-rules.ts';
+import { RuleWarnings } from './rule-warnings.tsx';
 import { proposedValues } from './suggestions.ts';
 
 /** A product that is being planned and has no draft yet. */
@@ -27,7 +27,8 @@ const PAUSE_MS = 200;
 export function PlanAttributes({ item, editable, change, persistedSignature }: Props) {
   const { id, form, source_goods_id, source_attributes } = item;
   const categories = categoryNames(form);
-  const { schema } = useAttributeRules({
+  const [reloads, setReloads] = useState(0);
+  const { schema, reading } = useAttributeRules({
     request: {
       categories,
       source_goods_id,
@@ -35,6 +36,7 @@ export function PlanAttributes({ item, editable, change, persistedSignature }: P
       product_plan: true,
       read_platform: false,
     },
+    trigger: String(reloads),
     scope: JSON.stringify([id, categories]),
     pauseMs: PAUSE_MS,
   });
@@ -76,9 +78,11 @@ export function PlanAttributes({ item, editable, change, persistedSignature }: P
         <strong>按类目填写属性</strong>
         <small>来源商品和历史资料里的值可以直接选用。</small>
       </div>
-      {schema.warnings.map(warning => (
-        <Alert key={warning} type="warning" showIcon title={warning} />
-      ))}
+      <RuleWarnings
+        warnings={schema.warnings}
+        reading={reading}
+        reload={() => setReloads(count => count + 1)}
+      />
       <AttributeFields
         attributes={form.attributes}
         definitions={schema.fields}

@@ -43,7 +43,6 @@ export function AutoTidyTool({ item, editable, signature, act, apply }: Props) {
       </ActionButton>
       <ActionModal
         title="自动整理预览"
-        width={640}
         open={open}
         okText="应用整理"
         cancelText="取消"

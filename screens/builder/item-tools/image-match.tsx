@@ -46,11 +46,11 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   };
 
   const columns: TableProps<MatchRow>['columns'] = [
-    { title: '规格', dataIndex: 'label', width: 180 },
+    { title: '规格', dataIndex: 'label', width: 150 },
     { title: '匹配依据', dataIndex: 'reason' },
     {
       title: '当前图片',
-      width: 170,
+      width: 140,
       ellipsis: true,
       render: (_, row) =>
         item.assets.find(asset => asset.id === row.current)?.name ?? (
@@ -86,7 +86,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
       </ActionButton>
       <ActionModal
         title="SKU图片匹配预览"
-        width={900}
+        width={800}
         open={match?.id === id}
         okText="应用图片"
         cancelText="取消"
@@ -101,6 +101,9 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
             title="按图片文件名与规格文字匹配，建议使用“白色-大号.jpg”等名称。已有图片默认不勾选覆盖；同名或部分匹配需手动选择。"
           />
           {!current && <Alert type="warning" showIcon title="匹配后商品有改动，请取消后重新匹配。" />}
+          <p role="status">
+            {chosen.length > 0 ? `将更换 ${chosen.length} 个SKU的图片。` : '请勾选要更换图片的SKU。'}
+          </p>
           <Table
             size="small"
             rowKey="sku_id"

@@ -1,6 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { MOST_CENTS, yuan } from '../../../contract/money.ts';
+import { amountText, MOST_CENTS, yuan, yuanText } from '../../../contract/money.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
 import { type ChangedPrice, isValidPrice } from './price-change.ts';
@@ -16,14 +16,14 @@ interface Props {
 
 const COLUMNS: TableProps<ChangedPrice>['columns'] = [
   { title: '规格', dataIndex: 'label' },
-  { title: '原价', width: 130, align: 'right', render: (_, { before }) => priceText(before) },
+  { title: '原价', width: 130, align: 'right', render: (_, { before }) => amountText(before) },
   {
     title: '新价',
     width: 130,
     align: 'right',
     render: (_, price) => (
       <span className={isValidPrice(price) ? 'price-tool-new' : 'price-tool-refusal'}>
-        {priceText(yuan(price.cents))}
+        {amountText(yuan(price.cents))}
       </span>
     ),
   },
@@ -43,8 +43,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
 
   return (
     <ActionModal
-      title="新价预览"
-      width={600}
+      title="应用新价格"
       open={prices !== null}
       okText="应用价格"
       cancelText="取消"
@@ -53,12 +52,13 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
       onCancel={close}
     >
       <div className="price-tool-preview">
+        <p>将修改 {shown.length} 个SKU的价格。</p>
         {!current && <Alert type="warning" showIcon title="预览后有SKU的价格变了，请取消后重新预览。" />}
         {refused > 0 && (
           <Alert
             type="error"
             showIcon
-            title={`有 ${refused} 个SKU的新价不能用：价格要大于 0，不超过 ${yuan(MOST_CENTS)} 元`}
+            title={`有 ${refused} 个SKU的新价不能用：价格要大于 0，不超过 ${yuanText(yuan(MOST_CENTS))}`}
           />
         )}
         <Table
@@ -71,13 +71,4 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
       </div>
     </ActionModal>
   );
-}
-
-/** Shows a stored price exactly, even with parts of a cent. */
-function priceText(price: number): string {
-  return price.toLocaleString('zh-CN', {
-    useGrouping: false,
-    minimumFractionDigits: 2,
-    maximumFractionDigits: 6,
-  });
 }

@@ -4,6 +4,7 @@ import { message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
+import { builderSkuIssues } from '../../../contract/readiness/index.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { type ChangeForm, patchedForm } from '../draft-editor/index.ts';
@@ -138,6 +139,33 @@ test('rows are sorted when the seller leaves the table', async () => {
   assert.deepEqual(order(), ['3', added, '1', '2']);
 });
 
+test('a row keeps the number of its hints when it moves to the top, and says which field is wrong', async () => {
+  await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿', { price: 2.5 }), sku('4', '绿', { image: '' })]);
+  const rows = () =>
+    [...document.querySelectorAll('tbody tr')].map(row =>
+      [...row.querySelectorAll('.sku-number, .sku-mark')].map(({ textContent }) => textContent).join(' '),
+    );
+  const messages = builderSkuIssues(testDraft({ assets: ASSETS, form })).flatMap(({ issues }) => issues);
+  assert.deepEqual(
+    messages.map(({ message }) => message.slice(0, 5)),
+    ['第3个SK', '第4个SK'],
+  );
+  assert.deepEqual(rows(), ['3 低于3元', '4 缺图', '1', '2']);
+
+  const remove = async (id: string) => {
+    const button = document.querySelector<HTMLElement>(`#builder-edit-sku-${id} .sku-remove`);
+    await act(async () => {
+      button?.focus();
+      button?.click();
+    });
+    return document.activeElement?.closest('tr')?.dataset.skuId;
+  };
+  assert.equal(await remove('1'), '2');
+  assert.deepEqual(rows(), ['2 低于3元', '3 缺图', '1']);
+  await remove('2');
+  assert.equal(await remove('3'), '4');
+});
+
 test('undoing an image for many SKUs keeps later edits', async () => {
   await show([sku('1', '红'), sku('2', '蓝', { image: '' }), sku('3', '绿')], { selected: ['1', '2'] });
   await act(async () => field('批量图片').dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
@@ -167,6 +195,6 @@ test('spec names that were not answered can be read again', async t => {
   const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));
   await show([sku('1', '红')]);
   await act(async () => t.mock.timers.tick(30_000));
-  await press('重新读取');
+  await press('重试');
   assert.equal(ask.mock.callCount(), 2);
 });

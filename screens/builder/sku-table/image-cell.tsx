@@ -4,9 +4,13 @@ import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
 import { imageOptions, type SkuTableItem } from './item.ts';
+import { describedCell } from './text-cell.tsx';
 
 interface Props {
   sku: string;
+  number: number;
+  /** What is wrong with the image. */
+  mark: string | undefined;
   /** The image that the SKU has, if the draft still has it. */
   asset: DraftAsset | undefined;
   editable: boolean;
@@ -18,13 +22,14 @@ interface Props {
 }
 
 /** The image of a SKU. A click on it takes an image from the computer, the list beside it one of the draft's images. */
-export function ImageCell({ sku, asset, editable, draft, assets, pick, choose }: Props) {
+export function ImageCell({ sku, number, mark, asset, editable, draft, assets, pick, choose }: Props) {
   return (
     <div>
       <button
         type="button"
         className="sku-image-upload"
         title={asset ? '更换图片' : undefined}
+        aria-description={describedCell(number)}
         disabled={!editable || !pick}
         onClick={pick}
       >
@@ -34,17 +39,17 @@ export function ImageCell({ sku, asset, editable, draft, assets, pick, choose }:
           '上传图片'
         )}
       </button>
-      <ImageChoice sku={sku} asset={asset} disabled={!editable} assets={assets} choose={choose} />
+      <ImageChoice {...{ sku, number, mark, asset, assets, choose }} disabled={!editable} />
     </div>
   );
 }
 
-interface ChoiceProps extends Pick<Props, 'sku' | 'asset' | 'assets' | 'choose'> {
+interface ChoiceProps extends Pick<Props, 'sku' | 'number' | 'mark' | 'asset' | 'assets' | 'choose'> {
   disabled: boolean;
 }
 
 /** A button that looks like a select and becomes one when it is opened. A hundred real ones would take seconds to draw. */
-function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
+function ImageChoice({ sku, number, mark, asset, disabled, assets, choose }: ChoiceProps) {
   const [open, setOpen] = useState(false);
   const closed = useRef<HTMLButtonElement>(null);
   const list = useRef<RefSelectProps>(null);
@@ -83,13 +88,16 @@ function ImageChoice({ sku, asset, disabled, assets, choose }: ChoiceProps) {
       aria-label={label}
       aria-expanded={false}
       aria-haspopup="listbox"
+      aria-description={describedCell(number, mark)}
       data-sku-id={sku}
       data-column="图片"
+      data-marked={mark && true}
       title={asset?.name}
       disabled={disabled}
       onClick={() => setOpen(true)}
     >
       {asset ? asset.name || asset.id : <span className="sku-placeholder">选择对应图片</span>}
+      {mark && <span className="sku-mark">{mark}</span>}
     </button>
   );
 }

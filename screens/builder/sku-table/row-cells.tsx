@@ -5,14 +5,14 @@ import { typedPrice } from '../../../contract/money.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
 import type { SkuRow } from './row-values.ts';
-import { TextCell } from './text-cell.tsx';
+import { describedCell, TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
 /** Why a value can't be filled in yet. */
 const WITHOUT_NAME = '先选规格名称';
 
-/** More rows than are in sight at once. */
-const LONG_GROUP = 10;
+/** In larger groups, the shared value stays in sight while its rows scroll. Each such cell costs time with every key. */
+const LONG_GROUP = 5;
 
 /** What the seller can do in a row. These functions never change, so a row is drawn again only for a new content. */
 export interface RowActions {
@@ -45,8 +45,8 @@ interface Props {
 /** All cells of a row except its checkbox. */
 export const SkuCells = memo(
   function SkuCells({ item, row, span, asset, editable, actions, ...props }: Props) {
-    const { id, planned } = row;
-    const field = { sku: id, disabled: !editable };
+    const { id, number, marks, planned } = row;
+    const field = { sku: id, number, disabled: !editable };
     return (
       <>
         {span > 0 && (
@@ -63,6 +63,7 @@ export const SkuCells = memo(
             {...field}
             column="规格二"
             value={row.value2}
+            mark={marks.value2}
             title={row.value2}
             disabled={!editable || !props.hasSpec2}
             placeholder={editable && !props.hasSpec2 ? WITHOUT_NAME : undefined}
@@ -75,6 +76,7 @@ export const SkuCells = memo(
             column="价格"
             inputMode="decimal"
             value={row.price}
+            mark={marks.price}
             send={text => actions.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>
@@ -84,6 +86,7 @@ export const SkuCells = memo(
             column="库存"
             inputMode="numeric"
             value={row.stock}
+            mark={marks.stock}
             send={text => actions.set(id, { stock: typedStock(text) })}
           />
         </td>
@@ -94,6 +97,8 @@ export const SkuCells = memo(
           ) : (
             <ImageCell
               sku={id}
+              number={number}
+              mark={marks.image}
               asset={asset}
               editable={editable}
               draft={item}
@@ -109,6 +114,7 @@ export const SkuCells = memo(
             column="SKU编码"
             placeholder={row.usualCode}
             value={row.code}
+            mark={marks.code}
             send={code => actions.set(id, { code })}
           />
         </td>
@@ -118,6 +124,7 @@ export const SkuCells = memo(
             className="sku-remove"
             aria-label="移除该规格"
             disabled={!editable || props.last}
+            aria-description={describedCell(number)}
             onClick={event => {
               focusNeighbour(event.currentTarget);
               actions.remove(id);
@@ -137,11 +144,12 @@ function content({ item, ...shown }: Props): string {
   return JSON.stringify(shown);
 }
 
-/** Keeps the focus in the table when its row is removed. */
+/** Keeps the focus in the table when its row is removed. The only row that is left can't be removed. */
 function focusNeighbour(button: HTMLButtonElement): void {
   const row = button.closest('tr');
   const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
-  neighbour?.querySelector<HTMLButtonElement>('.sku-remove')?.focus();
+  const isLast = row?.parentElement?.childElementCount === 2;
+  neighbour?.querySelector<HTMLElement>(isLast ? '[data-column]:enabled' : '.sku-remove')?.focus();
 }
 
 interface SharedCellProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
@@ -154,8 +162,10 @@ function SharedCell({ row, editable, hasSpec, actions }: SharedCellProps) {
   return (
     <TextCell
       sku={row.id}
+      number={row.number}
       column="规格一"
       value={row.value1}
+      mark={row.marks.value1}
       title={row.value1}
       disabled={!editable || !hasSpec}
       placeholder={editable && !hasSpec ? WITHOUT_NAME : undefined}
@@ -178,9 +188,10 @@ interface PlannedProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
   planned: NonNullable<SkuRow['planned']>;
 }
 
-function PlannedColumns({ row: { id }, planned, editable, actions }: PlannedProps) {
+function PlannedColumns({ row: { id, number }, planned, editable, actions }: PlannedProps) {
   const field = (name: keyof typeof planned.guessed) => ({
     sku: id,
+    number,
     disabled: !editable,
     value: planned[name],
     ...(planned.guessed[name] && { 'data-guessed': true, title: '自动识别的内容，请核对' }),

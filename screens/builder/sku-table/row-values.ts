@@ -6,7 +6,7 @@ import {
   USUAL_STOCK,
 } from '../../../contract/drafts.ts';
 import type { SkuTexts } from '../../../contract/preparation.ts';
-import { builderSkuIssues } from '../../../contract/readiness/index.ts';
+import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem, SpecField } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';
@@ -14,6 +14,8 @@ import { type PlannedCells, plannedCells } from './plan-columns.ts';
 /** A SKU as its row shows it. */
 export interface SkuRow {
   id: string;
+  /** Its place in the draft. Hints name the SKU by this number, wherever its row is now. */
+  number: number;
   value1: string;
   value2: string;
   price: string;
@@ -24,13 +26,16 @@ export interface SkuRow {
   /** The code that the SKU gets when the seller enters none. */
   usualCode: string;
   issues: string;
+  /** What is wrong with single fields. */
+  marks: SkuIssues['marks'];
   planned?: PlannedCells;
 }
 
 export function skuRows(item: SkuTableItem, form: DraftForm, texts: SkuTexts, planned: boolean): SkuRow[] {
-  const issues = new Map(builderSkuIssues({ ...item, form }).map(({ id, issues }) => [id, issues]));
+  const found = builderSkuIssues({ ...item, form });
   return (form.skus ?? []).map((sku, index) => ({
     id: sku.id,
+    number: index + 1,
     value1: shownText(sku, 'value1', texts),
     value2: shownText(sku, 'value2', texts),
     price: isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? ''),
@@ -39,7 +44,8 @@ export function skuRows(item: SkuTableItem, form: DraftForm, texts: SkuTexts, pl
     code: sku.code ?? '',
     usualCode: `${productCode(item)}-${index + 1}`,
     // A message begins with the row that it is about.
-    issues: (issues.get(sku.id) ?? []).map(({ message }) => message.split('）：').at(-1)).join('；'),
+    issues: (found[index]?.issues ?? []).map(({ message }) => message.split('）：').at(-1)).join('；'),
+    marks: found[index]?.marks ?? {},
     ...(planned && { planned: plannedCells(sku, item) }),
   }));
 }

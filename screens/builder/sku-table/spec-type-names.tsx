@@ -1,9 +1,9 @@
-import { Alert, Select } from 'antd';
+import { Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { UnreadNotice } from '../unread-notice.tsx';
 
 interface Props {
   form: DraftForm;
@@ -16,6 +16,8 @@ const SPEC_NAMES = [
   { field: 'spec2', caption: '规格二名称' },
 ] as const;
 
+const READ_FAILED = '规格名称没有读取成功';
+
 /** The names of the two specs, such as colour and size. The marketplace has a list of names for each category. */
 export function SpecTypeNamesEditor({ form, editable, change }: Props) {
   const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
@@ -27,7 +29,7 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
   } = useAnswer(JSON.stringify(request), () => invokeInBackground('builder.spec_options', request));
   const names = options?.names ?? [];
   const empty = names.length === 0 ? '请先选择任务店铺和类目' : '没有匹配类型';
-  const emptyText = reading ? '正在读取' : empty;
+  const emptyText = reading ? '正在读取…' : failure ? READ_FAILED : empty;
   const isKept = (name: string | undefined) => Boolean(name) && !names.includes(name ?? '');
 
   return (
@@ -56,18 +58,8 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
           </label>
         );
       })}
-      {failure && (
-        <Alert
-          type="warning"
-          showIcon
-          title={failure}
-          action={
-            <ActionButton size="small" onClick={read}>
-              重新读取
-            </ActionButton>
-          }
-        />
-      )}
+      {failure && <UnreadNotice title={READ_FAILED} reason={failure} reading={reading} retry={read} />}
+      {!options && !failure && <p className="spec-names-source">正在读取候选名称…</p>}
       {options && (
         <p className="spec-names-source">
           候选名称：{options.source || '来源未注明'}。请以平台实际选项为准。

@@ -71,7 +71,7 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
                   <td className="sku-tick" title={row.issues || undefined}>
                     <input
                       type="checkbox"
-                      aria-label={`选择-${id}`}
+                      aria-label={`选择第${row.number}个SKU`}
                       data-sku-id={id}
                       checked={ticked.has(id)}
                       disabled={!editable}
@@ -79,7 +79,9 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
                         select(ticked.has(id) ? selected.filter(other => other !== id) : [...selected, id])
                       }
                     />
-                    {row.issues && <span className="sku-issue" role="img" aria-label={row.issues} />}
+                    <span className="sku-number" data-marked={row.issues !== '' || undefined}>
+                      {row.number}
+                    </span>
                   </td>
                   <SkuCells
                     item={item}

@@ -3,15 +3,19 @@ import { useTypedText } from '../../kit/typed-text.ts';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   sku: string;
+  /** The number with which hints name the SKU. */
+  number: number;
   /** Part of the field's name for screen readers. Enter goes to the next field with the same column. */
   column: string;
   value: string;
+  /** What is wrong with the value. */
+  mark?: string;
   /** Saves the typed text, or throws when it isn't allowed. */
   send(text: string): void;
 }
 
 /** A text field of the table. It is a plain input, because a full table has hundreds of them. */
-export function TextCell({ sku, column, value, send, ...input }: Props) {
+export function TextCell({ sku, number, column, value, mark, send, ...input }: Props) {
   const refused = useRef(false);
   const typed = useTypedText({
     value,
@@ -22,24 +26,40 @@ export function TextCell({ sku, column, value, send, ...input }: Props) {
     },
     insteadOfCells: '请用下方的“从表格批量添加SKU”',
   });
+  // While the seller types, the mark would be about the old value.
+  const shownMark = typed.value === value ? mark : undefined;
   return (
-    <input
-      className="sku-field"
-      aria-label={`${column}-${sku}`}
-      data-sku-id={sku}
-      data-column={column}
-      autoComplete="off"
-      spellCheck={false}
-      {...input}
-      {...typed}
-      onKeyDown={event => {
-        refused.current = false;
-        typed.onKeyDown(event);
-        const entered = event.key === 'Enter' && !event.nativeEvent.isComposing;
-        if (entered && !refused.current) goDown(event.currentTarget);
-      }}
-    />
+    <>
+      <input
+        className="sku-field"
+        aria-label={`${column}-${sku}`}
+        aria-description={describedCell(number, shownMark)}
+        data-sku-id={sku}
+        data-column={column}
+        data-marked={shownMark && true}
+        autoComplete="off"
+        spellCheck={false}
+        {...input}
+        {...typed}
+        onKeyDown={event => {
+          refused.current = false;
+          typed.onKeyDown(event);
+          const entered = event.key === 'Enter' && !event.nativeEvent.isComposing;
+          if (entered && !refused.current) goDown(event.currentTarget);
+        }}
+      />
+      {shownMark && (
+        <span className="sku-mark" aria-hidden="true">
+          {shownMark}
+        </span>
+      )}
+    </>
   );
+}
+
+/** What a screen reader adds to the name of a field: its SKU, and what is wrong with it. */
+export function describedCell(number: number, mark = ''): string {
+  return `第${number}个SKU${mark && `，${mark}`}`;
 }
 
 /** Goes to the same column of the next row, as in a spreadsheet. */
