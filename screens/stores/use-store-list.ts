@@ -5,7 +5,7 @@ import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { STEP_LIMIT } from '../kit/time-limit.ts';
+import { SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
@@ -47,7 +47,7 @@ export function useStoreList() {
   const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
   /** Reads the store table itself. Only this finds stores that were just added there. */
   const syncStores = useCallback(
-    () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
+    () => readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT)),
     [readStores],
   );
 
