@@ -1,5 +1,6 @@
 import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
@@ -119,7 +120,7 @@ interface FailureAlertProps {
 function FailureAlert({ failure, showDetail }: FailureAlertProps) {
   return (
     <Alert
-      type="error"
+      type={leavesDoubt(failure.detail) ? 'warning' : 'error'}
       showIcon
       title={failure.text}
       description={
