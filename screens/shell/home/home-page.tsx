@@ -2,12 +2,13 @@ import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from
 import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
 import { Card } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
-import type { Status } from '../status.ts';
+import { IDLE_STATUS, type Status } from '../status.ts';
 import './home.css';
 
 const FailedState = onDemand(async () => (await import('../../kit/page/states-with-button.tsx')).FailedState);
@@ -42,19 +43,26 @@ const COUNTERS: readonly Counter[] = [
 ];
 
 /** How the last runs ended, and what is being done now. */
-export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
+export function HomePage({ event }: { event: Status }) {
+  const { stage, message, progress } = event;
   /** Null until they were read. Zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
   const [failure, setFailure] = useState('');
+  const [reads] = useState(onlyNewest);
   const read = useCallback(async () => {
+    const isNewest = reads.begin();
     try {
-      setRuns((await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT)) ?? []);
+      const runs = await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT);
+      if (!isNewest()) return;
+      setRuns(runs ?? []);
       setFailure('');
     } catch (failure) {
-      setFailure(failureText(failure));
+      if (isNewest()) setFailure(failureText(failure));
     }
   }, []);
-  useEffect(() => void read(), [read]);
+  // The page may stay open while products are published. Then these are no longer the last runs.
+  const idle = event === IDLE_STATUS;
+  useEffect(() => void read(), [read, idle]);
 
   /** All four counters are about these runs. There may be more. */
   const total = runs?.length ?? 0;
