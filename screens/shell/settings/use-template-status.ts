@@ -58,7 +58,6 @@ export function useTemplateStatus() {
           setStatus(answer);
           setBusy(false);
         } else void read();
-        return { ok: true };
       } catch (error) {
         const failed = describe(error);
         void read(leavesDoubt(failed.detail) ? { ...failed, text: UPGRADE_IN_DOUBT } : failed);
