@@ -7,6 +7,7 @@ import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { LoginRequest, StoreRecord } from '../../contract/stores.ts';
 import { clearCommandCache } from '../kit/cache.ts';
 import { typeInto } from '../kit/test-typing.ts';
+import { fireWindowEvent } from '../kit/window-events.ts';
 import { StoresPage } from './stores-page.tsx';
 
 const SHOP = { platform_id: '11', platform_name: '一号店' };
@@ -184,6 +185,8 @@ test('the list is read when the page comes on show, and a missing connection is 
   await click('刷新识别');
   assert.deepEqual([rows().length, toasts.length], [0, 1]);
   assert.ok(button('去设置'));
+  await act(async () => fireWindowEvent('feishu-settings-changed'));
+  assert.equal(button('去设置'), undefined);
 
   syncedList = async () => Promise.reject(new Error('店铺表正忙'));
   await click('刷新识别');

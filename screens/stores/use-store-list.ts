@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
@@ -7,6 +7,7 @@ import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
+import { onWindowEvent } from '../kit/window-events.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
 export function useStoreList() {
@@ -43,6 +44,16 @@ export function useStoreList() {
       if (isNewest()) setReading(false);
     }
   }, []);
+
+  // What failed with the last connection says nothing about the new one.
+  useEffect(
+    () =>
+      onWindowEvent('feishu-settings-changed', () => {
+        setSetupRequired(false);
+        setFailure('');
+      }),
+    [],
+  );
 
   const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
   /** Reads the store table itself. Only this finds stores that were just added there. */
