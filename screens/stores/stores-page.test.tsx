@@ -170,6 +170,22 @@ test('a store is put into a group', async () => {
   assert.deepEqual(toasts, ['店铺分组已保存']);
 });
 
+test('new stores appear, whatever the seller does until they are found', async () => {
+  const table = Promise.withResolvers<StoreRecord[]>();
+  syncedList = () => table.promise;
+  await show();
+  await click('刷新识别');
+  await click('分组', row(0));
+  await typeInto(document.querySelector('input[maxlength="30"]') as HTMLInputElement, '收纳');
+  await click('保存');
+  await show(false);
+  await show();
+  list = syncedList;
+  table.resolve([...STORES, { record_id: 'd', name: '新店' }]);
+  await settle();
+  assert.equal(rows().length, 4);
+});
+
 test('the list is read when the page comes on show, and a missing connection is said in its place', async () => {
   const reads = () => sent.filter(([type]) => type === 'stores.list').length;
   await show();

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
@@ -19,6 +19,8 @@ export function useStoreList() {
   /** Why the last read has failed. Empty when it hasn't. */
   const [failure, setFailure] = useState('');
   const [reads] = useState(onlyNewest);
+  const lastRead = useRef(Promise.resolve());
+  const lastSync = useRef(Promise.resolve());
 
   const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
     const isNewest = reads.begin();
@@ -55,20 +57,29 @@ export function useStoreList() {
     [],
   );
 
-  const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
+  const loadStores = useCallback(async () => {
+    // Otherwise, this read would take the place of the one that finds new stores.
+    await lastSync.current;
+    lastRead.current = readStores(() => cachedInvoke('stores.list'));
+    await lastRead.current;
+  }, [readStores]);
+
   /** Reads the store table itself. Only this finds stores that were just added there. */
-  const syncStores = useCallback(
-    () => readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT)),
-    [readStores],
-  );
+  const syncStores = useCallback(() => {
+    lastSync.current = readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT));
+    lastRead.current = lastSync.current;
+    return lastSync.current;
+  }, [readStores]);
 
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
-    reads.dropOpen();
-    setReading(false);
-    setStores(
-      stores =>
-        stores?.map(store => (store.record_id === recordId ? { ...store, ...change } : store)) ?? null,
-    );
+    const apply = () =>
+      setStores(
+        stores =>
+          stores?.map(store => (store.record_id === recordId ? { ...store, ...change } : store)) ?? null,
+      );
+    apply();
+    // A read that is still open may not know the change yet.
+    void lastRead.current.then(apply);
   }, []);
 
   return { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore };
