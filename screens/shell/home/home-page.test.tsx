@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { IDLE_STATUS, nextStatus } from '../status.ts';
 import { HomePage } from './home-page.tsx';
 
-test('the runs are counted again when the work has ended', async () => {
+test('the runs are counted again while products are published', async () => {
   let runs = [{ status: '已发布' }];
   Object.assign(window, { listingApp: { invoke: async () => runs } });
   const place = document.getElementById('root') as HTMLElement;
@@ -15,9 +15,8 @@ test('the runs are counted again when the work has ended', async () => {
 
   await show();
   assert.deepEqual(counts(), ['1', '1', '0', '0']);
-  await show(nextStatus(IDLE_STATUS, { stage: '提交上架' }));
   runs = [{ status: '发布失败' }, { status: '待确认' }, ...runs];
-  await show();
+  await show(nextStatus(IDLE_STATUS, { stage: '提交上架' }));
   assert.deepEqual(counts(), ['3', '1', '1', '1']);
   await act(async () => root.unmount());
 });

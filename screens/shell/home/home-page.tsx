@@ -8,10 +8,12 @@ import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
-import { IDLE_STATUS, type Status } from '../status.ts';
+import type { Status } from '../status.ts';
 import './home.css';
 
-const FailedState = onDemand(async () => (await import('../../kit/page/states-with-button.tsx')).FailedState);
+const loadStates = () => import('../../kit/page/states-with-button.tsx');
+const FailedState = onDemand(async () => (await loadStates()).FailedState);
+const FailedNotice = onDemand(async () => (await loadStates()).FailedNotice);
 
 interface Counter {
   tone: string;
@@ -43,8 +45,7 @@ const COUNTERS: readonly Counter[] = [
 ];
 
 /** How the last runs ended, and what is being done now. */
-export function HomePage({ event }: { event: Status }) {
-  const { stage, message, progress } = event;
+export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
   /** Null until they were read. Zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
   const [failure, setFailure] = useState('');
@@ -60,16 +61,15 @@ export function HomePage({ event }: { event: Status }) {
       if (isNewest()) setFailure(failureText(failure));
     }
   }, []);
-  // The page may stay open while products are published. Then these are no longer the last runs.
-  const idle = event === IDLE_STATUS;
-  useEffect(() => void read(), [read, idle]);
+  // The page may stay open while products are published. With each step, a run may have begun or ended.
+  useEffect(() => void read(), [read, stage]);
 
   /** All four counters are about these runs. There may be more. */
   const total = runs?.length ?? 0;
 
   return (
     <div className="page">
-      {failure ? (
+      {failure && !runs ? (
         <section className="panel run-counters-failed">
           <Suspense>
             <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
@@ -110,6 +110,11 @@ export function HomePage({ event }: { event: Status }) {
           </div>
         </div>
       </Card>
+      {failure && runs && (
+        <Suspense>
+          <FailedNotice title="运行记录暂时没有更新" reason={failure} retry={read} />
+        </Suspense>
+      )}
     </div>
   );
 }
