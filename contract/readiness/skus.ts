@@ -27,12 +27,34 @@ export interface SkuIssues {
 
 /** The formal check uses the same texts, so that each of them is shown only once. */
 export const SKU_FAULTS = {
-  specs: '规格名称或规格值未填',
   image: '缺少对应图片',
   price: '价格必须大于0，最多两位小数',
   lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
   repeated: '规格组合重复',
 };
+
+const SPECS = [
+  { name: 'spec1', value: 'value1', label: '规格一' },
+  { name: 'spec2', value: 'value2', label: '规格二' },
+] as const;
+
+/** The spec names that nobody has chosen although the SKUs need them: one fault for all SKUs together. */
+export function missingSpecNames(form: DraftForm): string[] {
+  const skus = rowsOf(form.skus);
+  return SPECS.filter(({ name, value }) => {
+    if (trimmed(form[name])) return false;
+    // Only a product with a single SKU needs no specs.
+    const needed = name === 'spec1' && (skus.length > 1 || trimmed(form.spec2) !== '');
+    return needed || skus.some(sku => trimmed(sku[value]) !== '');
+  }).map(({ label }) => `${label}名称`);
+}
+
+/** The specs that have a name, but no value in this SKU. */
+export function emptySpecs(sku: SkuRow, form: DraftForm) {
+  return SPECS.filter(({ name, value }) => trimmed(form[name]) && !trimmed(sku[value])).map(
+    ({ value, label }) => ({ field: value, fault: `${label}没有填写` }),
+  );
+}
 
 /** How a fault names its SKU. */
 export function skuTitle(sku: SkuRow, index: number): string {
@@ -49,11 +71,12 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
     const { id = '', price, image, code } = sku;
     const stock = stockOf(sku);
     const issues: CheckIssue[] = [];
-    const marks = emptyValues(sku, form);
+    const marks: SkuIssues['marks'] = {};
     const add = (kind: IssueKind, text: string, field: SkuField, mark: string) => {
       issues.push({ kind, target: 'sku', message: `${skuTitle(sku, index)}：${text}`, sku_id: id });
       marks[field] ??= mark;
     };
+    for (const { field, fault } of emptySpecs(sku, form)) add('缺失', fault, field, '未填写');
     if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
     if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price, 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)
@@ -75,15 +98,15 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   const found = builderSkuIssues(item).flatMap(({ issues }) => issues);
   const hints: CheckIssue[] = [];
   const issues: string[] = [];
-  const addHint = (message: string, sku_id?: string) => {
+  const addHint = (message: string) => {
     issues.push(message);
-    hints.push({ kind: '缺失', target: 'sku', message, sku_id });
+    hints.push({ kind: '缺失', target: 'sku', message });
   };
   if (skus.length === 0) addHint('SKU：没有填写');
+  for (const name of missingSpecNames(item.form)) addHint(`${name}：没有选择`);
   for (const [index, sku] of skus.entries()) {
     const name = `第${index + 1}个SKU`;
-    if (!fitsSpecNames(sku, item.form, skus.length))
-      addHint(`${skuTitle(sku, index)}：${SKU_FAULTS.specs}`, sku.id);
+    issues.push(...emptySpecs(sku, item.form).map(({ fault }) => name + fault));
     if (!hasPrice(sku)) issues.push(`${name}价格无效`);
     if (sku.stock === 0) issues.push(`${name}库存为0`);
     const stock = stockOf(sku);
@@ -95,23 +118,6 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   if (issues.length > 0) return { status: 'blocked', issues, hints };
   const warned = !warningsPassed && found.some(({ kind }) => kind === '预警');
   return { status: warned ? 'warning' : 'ready', issues, hints };
-}
-
-/** Marks the values that the SKU still needs. The section lists them as one issue. */
-function emptyValues(sku: SkuRow, { spec1, spec2 }: DraftForm): SkuIssues['marks'] {
-  const isEmpty = (name: unknown, value: unknown) => trimmed(name) !== '' && trimmed(value) === '';
-  return {
-    ...(isEmpty(spec1, sku.value1) && { value1: '未填写' }),
-    ...(isEmpty(spec2, sku.value2) && { value2: '未填写' }),
-  };
-}
-
-/** A SKU needs a value for each spec name, and a spec name for each value. */
-export function fitsSpecNames(sku: SkuRow, { spec1, spec2 }: DraftForm, count: number): boolean {
-  const [first, second] = [trimmed(spec1) !== '', trimmed(spec2) !== ''];
-  if (first !== (trimmed(sku.value1) !== '') || second !== (trimmed(sku.value2) !== '')) return false;
-  // Only a product with a single SKU needs no specs.
-  return first || (count === 1 && !second);
 }
 
 function hasPrice({ price }: SkuRow): boolean {

@@ -10,7 +10,7 @@ const PAGE = `
     <div data-attribute-name="材质"><input id="material"></div>
     <details><div data-attribute-name='a"b'><input id="attribute"></div></details>
   </div></details>
-  <div id="builder-edit-sku"><input id="spec">
+  <div id="builder-edit-sku"><input id="spec" aria-label="规格一名称"><input id="spec2" aria-label="规格二名称">
     <table><tr id="builder-edit-sku-7" data-sku-id="7">
       <td><input type="checkbox" data-sku-id="7"></td>
       <td><input id="value" data-sku-id="7" data-column="规格一"></td>
@@ -37,7 +37,8 @@ test('a hint leads to its field, and opens the sections around it', () => {
   assert.equal(focused('sku', { sku_id: 'gone', message: '' }), 'spec');
   // A value can't be typed before its spec has a name.
   document.querySelector('#value')?.setAttribute('disabled', '');
-  assert.equal(focused('sku', sku('规格名称或规格值未填')), 'spec');
+  assert.equal(focused('sku', sku('规格一没有填写')), 'spec');
+  assert.equal(focused('sku', { message: '规格二名称：没有选择' }), 'spec2');
   assert.equal(focused('target', { message: '发布日期：没有填写' }), 'date');
   assert.equal(focused('target', { message: '目标店铺：没有选择' }), 'stores');
   assert.equal(focused('category', { message: '还没有选择三级类目' }), 'category3');

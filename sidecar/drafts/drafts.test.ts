@@ -86,7 +86,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     [
       { skus: [sku('红', { value1: '', price: 0, stock: 1.5, image: 'gone' })] },
       [
-        '第1个SKU（默认规格）：规格名称或规格值未填',
+        '第1个SKU（默认规格）：规格一没有填写',
         '第1个SKU（默认规格）：价格必须大于0，最多两位小数',
         '第1个SKU（默认规格）：库存必须是不小于0的整数',
         '第1个SKU（默认规格）：缺少对应图片',
@@ -105,6 +105,7 @@ test('a check names every fault in the words of the page, and only warnings can 
       ['第1个SKU（红）：规格组合重复', '第2个SKU（红）：规格组合重复'],
     ],
     [{ spec1: '', skus: [sku('红', { value1: '' })] }, []],
+    [{ spec1: '', skus: [sku('红'), sku('蓝')] }, ['规格一名称：没有选择']],
     [
       { skus: [sku('红', { code: 'A', price: 2.5 }), sku('蓝', { code: 'A' })] },
       [],

@@ -14,7 +14,13 @@ import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { usableImages } from '../../contract/readiness/images.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
-import { fitsSpecNames, SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
+import {
+  emptySpecs,
+  missingSpecNames,
+  SKU_FAULTS,
+  skuTitle,
+  valuesKey,
+} from '../../contract/readiness/skus.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -110,6 +116,7 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
   if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
   if (skus.length > MOST_SKUS)
     faults.push(error('SKU', `最多${MOST_SKUS}个，现在有${skus.length}个`, '删除多余的SKU，或分成多个商品'));
+  for (const name of missingSpecNames(form)) faults.push(error(name, '没有选择', '选择规格名称'));
   return faults;
 }
 
@@ -145,8 +152,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     /** Names the store when the wrong value is the store's own, not the SKU's. */
     const place = (value: unknown) => (value === undefined ? name : `${name}在“${store?.name}”`);
 
-    if (!fitsSpecNames(sku, form, skus.length))
-      faults.push(error('SKU规格', SKU_FAULTS.specs, '选择规格名称并填写规格值', name));
+    for (const { fault } of emptySpecs(sku, form)) faults.push(error('SKU规格', fault, '填写规格值', name));
     const badValue = [sku.value1, sku.value2]
       .map(value => refusalOf(typedSpecValue, trimmed(value)))
       .find(Boolean);
