@@ -19,6 +19,7 @@ import {
 import { focusBuilderField } from './focus-field.ts';
 import { HOW_IT_WORKS } from './notices.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
+import { RunButton } from './run-button.tsx';
 import './check-card.css';
 
 type Shown = Pick<EditorState, 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {
@@ -59,24 +60,23 @@ export const CheckCard = memo((props: Props) => {
           >
             保存方案
           </ActionButton>
-          <ActionButton
+          <RunButton
             uiRole="functional"
             icon={<CheckSquareOutlined />}
             disabled={!editable}
-            onClick={() => void editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
+            run={() => editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
           >
             检查填写
-          </ActionButton>
-          <ActionButton
+          </RunButton>
+          <RunButton
             type="primary"
             uiRole="primary"
             icon={<SendOutlined />}
-            loading={busy}
             disabled={busy}
-            onClick={() => void listing.createAndStart()}
+            run={listing.createAndStart}
           >
             {MAIN_ACTIONS[draft.state]}
-          </ActionButton>
+          </RunButton>
         </>
       }
     >
@@ -118,14 +118,13 @@ function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { 
       <ul className="check-card-steps">
         {steps.map(({ label, purpose, open, take }) => (
           <li key={purpose}>
-            <ActionButton
+            <RunButton
               disabled={busy || !open}
               disabledReason={busy ? undefined : '商品还没有到这一步，或已经完成'}
-              loading={busy && open}
-              onClick={() => void take()}
+              run={take}
             >
               {label}
-            </ActionButton>
+            </RunButton>
             <span>{purpose}</span>
           </li>
         ))}
