@@ -109,7 +109,8 @@ test('a read without an answer ends with a warning', async () => {
   assert.equal(rules.refreshing, true);
   await pass(60_000);
   assert.equal(rules.refreshing, false);
-  assert.match(rules.state.schema.warnings.join(), /超时/);
+  // Both are still unread.
+  assert.match(rules.state.schema.warnings.join(), /类目属性没有读取成功.*平台属性没有读取成功：.*超时/);
 });
 
 test('a fresh read is refused when it was for another store or category', async t => {

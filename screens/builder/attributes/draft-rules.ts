@@ -12,12 +12,13 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { useAttributeRules } from './attribute-rules.ts';
+import { READ_FAILED, useAttributeRules } from './attribute-rules.ts';
 import { categoryPatch } from './category-path.tsx';
 
 const PAUSE_MS = 600;
 /** The marketplace is read in the store's browser, page by page. */
-const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '平台属性读取超时，请稍后重新读取。' };
+const PLATFORM_LIMIT = { ...STEP_LIMIT, unanswered: '等待超时，请稍后重新读取。' };
+const REFRESH_FAILED = '平台属性没有读取成功：';
 const SCOPE_CHANGED = '读取期间店铺或类目有改动，请重新读取平台属性。';
 
 /** The marketplace's rules for a draft's store and category, and the ways to read or confirm them. */
@@ -88,8 +89,9 @@ export function useDraftRules(item: Draft, change: ChangeForm) {
       });
     } catch (failure) {
       const text = userErrorText(failure);
-      // The rules on screen are still right, so the seller can go on with them.
-      if (unchanged()) setRules(scope, { ...schema, warnings: [text] });
+      // The rules on screen are still right, or still unread, so the seller can go on as before.
+      const unread = schema.warnings.filter(warning => warning === READ_FAILED);
+      if (unchanged()) setRules(scope, { ...schema, warnings: [...unread, REFRESH_FAILED + text] });
       else if (latest.current) void message.warning(text);
     } finally {
       setRefreshing(false);
