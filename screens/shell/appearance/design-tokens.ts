@@ -64,6 +64,11 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
         primaryColor: colors.onPrimary,
         colorPrimary: colors.primary,
         colorPrimaryHover: colors.primaryHover,
+        // The same for a usual button under the pointer, which would look like one that deletes.
+        defaultHoverColor: colors.text,
+        defaultHoverBorderColor: 'var(--ui-focus)',
+        defaultActiveColor: colors.text,
+        defaultActiveBorderColor: 'var(--ui-focus)',
       },
       Table: {
         headerBg: colors.panel,
