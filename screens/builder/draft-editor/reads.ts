@@ -3,6 +3,7 @@ import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts'
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -11,16 +12,19 @@ import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 /** Reads drafts and stores from the sidecar and shows them. */
 export function createReads({ facts, change }: FactStore) {
+  const listReads = onlyNewest();
   return { accept, open, read, reread, create, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
+    const isNewest = listReads.begin();
     try {
       const records = await invokeInBackground('builder.list');
+      if (!isNewest()) return;
       change({ records, recordsFailure: '' });
       const { draft } = facts();
       if (draft && !records.some(({ id }) => id === draft.id)) await reread(draft);
     } catch (failure) {
-      change({ recordsFailure: userErrorText(failure) });
+      if (isNewest()) change({ recordsFailure: userErrorText(failure) });
     }
   }
 
