@@ -6,10 +6,12 @@ import { DRAFT_GONE, leavesDoubt, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } fro
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
+import { shortTime } from '../kit/short-time.ts';
 import { readStored } from '../kit/storage.ts';
 import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { RunButton } from './run-button.tsx';
 import './notices.css';
 
 /** Holds the id of the draft that a product plan sent here for review. */
@@ -191,18 +193,11 @@ function LongWait({ busy }: Pick<EditorState, 'busy'>) {
         type="info"
         showIcon
         title="还在处理，请稍候"
-        description="可以先去其他页面，回来后会显示最新结果。"
+        description="可以先去其他页面；没有做完的步骤，回来后可以继续。"
       />
     )
   );
 }
-
-const LOST_AT = new Intl.DateTimeFormat('zh-CN', {
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-});
 
 /** Offers to restore edits that an earlier visit could not save. */
 export const LostEdits = memo(
@@ -213,7 +208,7 @@ export const LostEdits = memo(
         type="warning"
         showIcon
         title="上次离开时有修改没来得及保存"
-        description={`${LOST_AT.format(lostEdits.at)}的修改还留在本机。恢复后如不合适，可以撤销。`}
+        description={`${shortTime(lostEdits.at)}的修改还留在本机。恢复后如不合适，可以撤销。`}
         action={
           <>
             <ActionButton
@@ -234,7 +229,7 @@ export const LostEdits = memo(
 );
 
 const NEXT_STEPS: Partial<Record<DraftState, string>> = {
-  syncing: '上次创建没有完成。继续时会先核对远端记录，不会重复创建。',
+  syncing: '上次创建没有完成。继续时会先核对，不会重复创建。',
   created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
   ready: '已在上架列表中。继续后转到上架任务开始执行。',
 };
@@ -267,15 +262,14 @@ export const ContinueNotice = memo(
                 复制为新商品
               </ActionButton>
             )}
-            <ActionButton
+            <RunButton
               uiRole="functional"
               icon={<ArrowRightOutlined />}
-              loading={busy}
               disabled={busy}
-              onClick={() => void listing.createAndStart()}
+              run={listing.createAndStart}
             >
               继续
-            </ActionButton>
+            </RunButton>
           </>
         }
       />

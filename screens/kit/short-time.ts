@@ -1,7 +1,7 @@
 import dayjs from 'dayjs';
 
-/** Such as 3月7日 09:05. */
-export function shortTime(text: string): string {
-  const time = dayjs(text);
+/** Such as 3月7日 09:05. A number counts milliseconds since the epoch. */
+export function shortTime(at: string | number): string {
+  const time = dayjs(at);
   return time.isValid() ? time.format('M月D日 HH:mm') : '时间未知';
 }
