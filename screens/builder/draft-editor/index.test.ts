@@ -445,6 +445,17 @@ test('a deleted draft leaves nothing behind, even when its save has no answer', 
   await pass(30_000);
   assert.equal(editor.state().saveFailure, '');
   assert.equal(localStorage.length, 0);
+
+  const unanswered = await open('b');
+  answers['builder.delete'] = ({ id }: { id: string }) => {
+    delete stored[id];
+    return never();
+  };
+  void unanswered.deleteDraft();
+  await pass();
+  await pass(30_000);
+  const { draft, error, saveFailure } = unanswered.state();
+  assert.deepEqual([draft, error, saveFailure], [null, '', '']);
 });
 
 test('without Feishu or the remembered draft, the page says so and the rest works', async () => {
@@ -492,4 +503,11 @@ test('a list that cannot be read again keeps what it had', async () => {
   const { records, recordsFailure, stores, storesFailure } = editor.state();
   assert.deepEqual([records?.length, recordsFailure], [2, '数据库正忙']);
   assert.deepEqual([stores?.length, storesFailure], [1, '数据库正忙']);
+
+  answers['builder.list'] = never;
+  void editor.refreshRecords();
+  answers = {};
+  await editor.refreshRecords();
+  await pass(30_000);
+  assert.equal(editor.state().recordsFailure, '');
 });

@@ -14,7 +14,7 @@ import { createActionRunner } from './actions.ts';
 import { createCheck } from './check.ts';
 import { fieldsChangedSince, forgetEdits, forgetOffer, keepEdits, withLostEdits } from './lost-edits.ts';
 import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, replaceNewer } from './questions.ts';
-import { createReads, isGone } from './reads.ts';
+import { createReads, isDeleted, isGone } from './reads.ts';
 import { createSaves } from './saves.ts';
 import {
   type ChangeForm,
@@ -159,8 +159,8 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     const { id } = openedDraft(facts());
     if (!(await ask(DELETE_DRAFT))) return;
     await run(async () => {
-      await invokeInBackground('builder.delete', { id }).catch(failure => {
-        if (!isGone(failure)) throw failure;
+      await invokeInBackground('builder.delete', { id }).catch(async failure => {
+        if (!isGone(failure) && !(await isDeleted(id))) throw failure;
       });
       change({ ...NO_DRAFT, deleted: true });
       forgetEdits(id);

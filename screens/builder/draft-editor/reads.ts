@@ -120,6 +120,11 @@ export function createReads({ facts, change }: FactStore) {
   }
 }
 
+/** Whether the draft is gone, when the answer to its deletion was lost. */
+export function isDeleted(id: string): Promise<boolean> {
+  return invokeInBackground('builder.get', { id }).then(() => false, isGone);
+}
+
 export function isGone(failure: unknown): boolean {
   return failureText(failure).includes(DRAFT_GONE);
 }
