@@ -169,7 +169,9 @@ function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderS
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;
   if (checkCurrent) return checkOutcome(check);
-  const found = check.errors.length > 0 ? `。上次提到：${check.errors.join('；')}` : '';
+  // The page itself finds what is wrong with a SKU, and knows when it was corrected.
+  const others = check.errors.filter(error => !/^第\d+个SKU/.test(error));
+  const found = others.length > 0 ? `。上次提到：${others.join('；')}` : '';
   return { kind: 'warning', text: `上次检查后内容有变化${found}` };
 }
 
