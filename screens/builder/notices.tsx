@@ -75,7 +75,7 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
   const { error, saveFailure, draft, opening } = state;
   return (
     <div className="builder-failures">
-      <LongWait busy={state.busy} />
+      <LongWait busy={state.busy} message={state.message} />
       {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
       <StoresFailure state={state} editor={editor} />
       {/* Without a draft, the middle of the page says so. */}
@@ -173,30 +173,33 @@ function SaveFailureActions({ saveFailure, editor }: Shown<'saveFailure'>) {
   );
 }
 
-const LONG_WAIT_MS = 20_000;
+/** How long an action runs before the page says more about it, in milliseconds. */
+const LONG_WAITS = {
+  work: {
+    after: 20_000,
+    title: '还在处理，请稍候',
+    text: '可以先去其他页面；没有做完的步骤，回来后可以继续。',
+  },
+  /** Only the import of images has neither a time limit nor a message. It may still wait for the seller's choice. */
+  images: {
+    after: 35_000,
+    title: '图片还没有导入',
+    text: '选择窗口还开着时，请先在那里选好。图片多时，导入要等一会儿。',
+  },
+};
 
-/** Says that the seller can leave the page while a long action runs. */
-function LongWait({ busy }: Pick<EditorState, 'busy'>) {
+function LongWait({ busy, message }: Pick<EditorState, 'busy' | 'message'>) {
+  const { after, title, text } = LONG_WAITS[message?.kind === 'loading' ? 'work' : 'images'];
   const [long, setLong] = useState(false);
   useEffect(() => {
     if (!busy) return;
-    const timer = setTimeout(() => setLong(true), LONG_WAIT_MS);
+    const timer = setTimeout(() => setLong(true), after);
     return () => {
       clearTimeout(timer);
       setLong(false);
     };
-  }, [busy]);
-  return (
-    long && (
-      <Alert
-        className="builder-notice"
-        type="info"
-        showIcon
-        title="还在处理，请稍候"
-        description="可以先去其他页面；没有做完的步骤，回来后可以继续。"
-      />
-    )
-  );
+  }, [busy, after]);
+  return long && <Alert className="builder-notice" type="info" showIcon title={title} description={text} />;
 }
 
 /** Offers to restore edits that an earlier visit could not save. */
