@@ -30,7 +30,7 @@ export function importImages<R>(
 ): Promise<R> {
   if (paths.length > MOST_IMAGES)
     throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`, 'too_many_images');
-  return copyFiles(paths, readCheckedImage, folder, save);
+  return copyFiles(paths, path => readCheckedImage(path, paths.length), folder, save);
 }
 
 /** The same for images that already belong to a draft. */
@@ -81,22 +81,25 @@ function unwritable(error: unknown): never {
 }
 
 /** Refuses damaged images. Only decoding shows whether an image is complete. */
-async function readCheckedImage(path: string): Promise<FoundImage> {
-  const name = basename(path);
+async function readCheckedImage(path: string, count: number): Promise<FoundImage> {
+  const refuseImage = (reason: string, code: string) => {
+    const others = count > 1 ? `。这次的 ${count} 张图片都没有添加` : '';
+    return refuse(`图片“${basename(path)}”${reason}${others}`, code);
+  };
   const unreadable = () => {
-    throw refuse(`图片“${name}”无法读取，请确认文件仍在原处`, 'unreadable_image');
+    throw refuseImage('无法读取，请确认文件仍在原处', 'unreadable_image');
   };
   const { size } = await stat(path).catch(unreadable);
   if (size > LARGEST_IMAGE) {
     const megabytes = Math.ceil((size / MEGABYTE) * 10) / 10;
     const most = LARGEST_IMAGE / MEGABYTE;
-    throw refuse(`图片“${name}”超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
+    throw refuseImage(`超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
   }
   const bytes = await readLimited(path, LARGEST_IMAGE).catch(unreadable);
   const picture = await nativeImage.decode(bytes).catch(error => {
     if (!(error instanceof ImageError)) throw error;
-    if (error.reason === 'too-large') throw refuse(`图片“${name}”的尺寸过大，请缩小后再添加`, 'large_image');
-    throw refuse(`图片“${name}”已损坏，或不是图片，请换一张`, 'damaged_image');
+    if (error.reason === 'too-large') throw refuseImage('的尺寸过大，请缩小后再添加', 'large_image');
+    throw refuseImage('已损坏，或不是图片，请换一张', 'damaged_image');
   });
   return { bytes, picture };
 }

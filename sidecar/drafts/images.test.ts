@@ -141,7 +141,9 @@ test('a bad image among many is refused by name, and the draft keeps what it had
   for (const [name, write, message] of cases) {
     writeFileSync(join(folder, name), photo);
     write(join(folder, name));
-    await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), { message });
+    await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), {
+      message: `${message}。这次的 121 张图片都没有添加`,
+    });
     assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
     assert.deepEqual(readdirSync(kept), files);
     rmSync(join(folder, name));
