@@ -11,6 +11,9 @@ export interface FieldIssues {
   status: 'ready' | 'warning' | 'blocked';
 }
 
+/** The formal check uses the same text, so that the list of hints shows it only once. */
+export const ATTRIBUTE_MISSING = '必填，没有填写';
+
 const NO_SCHEMA: Schema = { fields: [], sources: [], warnings: [] };
 
 /** Judges category and attributes, also those of a product that has no draft yet. */
@@ -26,20 +29,26 @@ export function builderFieldIssues(
 
 /** Without the marketplace's own rules, category and attributes are never ready. */
 export function judgeCategory(form: DraftForm, { issues, status }: FieldIssues): Judgement {
-  const found: CheckIssue[] = [];
-  const add = (kind: IssueKind, message: string) => found.push({ kind, target: 'category', message });
-  if (!trimmed(form.category1)) add('缺失', '缺少一级类目');
-  if (!trimmed(form.category2)) add('缺失', '缺少二级类目');
-  // Some categories end with the second level.
-  else if (!trimmed(form.category3)) add('提醒', '还没有选择三级类目');
+  const found = missingCategories(form);
   const unfilled = rowsOf(form.attributes).find(({ name, value }) => !trimmed(name) || !trimmed(value));
   if (unfilled) found.push({ ...issue('缺失', '有属性的名称或内容未填'), attribute: unfilled.name ?? '' });
-  else if (status !== 'ready') add('建议', '平台属性与店铺类目仍待检查');
+  else if (status !== 'ready') found.push(issue('建议', '平台属性与店铺类目仍待检查'));
   return {
     status: found.some(({ kind }) => kind === '缺失') ? 'blocked' : status,
     issues: [...found, ...issues].map(({ message }) => message),
     hints: found,
   };
+}
+
+/** The levels that nobody has chosen yet. */
+export function missingCategories(form: DraftForm): CheckIssue[] {
+  const [first, second, third] = categoryNames(form).map(name => trimmed(name) !== '');
+  const found: CheckIssue[] = [];
+  if (!first) found.push(issue('缺失', '缺少一级类目'));
+  if (!second) found.push(issue('缺失', '缺少二级类目'));
+  // Some categories end with the second level.
+  else if (!third) found.push(issue('提醒', '还没有选择三级类目'));
+  return found;
 }
 
 function categoryIssues(
@@ -77,7 +86,7 @@ function attributeIssues({ attributes }: DraftForm, schema: Schema): CheckIssue[
 }
 
 function emptyIssues({ name, required, important }: AttributeDefinition, schema: Schema): CheckIssue[] {
-  if (schema.platform && required) return [issue('缺失', `缺少必填属性：${name}`, name)];
+  if (schema.platform && required) return [issue('缺失', `属性“${name}”：${ATTRIBUTE_MISSING}`, name)];
   if (schema.platform_rules && important) return [issue('提醒', `建议填写重要属性：${name}`, name)];
   return [];
 }

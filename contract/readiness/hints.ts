@@ -22,9 +22,18 @@ export function builderCheckHints(
   };
 
   const current = currentCheck({ check, checkCurrent });
-  for (const section of readiness.sections) section.hints.forEach(add);
+  for (const { key, hints: found } of readiness.sections)
+    for (const hint of found) {
+      // What the check refuses is more than the reminder that the page had for it.
+      if (key === 'formal') hints.set(hint.message, hint);
+      else add(hint);
+    }
   if (current) warningHints(current).forEach(add);
-  readiness.attributeIssues.forEach(replace);
+  for (const issue of readiness.attributeIssues) {
+    // The check also names the stores that require the attribute.
+    const message = [...hints.keys()].find(known => known.startsWith(issue.message)) ?? issue.message;
+    replace({ ...issue, message });
+  }
   const passed = hasPassed(current);
   for (const issue of builderSkuIssues(item).flatMap(({ issues }) => issues)) {
     // The check itself reports codes that are used twice, once for each code.

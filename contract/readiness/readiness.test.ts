@@ -223,7 +223,7 @@ test('what the check answers is shown once, and leads to the place that it speak
     '店铺“暖屿”的价格需要确认',
     '资质“质检报告”：没有图片',
     '属性“材质”：必填',
-    '主图：没有图片',
+    '缺少主图',
     '服务繁忙',
   ];
   const check = { ...PASSED, ok: false, errors };
@@ -241,6 +241,13 @@ test('what the check answers is shown once, and leads to the place that it speak
     ],
   );
   assert.deepEqual(readiness.sections.at(-1)?.issues, errors);
+
+  const required = '属性“材质”：必填，没有填写（“暖屿”要求）';
+  const unfilled = judge(draft({ attributes: [] }), { check: { ...PASSED, ok: false, errors: [required] } });
+  assert.deepEqual(
+    unfilled.hints.filter(({ kind }) => kind === '缺失').map(({ message, attribute }) => [message, attribute]),
+    [[required, '材质']],
+  );
 });
 
 test('category and attributes are only ready by the rules of the present store and category', () => {

@@ -69,7 +69,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     [{ store_ids: ['recstore01', 'recstore06'] }, ['店铺“山野户外”：已停用']],
     [{ publish_date: '' }, ['发布日期：没有填写']],
     [{ publish_date: '2026-03-01' }, ['发布日期：2026-03-01已经过去']],
-    [{ category3: '' }, ['商品类目：没有选完三级']],
+    [{ category3: '' }, ['还没有选择三级类目']],
     [{ category3: '置物架' }, ['商品类目：没有“家居日用 → 收纳整理 → 置物架”']],
     [{ attributes: [{ name: '材质', value: '' }] }, ['属性“材质”：必填，没有填写']],
     [

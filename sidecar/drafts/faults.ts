@@ -11,6 +11,7 @@ import {
   storeOffer,
 } from '../../contract/drafts.ts';
 import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
+import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { usableImages } from '../../contract/readiness/images.ts';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
@@ -83,9 +84,9 @@ function requiredByText(faults: Fault[]): string {
   return names.length > 0 ? `（${names.join('、')}要求）` : '';
 }
 
-/** The fault as one line of a list. */
+/** The fault as one line of a list. Some reasons name their field themselves. */
 export function faultText({ affected_field, reason }: Fault): string {
-  return `${affected_field}：${reason}`;
+  return reason.includes(affected_field) ? reason : `${affected_field}：${reason}`;
 }
 
 function storeFaults(id: string | undefined, store: Store | undefined): Fault[] {
@@ -107,11 +108,12 @@ function productFaults({ form, assets }: Draft, earliest: string, { categories }
   else if (publish_date < earliest)
     faults.push(error('发布日期', `${publish_date}已经过去`, '选择今天或以后的日期'));
   const category = categoryNames(form);
-  if (category.some(isBlank)) faults.push(error('商品类目', '没有选完三级', '选择到第三级类目'));
-  else if (!isCategory(category, categories))
+  const missing = missingCategories(form);
+  for (const { message } of missing) faults.push(error('类目', message, '选择到第三级类目'));
+  if (missing.length === 0 && !isCategory(category, categories))
     faults.push(error('商品类目', `没有“${category.join(' → ')}”`, '重新选择类目'));
   if (!assets.some(({ category }) => category === 'main'))
-    faults.push(error('主图', '没有图片', '上传至少一张主图'));
+    faults.push(error('主图', '缺少主图', '上传至少一张主图'));
   faults.push(...qualificationFaults(form, assets));
   if (skus.length === 0) faults.push(error('SKU', '没有填写', '添加至少一个SKU'));
   if (skus.length > MOST_SKUS)
@@ -135,7 +137,7 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
   return attributeFields(store)
     .filter(({ name, required }) => required && !filled.has(name))
     .map(({ name }) => ({
-      ...error('商品属性', '必填，没有填写', `填写“${name}”`, `属性“${name}”`),
+      ...error('商品属性', ATTRIBUTE_MISSING, `填写“${name}”`, `属性“${name}”`),
       demanded_by: store?.name,
     }));
 }
