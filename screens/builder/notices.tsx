@@ -144,7 +144,7 @@ function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
           <p>
             {saveFailure.includes(DRAFT_GONE)
               ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
-              : '修改仍在页面上，可以接着填。改用已保存的内容后，点“撤销”还能找回这些修改。'}
+              : '修改仍在页面上，可以接着填。改用已保存的内容后，用“撤销上次整理或批量修改”可以找回。'}
           </p>
         </>
       }
