@@ -72,7 +72,8 @@ function Lines({ texts }: { texts: string[] }) {
 function storesText(ids: string[], stores: StoreRecord[]): string {
   const names = ids.map(id => {
     const store = stores.find(({ record_id }) => record_id === id);
-    return store ? storeLabel(store) : `${id}（配置未加载）`;
+    // A line ends between two stores, not inside a name.
+    return store ? storeLabel(store).replaceAll(' ', '\u00a0') : `${id}（配置未加载）`;
   });
   return `${ids.length} 家店铺：${names.join('、') || '未选择'}`;
 }
