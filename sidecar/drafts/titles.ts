@@ -32,7 +32,7 @@ export function suggestTitles(
     id: draft.id,
     titles,
     recommended: titles[0] ?? '',
-    notice: '根据现有标题和属性整理，使用前请核对是否与商品相符',
+    notice: '使用前请核对是否与商品相符',
   };
 }
 
