@@ -52,7 +52,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
       onCancel={close}
     >
       <div className="price-tool-preview">
-        <p>将修改 {shown.length} 个SKU的价格。</p>
+        {refused === 0 && <p>将修改 {shown.length} 个SKU的价格。</p>}
         {!current && <Alert type="warning" showIcon title="预览后有SKU的价格变了，请取消后重新预览。" />}
         {refused > 0 && (
           <Alert
