@@ -245,7 +245,9 @@ test('what the check answers is shown once, and leads to the place that it speak
   const required = '属性“材质”：必填，没有填写（“暖屿”要求）';
   const unfilled = judge(draft({ attributes: [] }), { check: { ...PASSED, ok: false, errors: [required] } });
   assert.deepEqual(
-    unfilled.hints.filter(({ kind }) => kind === '缺失').map(({ message, attribute }) => [message, attribute]),
+    unfilled.hints
+      .filter(({ kind }) => kind === '缺失')
+      .map(({ message, attribute }) => [message, attribute]),
     [[required, '材质']],
   );
 });
