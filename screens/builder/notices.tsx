@@ -140,7 +140,7 @@ function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
       title={inDoubt ? '最近的修改可能没有保存' : '最近的修改还没有保存'}
       description={
         <>
-          <p>{saveFailure}</p>
+          <p>{reasonOf(saveFailure)}</p>
           <p>
             {saveFailure.includes(DRAFT_GONE)
               ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
@@ -151,6 +151,12 @@ function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
       action={<SaveFailureActions saveFailure={saveFailure} editor={editor} />}
     />
   );
+}
+
+function reasonOf(saveFailure: string): string {
+  if (saveFailure.includes(DRAFT_GONE)) return '这条填写记录已经删除了。';
+  if (saveFailure.includes(REVISION_CONFLICT)) return '商品资料在别处改过，这里的修改不能直接保存。';
+  return saveFailure;
 }
 
 function SaveFailureActions({ saveFailure, editor }: Shown<'saveFailure'>) {
