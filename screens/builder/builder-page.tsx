@@ -2,7 +2,6 @@ import { UndoOutlined } from '@ant-design/icons';
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Draft } from '../../contract/drafts.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
@@ -25,8 +24,6 @@ import './builder.css';
 /** Whether the seller has unfolded the summary, in a window that has no place for it beside the cards. */
 const SUMMARY_UNFOLDED = 'builder.summary.unfolded';
 
-const NO_STORES: StoreRecord[] = [];
-
 interface Props {
   navigate: Navigate;
   leaveGuard: LeaveGuardSlot;
@@ -37,8 +34,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
   const [listing] = useState(() => createListing({ editor, ask, navigate }));
   const [unfolded, unfold] = useUnfolded();
-  const { draft, editable, busy, check, checkCurrent } = state;
-  const stores = state.stores ?? NO_STORES;
+  const { draft, stores, editable, busy, check, checkCurrent } = state;
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -60,7 +56,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
           <TargetBar
             records={state.records}
             recordsFailure={state.recordsFailure}
-            stores={state.stores}
+            stores={stores}
             storesFailure={state.storesFailure}
             readingStores={state.readingStores}
             draft={draft}

@@ -27,7 +27,7 @@ type Shown = Pick<EditorState, 'editable' | 'busy' | 'message' | 'check' | 'chec
 };
 
 interface Props extends Shown {
-  stores: StoreRecord[];
+  stores: StoreRecord[] | null;
   editor: DraftEditor;
   listing: Listing;
   /** Leads to the list of what is still open. */

@@ -7,7 +7,8 @@ import './plan-overview.css';
 
 interface Props {
   item: Draft;
-  stores?: StoreRecord[];
+  /** Null until they have been read. */
+  stores?: StoreRecord[] | null;
   check?: DraftCheck | null;
   checkCurrent?: boolean;
 }
@@ -15,7 +16,7 @@ interface Props {
 /** A summary of what will be created. */
 export function ListingPlanOverview({ item, stores = [], check, checkCurrent = false }: Props) {
   const { form } = item;
-  const { summary, sections } = ListingCheckSections(item, stores, { check, checkCurrent });
+  const { summary, sections } = ListingCheckSections(item, stores ?? [], { check, checkCurrent });
   const formal = sections.find(({ key }) => key === 'formal');
   const rows = [
     ['商品标题', form.title || '待填写'],
@@ -69,9 +70,10 @@ function Lines({ texts }: { texts: string[] }) {
   return <span title={text}>{text}</span>;
 }
 
-function storesText(ids: string[], stores: StoreRecord[]): string {
+function storesText(ids: string[], stores: StoreRecord[] | null): string {
+  if (!stores && ids.length > 0) return `${ids.length} 家店铺`;
   const names = ids.map(id => {
-    const store = stores.find(({ record_id }) => record_id === id);
+    const store = stores?.find(({ record_id }) => record_id === id);
     // A line ends between two stores, not inside a name.
     return store ? storeLabel(store).replaceAll(' ', '\u00a0') : `${id}（配置未加载）`;
   });

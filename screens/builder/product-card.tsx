@@ -19,7 +19,8 @@ import './product-card.css';
 
 interface Props {
   draft: Draft;
-  stores: StoreRecord[];
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
   editable: boolean;
   editor: DraftEditor;
 }
@@ -43,7 +44,7 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
             onState={editor.setAttributeState}
           />
         </RegionErrorBoundary>
-        <Freight store={stores.find(({ record_id }) => record_id === targetStores(form)[0])} />
+        <Freight id={targetStores(form)[0]} stores={stores} />
       </section>
 
       <section id="builder-edit-sku" aria-label="SKU">
@@ -102,13 +103,14 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
 }
 
 /** How the first target store sends its parcels. */
-function Freight({ store }: { store?: StoreRecord }) {
+function Freight({ id, stores }: Pick<Props, 'stores'> & { id?: string }) {
+  const store = stores?.find(({ record_id }) => record_id === id);
   const setting = (key: string) => String((store && storeField(store, key)) || '未设置');
   return (
     <p className="hint">
       {store
         ? `运费模板：${setting('运费模板')} · 发货时效：${setting('发货时效')}`
-        : '选择任务店铺后显示运费模板与发货时效'}
+        : `${id ? '读取到店铺资料' : '选择任务店铺'}后显示运费模板与发货时效`}
     </p>
   );
 }

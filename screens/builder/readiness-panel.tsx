@@ -19,7 +19,8 @@ type Navigate = (target: IssueTarget, hint: CheckIssue) => void;
 
 interface Props {
   item: Draft;
-  stores?: StoreRecord[];
+  /** Null until they have been read. */
+  stores?: StoreRecord[] | null;
   check?: DraftCheck | null;
   checkCurrent?: boolean;
   attributeState?: AttributeState | null;
@@ -56,7 +57,7 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
   onUnfold,
 }: Props) {
   const content = useId();
-  const readiness = ListingCheckSections(item, stores, { check, checkCurrent, attributeState });
+  const readiness = ListingCheckSections(item, stores ?? [], { check, checkCurrent, attributeState });
   const hints = builderCheckHints(item, readiness, check, { checkCurrent });
   const { label, passed, total, sections, storeChecks } = readiness;
   return (
@@ -97,16 +98,18 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
           <section className="readiness-stores" aria-label="逐店配置检查">
             <h5>逐店配置检查</h5>
             {storeChecks.length === 0 && <p>选择任务店铺后显示</p>}
-            {storeChecks.map(({ id, missing }) => (
-              <p
-                key={id}
-                data-missing={missing.length > 0}
-                title={missing.length > 0 ? undefined : STORE_READY}
-              >
-                <strong>{storeName(id, stores)}</strong>：
-                {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
-              </p>
-            ))}
+            {!stores && storeChecks.length > 0 && <p>读取到店铺资料后显示</p>}
+            {stores &&
+              storeChecks.map(({ id, missing }) => (
+                <p
+                  key={id}
+                  data-missing={missing.length > 0}
+                  title={missing.length > 0 ? undefined : STORE_READY}
+                >
+                  <strong>{storeName(id, stores)}</strong>：
+                  {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
+                </p>
+              ))}
           </section>
         </div>
       </div>
