@@ -176,13 +176,13 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
 }
 
 function sharedCodes({ skus = [] }: DraftForm): Fault[] {
-  const names = Map.groupBy(
-    skus.map((sku, index) => ({ code: trimmed(sku.code), name: skuTitle(sku, index) })),
-    ({ code }) => code,
+  const numbers = Map.groupBy(
+    skus.map((_, index) => index + 1),
+    number => trimmed(skus[number - 1]?.code),
   );
-  return [...names].flatMap(([code, rows]) => {
+  return [...numbers].flatMap(([code, rows]) => {
     if (!code || rows.length === 1) return [];
-    const reason = `重复用于${rows.map(({ name }) => name).join('、')}`;
+    const reason = `重复用于第${rows.join('、')}个SKU`;
     return { ...error('SKU编码', reason, '核对编码', `SKU编码“${code}”`), kind: 'duplicate_code' };
   });
 }

@@ -60,7 +60,7 @@ export function replaceNewer(fields: string[]): Question {
 /** Asks for an approval of exactly these warnings. */
 export function approveWarnings(warnings: string[]): Question {
   return {
-    title: '请确认以下预警',
+    title: `请确认 ${warnings.length} 条预警`,
     content: `${warnings.join('\n')}\n\n请核对上述重复编码或低于${LOW_PRICE}元的价格。确认仅放行本次列出的预警，零价、负价及其他参数校验保持不变。`,
     okText: '确认预警并继续',
     cancelText: '不通过，返回修改',
