@@ -29,9 +29,10 @@ export function builderCheckHints(
       else add(hint);
     }
   if (current) warningHints(current).forEach(add);
+  const errors = textsOf(current?.errors);
   for (const issue of readiness.attributeIssues) {
     // The check also names the stores that require the attribute.
-    const message = [...hints.keys()].find(known => known.startsWith(issue.message)) ?? issue.message;
+    const message = errors.find(error => error.startsWith(issue.message)) ?? issue.message;
     replace({ ...issue, message });
   }
   const passed = hasPassed(current);

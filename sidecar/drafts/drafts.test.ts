@@ -109,10 +109,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     [
       { skus: [sku('红', { code: 'A', price: 2.5 }), sku('蓝', { code: 'A' })] },
       [],
-      [
-        'SKU编码“A”：重复用于第1、2个SKU',
-        '第1个SKU（红）：价格 2.50 元，低于 3 元，请核对',
-      ],
+      ['SKU编码“A”：重复用于第1、2个SKU', '第1个SKU（红）：价格 2.50 元，低于 3 元，请核对'],
     ],
     [
       { store_overrides: { recstore02: { 红: { price: 0 } } } },
