@@ -2,7 +2,7 @@ import type { PrecheckResult } from '../../contract/tasks.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 
-export interface PrecheckOutcome {
+interface PrecheckOutcome {
   text: string;
   tone: Tone;
 }

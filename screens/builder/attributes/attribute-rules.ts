@@ -3,7 +3,7 @@ import type { AttributeRequest, AttributeSchema } from '../../../contract/catego
 import { invokeInBackground } from '../../kit/command.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 
-export const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
+const NO_RULES: AttributeSchema = { fields: [], sources: [], warnings: [] };
 
 /** The warning of rules that could not be read. */
 export const READ_FAILED = '类目属性没有读取成功，可以先填写自定义属性';
