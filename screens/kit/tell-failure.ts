@@ -1,4 +1,5 @@
 import { message } from 'antd';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { userErrorText } from './error-text.ts';
 
 /** Close the last toast with a reason. */
@@ -8,5 +9,5 @@ const told = new Map<string, () => void>();
 export function tellFailure(failure: unknown): void {
   const reason = userErrorText(failure);
   told.get(reason)?.();
-  told.set(reason, message.error(reason));
+  told.set(reason, leavesDoubt(reason) ? message.warning(reason) : message.error(reason));
 }

@@ -13,7 +13,7 @@ const STORED = { feishu_app_id: 'cli_stored', feishu_base_url: 'https://qingmu.f
 
 // Otherwise, a toast would continue after its test.
 const toasts: unknown[] = [];
-for (const kind of ['success', 'error'] as const)
+for (const kind of ['success', 'warning', 'error'] as const)
   mock.method(message, kind, (text: unknown) => void toasts.push(text));
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
