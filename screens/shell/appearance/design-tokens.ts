@@ -64,6 +64,11 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
         primaryColor: colors.onPrimary,
         colorPrimary: colors.primary,
         colorPrimaryHover: colors.primaryHover,
+        // Without these, every button would take the main colour under the pointer.
+        defaultHoverColor: colors.text,
+        defaultActiveColor: colors.text,
+        defaultHoverBorderColor: 'var(--ui-focus)',
+        defaultActiveBorderColor: 'var(--ui-focus)',
       },
       Table: {
         headerBg: colors.panel,
