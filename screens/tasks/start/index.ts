@@ -12,6 +12,7 @@ import {
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
@@ -77,12 +78,14 @@ export function createStarts(board: StartBoard): Starts {
     if (acknowledged && !before?.acknowledged && !ended && state().anyExecutionLive)
       void message.success('任务已开始运行，可在任务列表和运行记录查看进度');
     const answered = handoff !== null || acknowledged || start.state === 'cancelled';
+    const failed = step === null && !answered;
     change({
       startInFlight: isStarting(start),
       startUnclear: isStarting(start) && !acknowledged,
       autoStartPending: handoff !== null && step !== null && !isStarting(start),
-      startError: (step === null && !acknowledged && progress.reason) || '',
-      ...(answered && { pendingStart: null }),
+      startError: (failed && progress.reason) || '',
+      // The dialog says why. It opens again when the seller has closed it meanwhile.
+      ...(answered ? { pendingStart: null } : failed && { pendingStart: start.request }),
       ...(handoff && {
         handoffNotice: handoffNotice(start, localDay(new Date())),
         latestHandoff: readLatestTaskHandoff(),
@@ -181,8 +184,9 @@ export function createStarts(board: StartBoard): Starts {
   async function report({ state, handoff, progress, ended }: Start, last: Step): Promise<void> {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
-      if (reason) void message.error(reason);
-      else if (ended) reportEnding(ended);
+      const inDialog = shown() && board.state().startError !== '';
+      if (reason && !inDialog) tellFailure(reason);
+      if (!reason && ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
