@@ -86,9 +86,9 @@ function step(line: HandoffLine) {
   return <HandoffStep key={line.label} {...line} />;
 }
 
-function HandoffStep({ label, text, tone }: HandoffLine) {
+function HandoffStep({ label, text, tone, storeName }: HandoffLine) {
   return (
-    <li data-tone={tone}>
+    <li data-tone={tone} title={storeName && `${storeName}：${text}`}>
       <span>{label}</span> <b>{text}</b>
     </li>
   );
