@@ -8,6 +8,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
 import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
+import { useStandingRows } from './use-standing-rows.ts';
 import './schedules.css';
 
 /** The schedules and their results. */
@@ -55,9 +56,10 @@ function Schedules({ schedules }: { schedules: readonly TaskSchedule[] }) {
   const board = useTaskBoard();
   const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
   const [page, setPage] = useState(1);
+  const { rows, area } = useStandingRows(schedules);
 
   const selectPage = () => {
-    const shown = schedules.slice((page - 1) * SCHEDULES_A_PAGE, page * SCHEDULES_A_PAGE);
+    const shown = rows.slice((page - 1) * SCHEDULES_A_PAGE, page * SCHEDULES_A_PAGE);
     setSelectedIds(shown.filter(scheduleCancellable).map(({ id }) => id));
   };
   const cancel = async (ids: readonly string[]) => {
@@ -84,17 +86,19 @@ function Schedules({ schedules }: { schedules: readonly TaskSchedule[] }) {
           取消所选 {selectedIds.length} 项
         </ActionButton>
       </div>
-      <ScheduleTable
-        schedules={schedules}
-        page={page}
-        turnTo={next => {
-          setPage(next);
-          setSelectedIds([]);
-        }}
-        selectedIds={selectedIds}
-        select={setSelectedIds}
-        cancel={id => cancel([id])}
-      />
+      <div {...area}>
+        <ScheduleTable
+          schedules={rows}
+          page={page}
+          turnTo={next => {
+            setPage(next);
+            setSelectedIds([]);
+          }}
+          selectedIds={selectedIds}
+          select={setSelectedIds}
+          cancel={id => cancel([id])}
+        />
+      </div>
     </>
   );
 }

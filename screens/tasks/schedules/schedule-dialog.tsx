@@ -32,7 +32,7 @@ function OpenDialog() {
   return (
     <ActionModal
       open
-      title="定时启动"
+      title="创建定时上架计划"
       okText="创建计划"
       cancelText="返回"
       // Enter in the form presses this button.
