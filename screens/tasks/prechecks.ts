@@ -30,6 +30,8 @@ export async function validateSelection(board: TaskBoard): Promise<void> {
   }
 }
 
+export const NOT_DISMISSIBLE = '只能移出失败或已取消的商品';
+
 /** Removes products from the day's list when the seller agrees. The next sync brings them back. */
 export async function dismissTaskRows(board: TaskBoard, recordIds: readonly string[]): Promise<void> {
   const agreed = await board.ask({
