@@ -16,8 +16,10 @@ export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);
   const failure = useBoard(state => state.scheduleReadFailure);
+  const { rows, area } = useStandingRows(schedules);
   return (
     <Card
+      {...area}
       className="schedule-card"
       data-action-section="schedules"
       title={
@@ -36,7 +38,7 @@ export function ScheduleCard() {
     >
       <ReadContent
         name="计划"
-        content={schedules}
+        content={rows}
         failure={schedules ? '' : failure}
         read={board.refreshSchedules}
       >
@@ -56,10 +58,9 @@ function Schedules({ schedules }: { schedules: readonly TaskSchedule[] }) {
   const board = useTaskBoard();
   const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
   const [page, setPage] = useState(1);
-  const { rows, area } = useStandingRows(schedules);
 
   const selectPage = () => {
-    const shown = rows.slice((page - 1) * SCHEDULES_A_PAGE, page * SCHEDULES_A_PAGE);
+    const shown = schedules.slice((page - 1) * SCHEDULES_A_PAGE, page * SCHEDULES_A_PAGE);
     setSelectedIds(shown.filter(scheduleCancellable).map(({ id }) => id));
   };
   const cancel = async (ids: readonly string[]) => {
@@ -86,19 +87,17 @@ function Schedules({ schedules }: { schedules: readonly TaskSchedule[] }) {
           取消所选 {selectedIds.length} 项
         </ActionButton>
       </div>
-      <div {...area}>
-        <ScheduleTable
-          schedules={rows}
-          page={page}
-          turnTo={next => {
-            setPage(next);
-            setSelectedIds([]);
-          }}
-          selectedIds={selectedIds}
-          select={setSelectedIds}
-          cancel={id => cancel([id])}
-        />
-      </div>
+      <ScheduleTable
+        schedules={schedules}
+        page={page}
+        turnTo={next => {
+          setPage(next);
+          setSelectedIds([]);
+        }}
+        selectedIds={selectedIds}
+        select={setSelectedIds}
+        cancel={id => cancel([id])}
+      />
     </>
   );
 }
