@@ -4,7 +4,7 @@ import type { TemplateStatus } from '../../../contract/settings.ts';
 import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { CHECK_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 
@@ -32,7 +32,7 @@ export function useTemplateStatus() {
     setStatus(null);
     setFailure(failedUpgrade);
     try {
-      const answer = await invokeInBackground('template.check', {}, { ...STEP_LIMIT, ...READ_LIMIT });
+      const answer = await invokeInBackground('template.check', {}, CHECK_LIMIT);
       if (!isNewest()) return;
       setStatus(answer);
       if (answer?.current) setFailure(null);

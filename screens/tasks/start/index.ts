@@ -13,7 +13,7 @@ import {
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { CHECK_LIMIT, NO_LIMIT, READ_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -121,9 +121,9 @@ export function createStarts(board: StartBoard): Starts {
       case 'recheck':
         return readDay(step.handoff);
       case 'precheck':
-        return showChecks(await invokeInBackground('tasks.precheck', step.payload, STEP_LIMIT));
+        return showChecks(await invokeInBackground('tasks.precheck', step.payload, CHECK_LIMIT));
       case 'approve':
-        return showChecks(await invokeInBackground('tasks.validate', step.payload, STEP_LIMIT));
+        return showChecks(await invokeInBackground('tasks.validate', step.payload, CHECK_LIMIT));
       case 'claim':
         return claim(step.handoff);
       case 'run': {
@@ -155,7 +155,7 @@ export function createStarts(board: StartBoard): Starts {
   /** Reads the task table of the hand-off's day again, and opens the page of the list with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
-    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
+    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, CHECK_LIMIT);
     const storeIds = table.store_options.map(({ record_id }) => record_id);
     const day = await readDay(handoff);
     const { visibleRows, pageSize } = state();
@@ -167,9 +167,9 @@ export function createStarts(board: StartBoard): Starts {
   /** The board shows the day, the product and the stores of the hand-off until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
     const [rows, draft, live] = await Promise.all([
-      invokeInBackground('tasks.list', { publish_date }),
-      invokeInBackground('builder.get', { id: item_id }),
-      invokeInBackground('tasks.status'),
+      invokeInBackground('tasks.list', { publish_date }, READ_LIMIT),
+      invokeInBackground('builder.get', { id: item_id }, READ_LIMIT),
+      invokeInBackground('tasks.status', {}, READ_LIMIT),
     ]);
     change({ taskRows: rows, liveStatus: byTask(live), liveStatusRead: true });
     return { today: localDay(new Date()), rows, draft, live };
@@ -181,11 +181,11 @@ export function createStarts(board: StartBoard): Starts {
   }
 
   /** Tells the seller how a start has ended, and opens the page on which they can correct something. */
-  async function report({ state, handoff, progress, ended }: Start, last: Step): Promise<void> {
+  async function report({ state, handoff, acknowledged, progress, ended }: Start, last: Step): Promise<void> {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
-      const inDialog = shown() && board.state().startError !== '';
-      if (reason && !inDialog) tellFailure(reason);
+      // Otherwise the dialog or the card of the hand-off says it.
+      if (reason && (acknowledged || !shown())) tellFailure(reason);
       if (!reason && ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
