@@ -72,7 +72,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
       {notice && (
         <Alert
           className="handoff-notice"
-          type="info"
+          type={lines[result]?.tone === 'warning' ? 'warning' : 'info'}
           showIcon
           closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
           title={notice}

@@ -39,7 +39,7 @@ import { stoppedStart } from './questions.ts';
 
 type StartBoard = Pick<
   TaskBoard,
-  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus' | 'retryReads'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -189,6 +189,8 @@ export function createStarts(board: StartBoard): Starts {
       if (!reason && ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
+      // The polling has waited for the hand-off.
+      if (!board.state().taskRows) void board.retryReads();
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
       // The listing replaces this page and the notice on it.
       if (declined) void message.info(reason);
