@@ -11,8 +11,10 @@ import './handoff-card.css';
 export function HandoffCard() {
   const { navigate, openDraft } = useTaskBoard();
   const handoff = useBoard(state => state.latestHandoff);
+  const taskDate = useBoard(state => state.taskDate);
   const product = useBoard(state => state.products[handoff?.product_record_id ?? '']?.row);
-  if (!handoff) return null;
+  // On another day, neither the product nor its stores are known.
+  if (handoff?.publish_date !== taskDate) return null;
 
   return (
     <Card
