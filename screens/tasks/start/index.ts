@@ -51,6 +51,9 @@ export interface Starts {
   end(): void;
 }
 
+/** What a step has changed. */
+type Continue = (now: Start) => Start;
+
 /** After this time, the executions show a start that has arrived. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
@@ -60,13 +63,13 @@ export function createStarts(board: StartBoard): Starts {
   /** The latest start of this visit. */
   let current: Start | null = null;
   /** Resolved when the executions show that all tasks of the start have ended. Its answer may never come. */
-  let over = Promise.withResolvers<void>();
+  let over = Promise.withResolvers<Continue>();
 
   const end = board.subscribe(() => {
     const seen = current && seenStart(current, Object.values(state().liveStatus));
     if (!seen || seen === current) return;
     show(seen);
-    if (seen.ended) over.resolve();
+    if (seen.ended) over.resolve(start => start);
   });
 
   /** Shows the new state of a start. */
@@ -103,12 +106,13 @@ export function createStarts(board: StartBoard): Starts {
       }
       const { step, handoff } = current;
       over = Promise.withResolvers();
-      const outcome = carryOutStep(step, handoff).then(
-        answer => (now: Start) => nextStart(now, answer),
-        failure => (now: Start) => failedStart(now, failure),
+      const outcome = carryOutStep(step, handoff).then<Continue, Continue>(
+        answer => now => nextStart(now, answer),
+        // Once its tasks are running, the executions show how they end, also without an answer.
+        failure => (current?.acknowledged ? over.promise : now => failedStart(now, failure)),
       );
       const next = await Promise.race([outcome, over.promise]);
-      if (next) show(next(current));
+      show(next(current));
       // The seller may start something else while this message is shown.
       if (!current.step) return report(current, step);
     }
