@@ -21,8 +21,8 @@ export const SAVE_LIMIT = { unanswered: '软件没有回应，是否已保存还
 /** For work that needs a store or another service. */
 export const STEP_LIMIT = { limitMs: 120_000 };
 
-/** For such work when it changes nothing. It can simply be done again. */
-export const CHECK_LIMIT = { ...STEP_LIMIT, ...READ_LIMIT };
+/** For reading from another service. It takes longer than a read on this computer, and is as safe to repeat. */
+export const SERVICE_READ_LIMIT = { ...STEP_LIMIT, ...READ_LIMIT };
 
 /** For work without a time limit: a download, a choice in a dialog of the host, a batch of tasks. */
 export const NO_LIMIT = { limitMs: Infinity };

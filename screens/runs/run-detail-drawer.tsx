@@ -54,6 +54,9 @@ function fieldValue(field: keyof RunRecord, value: string, storeLabel: Props['st
       return <StatusTag status={value} />;
     case 'store':
       return storeLabel(value);
+    case 'save_clicked':
+    case 'submit_clicked':
+      return value === 'true' ? '是' : '否';
     case 'created_at':
     case 'updated_at':
       return wholeTime(value);

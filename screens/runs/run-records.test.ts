@@ -169,6 +169,9 @@ test('failures leave what is shown; those of a refresh stay quiet until the next
   await next().fail('');
   assert.equal(records.state().refreshError, '运行记录读取失败');
   void records.refresh();
+  await next().fail('助手服务退出(代码 3)');
+  assert.doesNotMatch(records.state().refreshError, /未知/);
+  void records.refresh();
   await next().answer(runs(2, 1));
   assert.equal(records.state().refreshError, '');
   assert.equal(failures.length, 3);

@@ -4,6 +4,7 @@ import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
 
 /** The seller's filter. A field that was cleared has an empty text. */
 export type RunRecordFilter = Omit<RunFilter, 'limit' | 'offset'>;
@@ -79,7 +80,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   }
 
   async function readRows(filter: RunRecordFilter, limit: number, offset: number): Promise<RunRecord[]> {
-    return (await invokeInBackground('runs.list', { ...filter, limit, offset })) ?? [];
+    return (await invokeInBackground('runs.list', { ...filter, limit, offset }, READ_LIMIT)) ?? [];
   }
 
   /** Reads rows for the seller. `tell` says on the page why that has failed. */
@@ -137,7 +138,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
     if (state().exporting) return;
     change({ exporting: true });
     try {
-      const exported = await invokeInBackground('runs.export', state().appliedFilter);
+      const exported = await invokeInBackground('runs.export', state().appliedFilter, READ_LIMIT);
       change({ exporting: false, exported, failed: null });
     } catch (failure) {
       const reason = userErrorText(failure);
@@ -160,7 +161,7 @@ export function createRunRecords(report: (failure: unknown) => void): RunRecords
   async function refreshDetail(): Promise<void> {
     const id = state().detail?.id;
     if (!id) return;
-    const run = await invokeInBackground('runs.get', { id });
+    const run = await invokeInBackground('runs.get', { id }, READ_LIMIT);
     if (!run) throw new Error('运行记录不存在');
     if (state().detail?.id === id) change({ detail: keepEqual(state().detail, run) });
   }

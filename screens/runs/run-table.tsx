@@ -15,7 +15,7 @@ interface Props extends Pick<RunRecordsState, 'reading' | 'hasMore'> {
 }
 
 /** Below this width, the table scrolls sideways. */
-const NARROWEST = 900;
+const NARROWEST = 860;
 
 export function RunTable({ rows, hasMore, reading, records, storeLabel }: Props) {
   const columns = useMemo(() => runColumns(records, storeLabel), [records, storeLabel]);

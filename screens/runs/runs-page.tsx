@@ -30,6 +30,7 @@ export function RunRecordsPage() {
         actions={
           <ActionButton
             uiRole="functional"
+            size="small"
             icon={<DownloadOutlined />}
             loading={exporting}
             disabled={reading || nothingToExport}

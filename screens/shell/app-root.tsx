@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useState } from 'react';
 import { APP_TITLE, type AppInfo } from '../../contract/app.ts';
-import { redactSecrets } from '../kit/error-text.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { EmptyState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { failureText } from '../kit/ui-report.ts';
@@ -27,7 +27,7 @@ export function AppRoot({ answer }: { answer: Promise<AppInfo> }) {
       <title>{APP_TITLE}</title>
       {error && (
         <div className="app-failure" role="alert">
-          <EmptyState title={redactSecrets(error)} text="程序没有启动成功。请关闭窗口，再重新打开程序。" />
+          <EmptyState title={userErrorText(error)} text="软件没有启动成功。请关闭窗口，再重新打开软件。" />
         </div>
       )}
       {appInfo && (

@@ -18,6 +18,7 @@ test('the status is the last running step', () => {
     [{ stage: '发布成功', execution_live: true }, ['发布成功', '', 0]],
     [{ stage: '', state: '失败' }, idle],
     [{ stage: '填写资料', state: '失败' }, ['填写资料', '', 0]],
+    [{ stage: '填写资料', state: '已暂停', execution_live: true }, ['已暂停', '', 0]],
     [{ type: 'agent.delta', message: '好的' }, running],
     [{ type: 'sourcing1688.status', state: 'running' }, running],
   ] as const)

@@ -1,4 +1,5 @@
 import { isProgress, type ProgressEvent, SIDECAR_OVER, type SidecarEvent } from '../../contract/events.ts';
+import type { TaskState } from '../../contract/tasks.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import { stateLabel } from '../kit/labels.ts';
 
@@ -11,6 +12,9 @@ export interface Status extends ProgressEvent {
 
 /** While nothing runs. */
 export const IDLE_STATUS: Status = { stage: '空闲', message: '等待任务', progress: 0 };
+
+/** A paused task still names the stage that it had reached. */
+const PAUSED: TaskState = '已暂停';
 
 const FINISH_WORDS = [
   '成功',
@@ -37,7 +41,7 @@ export function nextStatus(status: Status, event: SidecarEvent): Status {
   if (isFinished(event)) return IDLE_STATUS;
   return {
     ...event,
-    stage: stateLabel(event.stage || event.state),
+    stage: stateLabel(event.state === PAUSED ? PAUSED : event.stage || event.state),
     message: redactSecrets(event.message ?? ''),
     progress: Math.round(Math.min(Math.max(Number(event.progress) || 0, 0), 100)),
   };

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { SIDECAR_OVER } from '../../contract/events.ts';
 
 const QUESTION = {
-  title: '商品正在上架，仍然关闭程序？',
+  title: '商品正在上架，仍然关闭软件？',
   content: '正在进行的任务会中断。已提交给店铺的商品可能已经发布，需要到店铺后台核对。',
   okText: '仍然关闭',
   cancelText: '返回',

@@ -23,10 +23,11 @@ export function confirmStoreIdentity(
     okText: '确认保存此身份',
     cancelText: '暂不保存',
     focusable: { autoFocusButton: 'cancel' },
-    onOk: async () => {
-      await save();
-      // Saving has no result, so this one tells the tracked action that it has succeeded.
-      return { ok: true };
+    onOk: save,
+    afterClose: () => {
+      // The button that opened the dialog is gone once the identity is saved.
+      if (document.activeElement?.closest('main')) return;
+      document.querySelector<HTMLElement>(`[data-row-key="${store.record_id}"] .row-actions button`)?.focus();
     },
   });
 }

@@ -3,6 +3,7 @@ import { useId, useState } from 'react';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { SAVE_LIMIT } from '../kit/time-limit.ts';
 import { storeGroup } from './store-filter.ts';
@@ -22,17 +23,20 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
   useFocusAfter();
   const [name, setName] = useState(() => storeGroup(store));
   const [saving, setSaving] = useState(false);
+  const [failure, setFailure] = useState('');
 
   async function saveStoreGroup() {
     if (saving) return;
     setSaving(true);
+    setFailure('');
     try {
       const { record_id } = store;
       await invokeInBackground('stores.group.set', { record_id, group_name: name }, SAVE_LIMIT);
       void message.success('店铺分组已保存');
       onSaved(name.trim());
-    } catch (failure) {
-      tellFailure(failure);
+    } catch (error) {
+      tellFailure(error);
+      setFailure(userErrorText(error));
       setSaving(false);
     }
   }
@@ -68,6 +72,7 @@ export function GroupDialog({ store, groups, onSaved, onClose }: Props) {
           onChange={({ target }) => setName(target.value)}
           onPressEnter={() => void saveStoreGroup()}
         />
+        <small role="alert">{failure}</small>
       </div>
     </ActionModal>
   );

@@ -17,7 +17,7 @@ interface Props extends Pick<LoginCheckState, 'results' | 'busy'> {
 }
 
 /** Below this width, the table scrolls sideways. */
-const NARROWEST = 900;
+const NARROWEST = 860;
 
 export function StoreTable({ stores, selectedIds, onSelect, ...row }: Props) {
   const { results, busy } = row;

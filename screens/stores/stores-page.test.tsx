@@ -7,6 +7,7 @@ import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { LoginRequest, StoreRecord } from '../../contract/stores.ts';
 import { clearCommandCache } from '../kit/cache.ts';
 import { typeInto } from '../kit/test-typing.ts';
+import { fireWindowEvent } from '../kit/window-events.ts';
 import { StoresPage } from './stores-page.tsx';
 
 const SHOP = { platform_id: '11', platform_name: '一号店' };
@@ -169,6 +170,22 @@ test('a store is put into a group', async () => {
   assert.deepEqual(toasts, ['店铺分组已保存']);
 });
 
+test('new stores appear, whatever the seller does until they are found', async () => {
+  const table = Promise.withResolvers<StoreRecord[]>();
+  syncedList = () => table.promise;
+  await show();
+  await click('刷新识别');
+  await click('分组', row(0));
+  await typeInto(document.querySelector('input[maxlength="30"]') as HTMLInputElement, '收纳');
+  await click('保存');
+  await show(false);
+  await show();
+  list = syncedList;
+  table.resolve([...STORES, { record_id: 'd', name: '新店' }]);
+  await settle();
+  assert.equal(rows().length, 4);
+});
+
 test('the list is read when the page comes on show, and a missing connection is said in its place', async () => {
   const reads = () => sent.filter(([type]) => type === 'stores.list').length;
   await show();
@@ -184,6 +201,8 @@ test('the list is read when the page comes on show, and a missing connection is 
   await click('刷新识别');
   assert.deepEqual([rows().length, toasts.length], [0, 1]);
   assert.ok(button('去设置'));
+  await act(async () => fireWindowEvent('feishu-settings-changed'));
+  assert.equal(button('去设置'), undefined);
 
   syncedList = async () => Promise.reject(new Error('店铺表正忙'));
   await click('刷新识别');

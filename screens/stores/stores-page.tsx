@@ -40,8 +40,9 @@ export function StoresPage({ navigate, shown }: Props) {
   const selected = listed.filter(store => selectedIds.includes(store.record_id));
   // A store that the filter has hidden isn't selected when it appears again.
   if (selected.length < selectedIds.length) setSelectedIds(selected.map(store => store.record_id));
-  const refresh = (
+  const refresh = (size?: 'small') => (
     <ActionButton
+      size={size}
       icon={<ReloadOutlined />}
       loading={reading}
       disabled={login.busy}
@@ -56,7 +57,7 @@ export function StoresPage({ navigate, shown }: Props) {
       className="stores-card"
       title="店铺列表"
       note={stores && `${listed.length} 家店铺`}
-      actions={stores?.length !== 0 && refresh}
+      actions={stores?.length !== 0 && refresh('small')}
     >
       {setupRequired ? (
         <SetupRequiredAlert navigate={navigate} />
@@ -67,7 +68,7 @@ export function StoresPage({ navigate, shown }: Props) {
               <EmptyState
                 title="还没有店铺"
                 text="请先在飞书店铺表中添加，再点“刷新识别”。"
-                actions={refresh}
+                actions={refresh()}
               />
             ) : (
               <>

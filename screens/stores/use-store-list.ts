@@ -1,12 +1,13 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { STEP_LIMIT } from '../kit/time-limit.ts';
+import { SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { failureText } from '../kit/ui-report.ts';
+import { onWindowEvent } from '../kit/window-events.ts';
 
 /** The seller's stores as they were read last, and what the sidecar says about their logins. */
 export function useStoreList() {
@@ -18,6 +19,8 @@ export function useStoreList() {
   /** Why the last read has failed. Empty when it hasn't. */
   const [failure, setFailure] = useState('');
   const [reads] = useState(onlyNewest);
+  const lastRead = useRef(Promise.resolve());
+  const lastSync = useRef(Promise.resolve());
 
   const readStores = useCallback(async (ask: () => Promise<StoreRecord[]>) => {
     const isNewest = reads.begin();
@@ -44,20 +47,39 @@ export function useStoreList() {
     }
   }, []);
 
-  const loadStores = useCallback(() => readStores(() => cachedInvoke('stores.list')), [readStores]);
-  /** Reads the store table itself. Only this finds stores that were just added there. */
-  const syncStores = useCallback(
-    () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
-    [readStores],
+  // What failed with the last connection says nothing about the new one.
+  useEffect(
+    () =>
+      onWindowEvent('feishu-settings-changed', () => {
+        setSetupRequired(false);
+        setFailure('');
+      }),
+    [],
   );
 
+  const loadStores = useCallback(async () => {
+    // Otherwise, this read would take the place of the one that finds new stores.
+    await lastSync.current;
+    lastRead.current = readStores(() => cachedInvoke('stores.list'));
+    await lastRead.current;
+  }, [readStores]);
+
+  /** Reads the store table itself. Only this finds stores that were just added there. */
+  const syncStores = useCallback(() => {
+    lastSync.current = readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT));
+    lastRead.current = lastSync.current;
+    return lastSync.current;
+  }, [readStores]);
+
   const changeStore = useCallback((recordId: string, change: Partial<StoreRecord>) => {
-    reads.dropOpen();
-    setReading(false);
-    setStores(
-      stores =>
-        stores?.map(store => (store.record_id === recordId ? { ...store, ...change } : store)) ?? null,
-    );
+    const apply = () =>
+      setStores(
+        stores =>
+          stores?.map(store => (store.record_id === recordId ? { ...store, ...change } : store)) ?? null,
+      );
+    apply();
+    // A read that is still open may not know the change yet.
+    void lastRead.current.then(apply);
   }, []);
 
   return { stores, loginHint, setupRequired, reading, failure, loadStores, syncStores, changeStore };

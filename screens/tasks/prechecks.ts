@@ -2,7 +2,7 @@ import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { CHECK_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
+import { READ_LIMIT, SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 import { CHANGE_A_COPY } from './start/questions.ts';
@@ -64,7 +64,11 @@ async function check(
 ): Promise<ValidationReply | null> {
   board.change({ prechecking: true });
   try {
-    const reply = await invokeInBackground('tasks.validate', { ...selection, ...approvals }, CHECK_LIMIT);
+    const reply = await invokeInBackground(
+      'tasks.validate',
+      { ...selection, ...approvals },
+      SERVICE_READ_LIMIT,
+    );
     board.change({ precheckResults: await invokeInBackground('tasks.prechecks', {}, READ_LIMIT) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {

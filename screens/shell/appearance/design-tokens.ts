@@ -64,10 +64,10 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
         primaryColor: colors.onPrimary,
         colorPrimary: colors.primary,
         colorPrimaryHover: colors.primaryHover,
-        // Without these, every button would take the main colour under the pointer.
+        // The same for a usual button under the pointer, which would look like one that deletes.
         defaultHoverColor: colors.text,
-        defaultActiveColor: colors.text,
         defaultHoverBorderColor: 'var(--ui-focus)',
+        defaultActiveColor: colors.text,
         defaultActiveBorderColor: 'var(--ui-focus)',
       },
       Table: {

@@ -5,7 +5,7 @@ import type { PageKey } from '../../../contract/pages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
-import { CHECK_LIMIT } from '../../kit/time-limit.ts';
+import { SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { type Appearance, useAppearance } from '../appearance/theme-provider.tsx';
 import { onDemand } from '../on-demand.ts';
@@ -102,7 +102,7 @@ function useRequests(navigate: Navigate) {
   async function finish(request: CommanderUiRequest) {
     setChecked(request);
     try {
-      await invokeInBackground('template.check', {}, CHECK_LIMIT);
+      await invokeInBackground('template.check', {}, SERVICE_READ_LIMIT);
       if (newest.current !== request) return;
       await resolve(request, { verified: true, kind: request.action });
       drop(request);

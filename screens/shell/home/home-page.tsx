@@ -2,6 +2,7 @@ import { CheckCircleOutlined, CloseCircleOutlined, QuestionCircleOutlined } from
 import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'react';
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
 import { Card } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -10,7 +11,9 @@ import { RUNS_ICON } from '../pages.tsx';
 import type { Status } from '../status.ts';
 import './home.css';
 
-const FailedState = onDemand(async () => (await import('../../kit/page/states-with-button.tsx')).FailedState);
+const loadStates = () => import('../../kit/page/states-with-button.tsx');
+const FailedState = onDemand(async () => (await loadStates()).FailedState);
+const FailedNotice = onDemand(async () => (await loadStates()).FailedNotice);
 
 interface Counter {
   tone: string;
@@ -46,22 +49,27 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
   /** Null until they were read. Zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
   const [failure, setFailure] = useState('');
+  const [reads] = useState(onlyNewest);
   const read = useCallback(async () => {
+    const isNewest = reads.begin();
     try {
-      setRuns((await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT)) ?? []);
+      const runs = await invokeInBackground('runs.list', { limit: 20 }, READ_LIMIT);
+      if (!isNewest()) return;
+      setRuns(runs ?? []);
       setFailure('');
     } catch (failure) {
-      setFailure(failureText(failure));
+      if (isNewest()) setFailure(failureText(failure));
     }
   }, []);
-  useEffect(() => void read(), [read]);
+  // The page may stay open while products are published. With each step, a run may have begun or ended.
+  useEffect(() => void read(), [read, stage]);
 
   /** All four counters are about these runs. There may be more. */
   const total = runs?.length ?? 0;
 
   return (
     <div className="page">
-      {failure ? (
+      {failure && !runs ? (
         <section className="panel run-counters-failed">
           <Suspense>
             <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
@@ -102,6 +110,11 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
           </div>
         </div>
       </Card>
+      {failure && runs && (
+        <Suspense>
+          <FailedNotice title="运行记录暂时没有更新" reason={failure} retry={read} />
+        </Suspense>
+      )}
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { usePolled } from '../../kit/polling.ts';
-import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { statusTone } from '../../kit/tones.tsx';
 
 const POLL_MS = 4000;
@@ -26,7 +26,7 @@ export function CategorySyncCard() {
   async function sync() {
     setSyncFailure('');
     try {
-      show({ content: await invokeInBackground('category.sync', {}, STEP_LIMIT) });
+      show({ content: await invokeInBackground('category.sync', {}, SERVICE_READ_LIMIT) });
     } catch (error) {
       setSyncFailure(userErrorText(error));
     }

@@ -1,6 +1,7 @@
 import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
 import { Alert, Input, message } from 'antd';
 import { useCallback, useEffect, useState } from 'react';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
@@ -139,7 +140,14 @@ export function FeishuConnectionForm() {
           保存设置
         </ActionButton>
       </ActionForm>
-      {saveFailure && <Alert className="notice-below" type="error" showIcon title={saveFailure} />}
+      {saveFailure && (
+        <Alert
+          className="notice-below"
+          type={leavesDoubt(saveFailure) ? 'warning' : 'error'}
+          showIcon
+          title={saveFailure}
+        />
+      )}
       {readFailure && <FailedNotice title="已保存的连接没有读取成功" reason={readFailure} retry={read} />}
     </Card>
   );

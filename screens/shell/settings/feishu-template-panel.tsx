@@ -1,5 +1,6 @@
 import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
+import { leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
@@ -117,9 +118,10 @@ interface FailureAlertProps {
 }
 
 function FailureAlert({ failure, showDetail }: FailureAlertProps) {
+  const failed = !leavesDoubt(failure.detail) && !failure.detail.includes(SETUP_REQUIRED_PHRASE);
   return (
     <Alert
-      type="error"
+      type={failed ? 'error' : 'warning'}
       showIcon
       title={failure.text}
       description={

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
-import { invokeCommand, invokeInBackground } from '../../kit/command.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { redactSecrets, userErrorText } from '../../kit/error-text.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { CHECK_LIMIT } from '../../kit/time-limit.ts';
+import { NO_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onWindowEvent } from '../../kit/window-events.ts';
 
@@ -32,7 +32,7 @@ export function useTemplateStatus() {
     setStatus(null);
     setFailure(failedUpgrade);
     try {
-      const answer = await invokeInBackground('template.check', {}, CHECK_LIMIT);
+      const answer = await invokeInBackground('template.check', {}, SERVICE_READ_LIMIT);
       if (!isNewest()) return;
       setStatus(answer);
       if (answer?.current) setFailure(null);
@@ -53,12 +53,11 @@ export function useTemplateStatus() {
       setBusy(true);
       setFailure(null);
       try {
-        const answer = await invokeCommand('template.upgrade', { fingerprint });
+        const answer = await invokeInBackground('template.upgrade', { fingerprint }, NO_LIMIT);
         if (isNewest()) {
           setStatus(answer);
           setBusy(false);
         } else void read();
-        return { ok: true };
       } catch (error) {
         const failed = describe(error);
         void read(leavesDoubt(failed.detail) ? { ...failed, text: UPGRADE_IN_DOUBT } : failed);

@@ -13,7 +13,7 @@ import {
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { CHECK_LIMIT, NO_LIMIT, READ_LIMIT } from '../../kit/time-limit.ts';
+import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -125,9 +125,9 @@ export function createStarts(board: StartBoard): Starts {
       case 'recheck':
         return readDay(step.handoff);
       case 'precheck':
-        return showChecks(await invokeInBackground('tasks.precheck', step.payload, CHECK_LIMIT));
+        return showChecks(await invokeInBackground('tasks.precheck', step.payload, SERVICE_READ_LIMIT));
       case 'approve':
-        return showChecks(await invokeInBackground('tasks.validate', step.payload, CHECK_LIMIT));
+        return showChecks(await invokeInBackground('tasks.validate', step.payload, SERVICE_READ_LIMIT));
       case 'claim':
         return claim(step.handoff);
       case 'run': {
@@ -159,7 +159,11 @@ export function createStarts(board: StartBoard): Starts {
   /** Reads the task table of the hand-off's day again, and opens the page of the list with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
-    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, CHECK_LIMIT);
+    const table = await invokeInBackground(
+      'tasks.sync',
+      { publish_date, select_stores: true },
+      SERVICE_READ_LIMIT,
+    );
     const storeIds = table.store_options.map(({ record_id }) => record_id);
     const day = await readDay(handoff);
     const { visibleRows, pageSize } = state();
