@@ -191,7 +191,7 @@ export interface TaskSchedule {
   run_at: string;
   task_keys: string[];
   product_codes: string[];
-  /** Their names. */
+  /** Their codes, or else their names. */
   stores: string[];
   count: number;
   state: ScheduleState;

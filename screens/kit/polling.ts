@@ -7,9 +7,8 @@ import { failureText } from './ui-report.ts';
 interface Poll {
   /** How long after the last read the next one begins. It may change at any time. */
   everyMs(): number;
+  /** Shows by itself what it has read, and why it has failed. */
   read(): Promise<unknown>;
-  /** Called with a failure. When several reads fail in a row, it is called only for the first. */
-  tellFailure?(failure: unknown): void;
 }
 
 /** How often the polling checks whether it is time for the next read. */
@@ -21,24 +20,16 @@ const SELLER_COMES_OR_GOES = ['focus', 'blur', 'visibilitychange'];
  * Reads again and again while the seller looks at the window, and at once when they come back to it. While a read is
  * open, no other one begins. Returns the function that ends the polling.
  */
-export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
+export function startPolling({ everyMs, read }: Poll): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   let waitedMs = 0;
   let reading = false;
-  let failing = false;
-  let ended = false;
 
   async function poll(): Promise<void> {
     waitedMs = 0;
     if (reading) return;
     reading = true;
-    try {
-      await read();
-      failing = false;
-    } catch (failure) {
-      if (!failing && !ended) tellFailure?.(failure);
-      failing = true;
-    }
+    await read().catch(() => {});
     reading = false;
   }
 
@@ -58,7 +49,6 @@ export function startPolling({ everyMs, read, tellFailure }: Poll): () => void {
   for (const event of SELLER_COMES_OR_GOES) window.addEventListener(event, followSeller);
   followSeller();
   return () => {
-    ended = true;
     clearInterval(timer);
     for (const event of SELLER_COMES_OR_GOES) window.removeEventListener(event, followSeller);
   };

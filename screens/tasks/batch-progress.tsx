@@ -1,4 +1,4 @@
-import { CloseOutlined } from '@ant-design/icons';
+import { ArrowRightOutlined, CloseOutlined } from '@ant-design/icons';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
@@ -42,10 +42,32 @@ function BatchProgress({ executions }: { executions: readonly TaskExecutionStatu
           {label} {counts[place]}
         </span>
       ))}
-      {waitsForSeller && (
-        <span style={{ color: 'var(--result-warning)' }}>请在“详情”中继续 {counts.paused} 条任务</span>
-      )}
+      {waitsForSeller && <PausedTasks executions={executions.filter(({ paused }) => paused)} />}
     </span>
+  );
+}
+
+/** The batch goes on when the seller continues these. While it is open, they can't be filtered for. */
+function PausedTasks({ executions }: { executions: readonly TaskExecutionStatus[] }) {
+  const board = useTaskBoard();
+  const product = useBoard(({ products }) =>
+    Object.keys(products).find(id => executions.some(({ task_key }) => products[id]?.liveStatus[task_key])),
+  );
+  return (
+    <>
+      <span style={{ color: 'var(--result-warning)' }}>请继续 {executions.length} 条已暂停的任务</span>
+      {product && (
+        <ActionButton
+          className="task-link"
+          type="link"
+          size="small"
+          icon={<ArrowRightOutlined />}
+          onClick={() => board.change({ detailsRecordId: product })}
+        >
+          打开详情
+        </ActionButton>
+      )}
+    </>
   );
 }
 

@@ -11,8 +11,10 @@ import './handoff-card.css';
 export function HandoffCard() {
   const { navigate, openDraft } = useTaskBoard();
   const handoff = useBoard(state => state.latestHandoff);
+  const taskDate = useBoard(state => state.taskDate);
   const product = useBoard(state => state.products[handoff?.product_record_id ?? '']?.row);
-  if (!handoff) return null;
+  // On another day, neither the product nor its stores are known.
+  if (handoff?.publish_date !== taskDate) return null;
 
   return (
     <Card
@@ -72,7 +74,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
       {notice && (
         <Alert
           className="handoff-notice"
-          type="info"
+          type={lines[result]?.tone === 'warning' ? 'warning' : 'info'}
           showIcon
           closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
           title={notice}
@@ -86,9 +88,9 @@ function step(line: HandoffLine) {
   return <HandoffStep key={line.label} {...line} />;
 }
 
-function HandoffStep({ label, text, tone }: HandoffLine) {
+function HandoffStep({ label, text, tone, storeName }: HandoffLine) {
   return (
-    <li data-tone={tone}>
+    <li data-tone={tone} title={storeName && `${storeName}：${text}`}>
       <span>{label}</span> <b>{text}</b>
     </li>
   );

@@ -6,7 +6,7 @@ export function LoginLink() {
   const { navigate } = useTaskBoard();
   return (
     <ActionButton
-      className="task-login-link"
+      className="task-link"
       type="link"
       size="small"
       icon={<ArrowRightOutlined />}

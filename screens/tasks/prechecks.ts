@@ -2,7 +2,7 @@ import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { STEP_LIMIT } from '../kit/time-limit.ts';
+import { READ_LIMIT, SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { missingTasks } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
 import { CHANGE_A_COPY } from './start/questions.ts';
@@ -29,6 +29,8 @@ export async function validateSelection(board: TaskBoard): Promise<void> {
     reply = await check(board, selection, approvalOf(reply.results));
   }
 }
+
+export const NOT_DISMISSIBLE = '只能移出失败或已取消的商品';
 
 /** Removes products from the day's list when the seller agrees. The next sync brings them back. */
 export async function dismissTaskRows(board: TaskBoard, recordIds: readonly string[]): Promise<void> {
@@ -62,8 +64,12 @@ async function check(
 ): Promise<ValidationReply | null> {
   board.change({ prechecking: true });
   try {
-    const reply = await invokeInBackground('tasks.validate', { ...selection, ...approvals }, STEP_LIMIT);
-    board.change({ precheckResults: await invokeInBackground('tasks.prechecks') });
+    const reply = await invokeInBackground(
+      'tasks.validate',
+      { ...selection, ...approvals },
+      SERVICE_READ_LIMIT,
+    );
+    board.change({ precheckResults: await invokeInBackground('tasks.prechecks', {}, READ_LIMIT) });
     return board.shown() && board.state().taskDate === selection.publish_date ? reply : null;
   } catch (failure) {
     tellFailure(failure);

@@ -1,9 +1,9 @@
-import { Alert, Drawer, Table, type TableColumnType, Typography } from 'antd';
+import { Drawer, Table, type TableColumnType, Typography } from 'antd';
 import { yuanText } from '../../contract/money.ts';
 import type { TaskSku } from '../../contract/tasks.ts';
-import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
+import { ReadContent } from '../kit/page/index.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { useAnswer } from '../kit/use-answer.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -48,35 +48,24 @@ function TaskSkus({ recordId }: { recordId: string }) {
   const { content, failure, read } = useAnswer(recordId, () =>
     invokeInBackground('tasks.sku_details', { record_id: recordId }, READ_LIMIT),
   );
-  if (failure)
-    return (
-      <Alert
-        type="error"
-        showIcon
-        title={failure}
-        action={
-          <ActionButton size="small" onClick={read}>
-            重新读取
-          </ActionButton>
-        }
-      />
-    );
-  const skus = content?.skus ?? [];
   return (
-    <>
-      <Typography.Title level={4} style={{ marginTop: 0 }}>
-        {content?.title}
-      </Typography.Title>
-      <p>共 {skus.length} 个SKU</p>
-      <Table
-        size="small"
-        rowKey="id"
-        loading={content === undefined}
-        columns={COLUMNS}
-        dataSource={skus}
-        pagination={{ pageSize: 10, showSizeChanger: false }}
-        scroll={{ x: 850 }}
-      />
-    </>
+    <ReadContent name="SKU资料" content={content} failure={failure} read={read}>
+      {({ title, skus }) => (
+        <>
+          <Typography.Title level={4} style={{ marginTop: 0 }}>
+            {title}
+          </Typography.Title>
+          <p>共 {skus.length} 个SKU</p>
+          <Table
+            size="small"
+            rowKey="id"
+            columns={COLUMNS}
+            dataSource={skus}
+            pagination={{ pageSize: 10, showSizeChanger: false, hideOnSinglePage: true }}
+            scroll={{ x: 850 }}
+          />
+        </>
+      )}
+    </ReadContent>
   );
 }

@@ -1,32 +1,47 @@
 import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { ActionModal } from '../kit/actions/index.ts';
+import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './start-dialog.css';
 
 /** The last question before products are published. */
 export function StartDialog() {
-  const board = useTaskBoard();
   const pending = useBoard(state => state.pendingStart);
+  return pending && <OpenDialog pending={pending} />;
+}
+
+function OpenDialog({ pending }: { pending: PendingStart }) {
+  const board = useTaskBoard();
+  useFocusAfter();
   const running = useBoard(state => state.startInFlight);
   const error = useBoard(state => state.startError);
+  // Without a clear answer, the tasks may be running.
+  const inDoubt = leavesDoubt(error) || /[未待]确认/.test(error);
+  const outcome: Pick<AlertProps, 'type' | 'title'> = inDoubt
+    ? { type: 'warning', title: '启动结果未知' }
+    : { type: 'error', title: '启动没有成功' };
   return (
     <ActionModal
+      open
       title="启动上架任务"
-      open={pending !== null}
       mask={{ closable: !running }}
       okText="启动"
       cancelText="关闭"
-      // The seller can close the dialog meanwhile. The kit's own busy state would prevent this.
-      okButtonProps={{ loading: running, disabled: running }}
+      // The seller can close the dialog meanwhile. The kit's own busy state would prevent this. After an unclear answer,
+      // they first have to look at the list behind it.
+      okButtonProps={{ loading: running, disabled: running || inDoubt }}
       // A seller who presses Enter at once has not read what will be started.
       cancelButtonProps={{ autoFocus: true }}
-      onOk={() => void board.startTasks()}
+      onOk={({ currentTarget }) => {
+        // This button will be disabled. The other one is for whoever wants to leave the dialog.
+        (currentTarget.previousElementSibling as HTMLElement | null)?.focus();
+        void board.startTasks();
+      }}
       onCancel={() => board.change({ pendingStart: null })}
     >
       <div className="start-dialog">
-        {pending && <p>{scopeText(pending)}</p>}
+        <p>{scopeText(pending)}</p>
         {running && (
           <Alert
             type="info"
@@ -35,16 +50,10 @@ export function StartDialog() {
             description="可以关闭这个窗口，任务会继续进行，进度显示在任务列表中。"
           />
         )}
-        {error && <Alert {...outcomeOf(error)} showIcon description={error} />}
+        {error && <Alert {...outcome} showIcon description={error} />}
       </div>
     </ActionModal>
   );
-}
-
-/** Without a clear answer, the tasks may be running. */
-function outcomeOf(error: string): Pick<AlertProps, 'type' | 'title'> {
-  const inDoubt = leavesDoubt(error) || /[未待]确认/.test(error);
-  return inDoubt ? { type: 'warning', title: '启动结果未知' } : { type: 'error', title: '启动没有成功' };
 }
 
 function scopeText({ storeIds, tasks, taskKeys }: PendingStart): string {

@@ -154,5 +154,5 @@ test('the SKUs on show are those of the product that was opened last', async () 
 
   await act(async () => board.change({ skuRecordId: 'r3' }));
   await act(async () => sent[2]?.reply.reject(new Error('任务不存在')));
-  assert.equal(drawer(), '任务不存在重新读取');
+  assert.match(drawer(), /任务不存在重新读取/);
 });

@@ -1,6 +1,7 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { Alert, Input, message, Radio, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { storeLabel } from '../../contract/stores.ts';
 import {
   type ListingTaskRow,
@@ -23,6 +24,8 @@ import {
 } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './status-dialog.css';
+
+const MARK_LIMIT = { unanswered: '软件没有回应，状态是否已修改还未知。请再标记一次。' };
 
 const PRODUCT: TableColumnType<ListingTaskRow> = {
   title: '商品',
@@ -58,7 +61,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
     setError('');
     try {
       const mark = { task_keys: chosenKeys, status, note };
-      const reply = await invokeInBackground('tasks.manual_status', mark);
+      const reply = await invokeInBackground('tasks.manual_status', mark, MARK_LIMIT);
       await reloadAfterManualStatus(board, reply);
       close();
     } catch (failure) {
@@ -167,7 +170,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
         {candidates.length === 0 && (
           <Alert type="info" showIcon title="尚未确定目标店铺，请先在列表中选择本次店铺范围。" />
         )}
-        {error && <Alert type="error" showIcon title={error} />}
+        {error && <Alert type={leavesDoubt(error) ? 'warning' : 'error'} showIcon title={error} />}
       </div>
     </ActionModal>
   );

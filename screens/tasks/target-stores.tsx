@@ -35,10 +35,18 @@ export function TargetStores() {
       options={options}
       value={[...targets]}
       onChange={choose}
+      // Otherwise Tab would first choose or drop the store that is marked in the open list.
+      onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}
       popupRender={options => (
         <>
           {options}
-          <ActionButton type="text" block onClick={() => choose(open)}>
+          <ActionButton
+            type="text"
+            block
+            // The field keeps the focus, so that Escape still closes the list.
+            onMouseDown={event => event.preventDefault()}
+            onClick={() => choose(open)}
+          >
             全选
           </ActionButton>
         </>

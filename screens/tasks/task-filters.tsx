@@ -15,12 +15,11 @@ const PHASES = Object.entries(TASK_PHASE_LABELS).map(([value, label]) => ({
 
 export const NO_FILTER = { taskQuery: '', storeFilter: '', phaseFilter: '' } as const;
 
-const WHILE_RUNNING = '任务进行中，结束后可以筛选';
-
 export function TaskSearch() {
   const board = useTaskBoard();
   const taskQuery = useBoard(state => state.taskQuery);
   const idle = useBoard(isIdle);
+  const reason = useBoard(state => state.startBlockedReason);
   // While an input method is still changing letters into a word, no title contains them.
   const [composed, compose] = useState<string | null>(null);
   return (
@@ -29,7 +28,7 @@ export function TaskSearch() {
       aria-label="搜索任务"
       prefix={<SearchOutlined aria-hidden />}
       placeholder="搜索任务编号、商品编码或标题"
-      title={idle ? undefined : WHILE_RUNNING}
+      title={idle ? undefined : reason}
       allowClear
       disabled={!idle}
       value={composed ?? taskQuery}
@@ -65,6 +64,7 @@ export function TaskFilterPanel() {
   const storeFilter = useBoard(state => state.storeFilter);
   const phaseFilter = useBoard(state => state.phaseFilter);
   const idle = useBoard(isIdle);
+  const reason = useBoard(state => state.startBlockedReason);
   return (
     <div className="controls task-filters">
       <Select
@@ -89,11 +89,7 @@ export function TaskFilterPanel() {
         value={phaseFilter || null}
         onChange={phase => board.applyTaskFilter({ phaseFilter: phase ?? '' })}
       />
-      <ActionButton
-        disabled={!idle}
-        disabledReason={WHILE_RUNNING}
-        onClick={() => board.applyTaskFilter(NO_FILTER)}
-      >
+      <ActionButton disabled={!idle} disabledReason={reason} onClick={() => board.applyTaskFilter(NO_FILTER)}>
         重置筛选
       </ActionButton>
       <span className="hint">已上架的商品默认不显示，选择阶段“已上架”即可查看。</span>

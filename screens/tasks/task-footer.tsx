@@ -2,17 +2,17 @@ import { DownOutlined } from '@ant-design/icons';
 import { Pagination } from 'antd';
 import { MenuButton } from '../kit/actions/index.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { allowed } from './allowed.ts';
+import { allowed, isIdle } from './allowed.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { dismissTaskRows, validateSelection } from './prechecks.ts';
+import { dismissTaskRows, NOT_DISMISSIBLE, validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 interface SelectionAction {
   label: string;
   allowed(state: BoardState): boolean;
-  /** This needs target stores, too, and is disabled for the same reason as the buttons above the list. */
-  forStores?: true;
+  /** Why it is disabled. Empty when that is for the same reason as the buttons above the list. */
+  reason?: string;
   /** Reports its own outcome. */
   run(board: TaskBoard): unknown;
 }
@@ -23,24 +23,22 @@ const ACTIONS: Readonly<Record<string, SelectionAction>> = {
   dismiss: {
     label: '移出失败和已取消的商品',
     allowed: allowed.dismissSelection,
+    reason: NOT_DISMISSIBLE,
     run: board => dismissTaskRows(board, board.state().dismissibleIds),
   },
   precheck: {
     label: '数据预检',
     allowed: allowed.precheck,
-    forStores: true,
     run: board => validateSelection(board),
   },
   schedule: {
     label: '定时启动',
     allowed: allowed.scheduleSelection,
-    forStores: true,
     run: openScheduleDialog,
   },
   start: {
     label: '启动',
     allowed: allowed.startSelection,
-    forStores: true,
     run: board => board.openStartDialog(),
   },
   clear: {
@@ -77,12 +75,13 @@ function SelectionMenu() {
   const board = useTaskBoard();
   const selected = useBoard(state => state.selectedRecordIds.length);
   const closed = useBoard(closedActions).split(' ');
-  const reason = useBoard(state => state.startBlockedReason);
-  const items = Object.entries(ACTIONS).map(([key, { label, forStores }]) => ({
+  const blocked = useBoard(state => state.startBlockedReason);
+  const idle = useBoard(isIdle);
+  const items = Object.entries(ACTIONS).map(([key, { label, reason }]) => ({
     key,
     label,
     disabled: closed.includes(key),
-    title: forStores && closed.includes(key) ? reason : '',
+    title: closed.includes(key) ? (idle && reason) || blocked : '',
   }));
   return (
     <>

@@ -112,7 +112,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
       start_request_id,
       confirmation_required: true,
       confirmation_kind: 'restart',
-      message: `以下任务之前已取消：${cancelled.map(task => `${task.product_code}（${task.store.name}）`).join('、')}`,
+      message: cancelledText(cancelled),
     };
   }
 
@@ -181,6 +181,13 @@ async function replyOf(id: string, records: Records): Promise<RunReply> {
 
 export function isCancelled({ status, manual_state }: Task): boolean {
   return status === '已取消' || manual_state?.status === MARKED_CANCELLED;
+}
+
+/** One line for each store. */
+function cancelledText(tasks: Task[]): string {
+  const stores = [...Map.groupBy(tasks, ({ store }) => store.name)];
+  const lines = stores.map(([name, own]) => `${name}：${own.map(task => task.product_code).join('、')}`);
+  return [`有 ${tasks.length} 条任务之前已取消，确认后从头上架：`, ...lines].join('\n');
 }
 
 export function executionsOf({ task_keys, overtaken = [] }: Batch, records: Records): Execution[] {

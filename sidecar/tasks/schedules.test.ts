@@ -82,10 +82,7 @@ function open(t: TestContext, root: string, time: string, step_ms = 1) {
 test('planned tasks are published at their time, and only once', async t => {
   const sidecar = await planTasks(t);
   const { state, count, product_codes, stores } = await sidecar.latest();
-  assert.deepEqual(
-    [state, count, product_codes, stores],
-    ['已计划', 2, ['SP-0001'], ['暖屿家居', '小满厨房']],
-  );
+  assert.deepEqual([state, count, product_codes, stores], ['已计划', 2, ['SP-0001'], ['ST01', 'ST02']]);
   assert.deepEqual(await sidecar.planned(), KEYS);
 
   sidecar.at('09:00:00');

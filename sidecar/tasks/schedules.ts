@@ -80,7 +80,7 @@ function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedul
     run_at,
     task_keys: tasks.map(({ key }) => key),
     product_codes: [...new Set(tasks.map(({ product_code }) => product_code))],
-    stores: [...new Set(tasks.map(({ store }) => store.name))],
+    stores: [...new Set(tasks.map(({ store }) => store.code || store.name))],
     count: tasks.length,
     state: '已计划',
     error: '',

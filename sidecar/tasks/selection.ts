@@ -45,7 +45,7 @@ export function unapprovedDuplicates(
     duplicate_pending: true,
     duplicate_token: token,
     error: [
-      `再次上架会产生重复商品${others > 0 ? `。只上架其余 ${others} 条任务，请先把这些标记为已完成` : ''}：`,
+      `再次上架会产生重复商品${others > 0 ? `。只想上架其余 ${others} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：`,
       ...duplicateLines(published),
     ].join('\n'),
     keys: new Set(published.map(({ key }) => key)),

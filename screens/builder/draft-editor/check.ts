@@ -6,7 +6,7 @@ import { approveWarnings } from './questions.ts';
 import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
 
 /** A check may take long. */
-const CHECK_LIMIT = {
+const SERVICE_READ_LIMIT = {
   ...STEP_LIMIT,
   unanswered: '助手服务没有回应，检查没有完成。请再检查一次。',
 };
@@ -25,7 +25,7 @@ export function createCheck(
     const approved = approvedWarnings !== undefined;
     const approvals = { approve_duplicates: approved, approve_low_prices: approved };
     let checkedSignature = signature();
-    const result = await invokeInBackground('builder.check', { id, ...approvals }, CHECK_LIMIT);
+    const result = await invokeInBackground('builder.check', { id, ...approvals }, SERVICE_READ_LIMIT);
     const stored = await invokeInBackground('builder.get', { id });
     if (stored.revision !== revision) {
       accept(stored);

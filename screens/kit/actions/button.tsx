@@ -92,8 +92,9 @@ export function ActionButton({
   );
 
   if (!busy && !disabled) return shown;
-  const reason =
-    disabledReason || (busy ? '正在处理，请稍候' : closedReason || '当前条件尚未满足，请先补齐所需内容');
+  const reason = busy
+    ? '正在处理，请稍候'
+    : disabledReason || closedReason || '当前条件尚未满足，请先补齐所需内容';
   return (
     <Tooltip title={reason}>
       <span className={button.block ? 'action-reason action-reason-block' : 'action-reason'}>{shown}</span>

@@ -14,13 +14,20 @@ export function useFocusReturn(busy: boolean) {
   return focused;
 }
 
-/** For a dialog that is removed as soon as it closes. Gives the focus back to the control that had it before. */
+/**
+ * For a dialog that is removed as soon as it closes. Gives the focus back to the control that had it before, or to the
+ * part of the page around it when it can't be used any more.
+ */
 export function useFocusAfter(): void {
   const [before] = useState(() => document.activeElement);
+  const [around] = useState(() => before?.closest('section'));
   useEffect(
     () => () => {
       if (before instanceof HTMLElement) before.focus();
+      if (document.activeElement !== document.body || !around) return;
+      around.tabIndex = -1;
+      around.focus({ preventScroll: true });
     },
-    [before],
+    [before, around],
   );
 }

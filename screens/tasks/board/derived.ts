@@ -94,7 +94,10 @@ function tasksWithoutLogin(facts: BoardFacts): string[] {
         last_checked * 1000 > Date.parse(finished_at),
     );
   const failed = storeLogins ? failedForLogin(facts) : [];
-  return failed.filter(execution => !isLoggedIn(execution)).map(({ task_key }) => task_key);
+  // Once the seller has settled a task, it needs no login any more.
+  return failed.flatMap(execution =>
+    execution.manual_state || isLoggedIn(execution) ? [] : execution.task_key,
+  );
 }
 
 function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {

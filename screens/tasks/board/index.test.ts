@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, mock, test } from 'node:test';
-import { message } from 'antd';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { writePageState } from '../../kit/page-state.ts';
@@ -19,7 +18,6 @@ let rows: ListingTaskRow[];
 let executions: TaskExecutionStatus[];
 let focused: boolean;
 let close: () => void;
-let toasts: number;
 
 const usual: Record<string, Answer> = {
   'tasks.list': () => rows,
@@ -90,9 +88,6 @@ function setFocus(focus: boolean): void {
 beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: new Date(`${TODAY}T09:00:00`) });
   mock.method(document, 'hasFocus', () => focused);
-  mock.method(message, 'error', () => {
-    toasts += 1;
-  });
   localStorage.clear();
   writePageState('tasks.stores');
   sessionStorage.clear();
@@ -101,7 +96,6 @@ beforeEach(() => {
   rows = ['r1', 'r2', 'r3'].flatMap(id => [task(id, 's1'), task(id, 's2')]);
   executions = [];
   focused = true;
-  toasts = 0;
 });
 
 afterEach(() => {
@@ -196,20 +190,13 @@ test('nobody is told to wait for tasks that wait for the seller', async () => {
   }
 });
 
-test('a slow answer is waited for and a lost one given up; a series of failures is told once', async () => {
+test('a slow answer is waited for, and a lost one given up', async () => {
   answers['tasks.list'] = never;
   await open();
   await pass(29);
   assert.equal(times('tasks.list'), 1);
   await pass(11);
   assert.equal(times('tasks.list'), 2);
-  await pass(60);
-  assert.equal(toasts, 1);
-  answers = {};
-  await pass(40);
-  answers['tasks.list'] = () => Promise.reject(new Error('表格读取失败'));
-  await pass(20);
-  assert.equal(toasts, 2);
 });
 
 test('each part says why it could not be read, until it was read or belongs to another day', async () => {

@@ -70,7 +70,7 @@ export function createTaskBoard(services: BoardServices): TaskBoard {
   const shown = () => endPolling !== undefined;
   const reads = createReads(store, shown);
   const { syncTaskList, reloadTasks, retryReads, reloadLiveStatus, refreshSchedules } = reads;
-  const starts = createStarts({ ...services, state, change, subscribe, shown, openDraft, reloadLiveStatus });
+  const starts = createStarts({ ...services, ...reads, state, change, subscribe, shown, openDraft });
 
   async function openDraft(id: string): Promise<void> {
     writeStored(SELECTED_DRAFT, id);

@@ -1,5 +1,4 @@
 import { startPolling } from '../../kit/polling.ts';
-import { tellFailure } from '../../kit/tell-failure.ts';
 import type { BoardState } from './state.ts';
 
 const REFRESH_MS = 5000;
@@ -14,7 +13,10 @@ interface Polled {
   refreshSchedules(): Promise<void>;
 }
 
-/** Keeps the board up to date while the seller looks at it. Returns the function that ends this. */
+/**
+ * Keeps the board up to date while the seller looks at it. Where a read has failed, the board says so. Returns the
+ * function that ends this.
+ */
 export function pollBoard({ state, ...reads }: Polled): () => void {
   let readingLogins = false;
 
@@ -39,11 +41,10 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
 
   const endings = [
     startPolling({ everyMs: () => REFRESH_MS, read: reads.refreshSchedules }),
-    startPolling({ everyMs: () => REFRESH_MS, read: () => unlessHandedOver(reads.readTasks), tellFailure }),
+    startPolling({ everyMs: () => REFRESH_MS, read: () => unlessHandedOver(reads.readTasks) }),
     startPolling({
       everyMs: () => (isUnderway(state()) ? LIVE_MS : REFRESH_MS),
       read: () => unlessHandedOver(readLiveStatus),
-      tellFailure,
     }),
   ];
   return () => {

@@ -3,7 +3,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
-import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { byTask } from '../phases.ts';
 import { failedForLogin } from './derived.ts';
@@ -38,7 +38,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
     reloadLiveStatus: () => takeOver([executions]),
     /** Reads the checks from before this visit. They don't replace newer ones. */
     async readEarlierChecks(): Promise<void> {
-      const earlier = await invokeInBackground('tasks.prechecks');
+      const earlier = await invokeInBackground('tasks.prechecks', {}, READ_LIMIT);
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
     },
     /** The logins of the stores are only needed when a task has failed because of one. */
@@ -62,7 +62,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
         const { stores } = await invokeInBackground(
           'tasks.sync',
           { publish_date, select_stores: true },
-          STEP_LIMIT,
+          SERVICE_READ_LIMIT,
         );
         const storeIds = new Set(stores.map(({ record_id }) => record_id));
         await takeOver([tasks, executions], () => ({

@@ -8,6 +8,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
 import { cancelSchedules, refreshPlans, scheduleCancellable } from './schedules.ts';
+import { useStandingRows } from './use-standing-rows.ts';
 import './schedules.css';
 
 /** The schedules and their results. */
@@ -15,8 +16,10 @@ export function ScheduleCard() {
   const board = useTaskBoard();
   const schedules = useBoard(state => state.taskSchedules);
   const failure = useBoard(state => state.scheduleReadFailure);
+  const { rows, area } = useStandingRows(schedules);
   return (
     <Card
+      {...area}
       className="schedule-card"
       data-action-section="schedules"
       title={
@@ -35,7 +38,7 @@ export function ScheduleCard() {
     >
       <ReadContent
         name="计划"
-        content={schedules}
+        content={rows}
         failure={schedules ? '' : failure}
         read={board.refreshSchedules}
       >

@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { selectedStart } from '../start/index.ts';
@@ -23,16 +24,17 @@ function OpenDialog() {
   const { tasks: products, storeIds } = selectedStart(board.state());
   const [runAt, setRunAt] = useState(() => presetRunAt(taskDate, new Date()));
   const [creating, setCreating] = useState(false);
+  const [failure, setFailure] = useState('');
 
   const create = async () => {
     setCreating(true);
-    await createSchedule(board, runAt);
+    setFailure(await createSchedule(board, runAt));
     setCreating(false);
   };
   return (
     <ActionModal
       open
-      title="定时启动"
+      title="创建定时上架计划"
       okText="创建计划"
       cancelText="返回"
       // Enter in the form presses this button.
@@ -58,7 +60,11 @@ function OpenDialog() {
           latest={taskDate}
           change={setRunAt}
         />
-        <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
+        {failure ? (
+          <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />
+        ) : (
+          <Alert type="warning" showIcon title="到点时软件和店铺浏览器须保持打开并已登录" />
+        )}
       </form>
     </ActionModal>
   );

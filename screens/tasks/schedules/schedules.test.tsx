@@ -134,6 +134,7 @@ test('a plan is sent only for a time ahead on the day on show; a failure keeps t
   replies['tasks.schedule.create'] = new Error('请先选择任务');
   await click(button('创建计划'));
   assert.equal(field()?.value, `${DAY} 09:59`);
+  assert.match(document.querySelector('.schedule-dialog')?.textContent ?? '', /请先选择任务/);
   replies['tasks.schedule.create'] = {};
   await click(button('创建计划'));
   assert.equal(field(), null);

@@ -36,20 +36,22 @@ export function presetRunAt(taskDate: string, now: Date): string {
   return localDay(next) === taskDate ? `${taskDate}T${next.toTimeString().slice(0, 5)}` : `${taskDate}T23:59`;
 }
 
-/** Schedules the selected products for a local time of the open day. When this fails, the dialog stays as it is. */
-export async function createSchedule(board: TaskBoard, runAt: string): Promise<void> {
+/**
+ * Schedules the selected products for a local time of the open day. Otherwise the dialog stays as it is, and shows the
+ * returned reason.
+ */
+export async function createSchedule(board: TaskBoard, runAt: string): Promise<string> {
   const { startTaskKeys, targetStoreIds, taskDate, taskRows, liveStatus } = board.state();
   const fault = runTimeFault(runAt, taskDate) || missingTasks(board.state());
   if (fault) {
     void message.warning(fault);
-    return;
+    return '';
   }
   const plan = { task_keys: [...startTaskKeys], store_ids: [...targetStoreIds], run_at: runAt };
   try {
     await invokeInBackground('tasks.schedule.create', plan);
   } catch (failure) {
-    tellFailure(failure);
-    return;
+    return userErrorText(failure);
   }
   const cancelled = taskRows?.filter(
     task => startTaskKeys.includes(task.task_key) && taskItemStatus(task, liveStatus) === 'cancelled',
@@ -59,6 +61,7 @@ export async function createSchedule(board: TaskBoard, runAt: string): Promise<v
   else void message.success('定时上架计划已创建');
   board.change({ scheduleDialogOpen: false, selectedRecordIds: [] });
   await refreshPlans(board);
+  return '';
 }
 
 /** False when it is unknown whether anything was cancelled. */

@@ -9,6 +9,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../phases.ts';
+import { storeShortLabel } from '../store-lines.ts';
 
 /** The progress of a product that was handed over, line by line. */
 export interface HandoffLine {
@@ -16,6 +17,8 @@ export interface HandoffLine {
   text: string;
   /** It is about one store. */
   store: boolean;
+  /** The name of the store, whose label is only its code. */
+  storeName?: string;
   tone: Tone;
 }
 
@@ -51,13 +54,15 @@ export function HandoffProgressList(
     const key = taskKey(product_record_id, store);
     const row = rows.find(({ task_key }) => task_key === key);
     const entry = entrySince(handoff.created_at, liveStatus[key]);
-    const label = entry?.store || row?.店铺后台名称 || `店铺${index + 1}`;
+    const storeName = row?.店铺后台名称 || entry?.store || `店铺${index + 1}`;
+    // It stays the same while the store begins to work.
+    const about = { label: row ? storeShortLabel(row) : storeName, storeName, store: true };
     // The seller's own mark counts as much as the store's answer.
     if (row && taskItemStatus(row, liveStatus) === 'success') {
       const text = validMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
-      return { label, store: true, text, tone: 'success' };
+      return { ...about, text, tone: 'success' };
     }
-    return { label, store: true, ...storeProgress(entry, prechecks[key], waiting) };
+    return { ...about, ...storeProgress(entry, prechecks[key], waiting) };
   });
   const published = lines.filter(({ tone }) => tone === 'success').length;
   const underWay = lines.some(({ tone }) => tone === 'info');

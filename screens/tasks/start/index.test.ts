@@ -142,6 +142,22 @@ test('a start whose answer never comes ends when its tasks have ended, or when n
   assert.equal(board.state().startInFlight, false);
   assert.equal(board.state().startError, '');
 
+  // The answer is lost while the tasks are running.
+  live = [];
+  const lost = Promise.withResolvers<never>();
+  run = () => lost.promise;
+  await startAgain();
+  const task = { task_key: 'rec1:s1', start_request_id: lastId, run_started: true };
+  live = [{ ...task, execution_live: true }];
+  await board.reloadLiveStatus();
+  lost.reject(new Error('助手服务退出(代码 3)'));
+  await pause(5);
+  assert.equal(board.state().startInFlight, true);
+  live = [{ ...task, status: '发布失败' }];
+  await board.reloadLiveStatus();
+  assert.equal(board.state().startInFlight, false);
+
+  run = () => new Promise(() => {});
   await startAgain();
   t.mock.timers.tick(60_000);
   await pause(5);

@@ -12,7 +12,8 @@ import {
   type TakenHandoff,
   updateTaskHandoff,
 } from '../../kit/task-handoff.ts';
-import { NO_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { missingTasks } from '../allowed.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
@@ -38,7 +39,7 @@ import { stoppedStart } from './questions.ts';
 
 type StartBoard = Pick<
   TaskBoard,
-  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus'
+  'state' | 'change' | 'subscribe' | 'shown' | 'ask' | 'openDraft' | 'reloadLiveStatus' | 'retryReads'
 >;
 
 /** Starts tasks for the seller, and the product that the listing builder has handed over. */
@@ -50,6 +51,9 @@ export interface Starts {
   end(): void;
 }
 
+/** What a step has changed. */
+type Continue = (now: Start) => Start;
+
 /** After this time, the executions show a start that has arrived. */
 const ARRIVAL_MS = 60_000;
 const NOT_ARRIVED = '没有收到启动结果，任务是否已启动还未知。请查看各店铺进度，核对后再启动';
@@ -59,13 +63,13 @@ export function createStarts(board: StartBoard): Starts {
   /** The latest start of this visit. */
   let current: Start | null = null;
   /** Resolved when the executions show that all tasks of the start have ended. Its answer may never come. */
-  let over = Promise.withResolvers<void>();
+  let over = Promise.withResolvers<Continue>();
 
   const end = board.subscribe(() => {
     const seen = current && seenStart(current, Object.values(state().liveStatus));
     if (!seen || seen === current) return;
     show(seen);
-    if (seen.ended) over.resolve();
+    if (seen.ended) over.resolve(start => start);
   });
 
   /** Shows the new state of a start. */
@@ -77,12 +81,14 @@ export function createStarts(board: StartBoard): Starts {
     if (acknowledged && !before?.acknowledged && !ended && state().anyExecutionLive)
       void message.success('任务已开始运行，可在任务列表和运行记录查看进度');
     const answered = handoff !== null || acknowledged || start.state === 'cancelled';
+    const failed = step === null && !answered;
     change({
       startInFlight: isStarting(start),
       startUnclear: isStarting(start) && !acknowledged,
       autoStartPending: handoff !== null && step !== null && !isStarting(start),
-      startError: (step === null && !acknowledged && progress.reason) || '',
-      ...(answered && { pendingStart: null }),
+      startError: (failed && progress.reason) || '',
+      // The dialog says why. It opens again when the seller has closed it meanwhile.
+      ...(answered ? { pendingStart: null } : failed && { pendingStart: start.request }),
       ...(handoff && {
         handoffNotice: handoffNotice(start, localDay(new Date())),
         latestHandoff: readLatestTaskHandoff(),
@@ -100,12 +106,13 @@ export function createStarts(board: StartBoard): Starts {
       }
       const { step, handoff } = current;
       over = Promise.withResolvers();
-      const outcome = carryOutStep(step, handoff).then(
-        answer => (now: Start) => nextStart(now, answer),
-        failure => (now: Start) => failedStart(now, failure),
+      const outcome = carryOutStep(step, handoff).then<Continue, Continue>(
+        answer => now => nextStart(now, answer),
+        // Once its tasks are running, the executions show how they end, also without an answer.
+        failure => (current?.acknowledged ? over.promise : now => failedStart(now, failure)),
       );
       const next = await Promise.race([outcome, over.promise]);
-      if (next) show(next(current));
+      show(next(current));
       // The seller may start something else while this message is shown.
       if (!current.step) return report(current, step);
     }
@@ -118,9 +125,9 @@ export function createStarts(board: StartBoard): Starts {
       case 'recheck':
         return readDay(step.handoff);
       case 'precheck':
-        return showChecks(await invokeInBackground('tasks.precheck', step.payload, STEP_LIMIT));
+        return showChecks(await invokeInBackground('tasks.precheck', step.payload, SERVICE_READ_LIMIT));
       case 'approve':
-        return showChecks(await invokeInBackground('tasks.validate', step.payload, STEP_LIMIT));
+        return showChecks(await invokeInBackground('tasks.validate', step.payload, SERVICE_READ_LIMIT));
       case 'claim':
         return claim(step.handoff);
       case 'run': {
@@ -152,7 +159,11 @@ export function createStarts(board: StartBoard): Starts {
   /** Reads the task table of the hand-off's day again, and opens the page of the list with its product. */
   async function loadDay(handoff: TakenHandoff): Promise<LoadedDay> {
     const { publish_date } = handoff;
-    const table = await invokeInBackground('tasks.sync', { publish_date, select_stores: true }, STEP_LIMIT);
+    const table = await invokeInBackground(
+      'tasks.sync',
+      { publish_date, select_stores: true },
+      SERVICE_READ_LIMIT,
+    );
     const storeIds = table.store_options.map(({ record_id }) => record_id);
     const day = await readDay(handoff);
     const { visibleRows, pageSize } = state();
@@ -164,9 +175,9 @@ export function createStarts(board: StartBoard): Starts {
   /** The board shows the day, the product and the stores of the hand-off until its start is sent. */
   async function readDay({ publish_date, item_id }: TakenHandoff): Promise<LoadedDay> {
     const [rows, draft, live] = await Promise.all([
-      invokeInBackground('tasks.list', { publish_date }),
-      invokeInBackground('builder.get', { id: item_id }),
-      invokeInBackground('tasks.status'),
+      invokeInBackground('tasks.list', { publish_date }, READ_LIMIT),
+      invokeInBackground('builder.get', { id: item_id }, READ_LIMIT),
+      invokeInBackground('tasks.status', {}, READ_LIMIT),
     ]);
     change({ taskRows: rows, liveStatus: byTask(live), liveStatusRead: true });
     return { today: localDay(new Date()), rows, draft, live };
@@ -178,13 +189,16 @@ export function createStarts(board: StartBoard): Starts {
   }
 
   /** Tells the seller how a start has ended, and opens the page on which they can correct something. */
-  async function report({ state, handoff, progress, ended }: Start, last: Step): Promise<void> {
+  async function report({ state, handoff, acknowledged, progress, ended }: Start, last: Step): Promise<void> {
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
-      if (reason) void message.error(reason);
-      else if (ended) reportEnding(ended);
+      // Otherwise the dialog or the card of the hand-off says it.
+      if (reason && (acknowledged || !shown())) tellFailure(reason);
+      if (!reason && ended) reportEnding(ended);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
+      // The polling has waited for the hand-off.
+      if (!board.state().taskRows) void board.retryReads();
       const declined = last.do === 'ask' && last.agreed.do === 'approve';
       // The listing replaces this page and the notice on it.
       if (declined) void message.info(reason);

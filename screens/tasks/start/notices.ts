@@ -31,5 +31,5 @@ function consumedNotice({ synced, validated }: Start['progress']): string {
 function selectionNotice(publishDate: string, today: string): string {
   if (publishDate > today) return '未来日期方案已同步并预选，请使用“定时启动”自行选择时间；未创建定时计划。';
   if (publishDate < today) return '非当天方案已同步并预选，不自动启动。';
-  return '这个商品不是今天交接的，已同步并预选，不自动启动。核对后请手动启动。';
+  return '这个商品不是今天创建的，已勾选，不会自动启动。请核对后点“启动”。';
 }

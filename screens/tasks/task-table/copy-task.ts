@@ -10,7 +10,7 @@ export async function copyAsNewTask(board: TaskBoard, { row }: Product): Promise
     title: '复制为新任务',
     content: `将 ${任务编号 || 商品编码} 的资料复制到新的商品填写，原任务不变。`,
     okText: '复制',
-    cancelText: '取消',
+    cancelText: '返回',
   });
   if (!agreed) return;
 

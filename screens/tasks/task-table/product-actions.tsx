@@ -3,7 +3,7 @@ import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { isIdle } from '../allowed.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 import { isDismissible } from '../phases.ts';
-import { dismissTaskRows } from '../prechecks.ts';
+import { dismissTaskRows, NOT_DISMISSIBLE } from '../prechecks.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { copyAsNewTask } from './copy-task.ts';
 
@@ -19,16 +19,23 @@ const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
 export function ProductActions({ product }: { product: Product }) {
   const board = useTaskBoard();
   const idle = useBoard(isIdle);
+  const blocked = useBoard(state => (isIdle(state) ? '' : state.startBlockedReason));
   const copying = useBoard(state => state.copyingRecordId !== '');
   const { record_id, 任务编号, 商品编码 } = product.row;
   const name = 任务编号 || 商品编码;
 
+  const dismissible = isDismissible(product.phase);
   const items: MenuProps['items'] = [
     { key: 'mark', label: '处理任务' },
-    { key: 'dismiss', label: '移出列表', disabled: !idle || !isDismissible(product.phase) },
+    {
+      key: 'dismiss',
+      label: '移出列表',
+      disabled: !idle || !dismissible,
+      title: blocked || (dismissible ? '' : NOT_DISMISSIBLE),
+    },
     { key: 'details', label: '查看各店铺执行详情' },
-    { key: 'select', label: '只勾选此商品', disabled: !idle },
-    { key: 'copy', label: '复制为新任务', disabled: !idle || copying },
+    { key: 'select', label: '只勾选此商品', disabled: !idle, title: blocked },
+    { key: 'copy', label: '复制为新任务', disabled: !idle || copying, title: blocked },
   ];
   return (
     <RowActions>
