@@ -193,6 +193,8 @@ function Stores({ draft, editor, stores, storesFailure, readingStores, editable 
       }))}
       value={chosen}
       onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
+      // Otherwise Tab would first choose or drop the store that is marked in the open list.
+      onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}
     />
   );
 }

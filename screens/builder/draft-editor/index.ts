@@ -7,7 +7,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
-import { STEP_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
+import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { createActionRunner } from './actions.ts';
@@ -221,7 +221,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       });
     },
     deleteDraft,
-    refreshStores: () => readStores(() => invokeInBackground('stores.sync', {}, STEP_LIMIT)),
+    refreshStores: () => readStores(() => invokeInBackground('stores.sync', {}, SERVICE_READ_LIMIT)),
     readStores: readKeptStores,
     refreshRecords: readRecords,
 
