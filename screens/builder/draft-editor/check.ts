@@ -6,9 +6,9 @@ import { approveWarnings } from './questions.ts';
 import { type FactStore, hasUnsavedEdits, openedDraft } from './state.ts';
 
 /** A check may take long. */
-const SERVICE_READ_LIMIT = {
+const CHECK_LIMIT = {
   ...STEP_LIMIT,
-  unanswered: '助手服务没有回应，检查没有完成。请再检查一次。',
+  unanswered: '软件没有回应，检查没有完成。请再检查一次。',
 };
 
 /** Checks the open draft, and asks the seller to approve its warnings. */
@@ -25,7 +25,7 @@ export function createCheck(
     const approved = approvedWarnings !== undefined;
     const approvals = { approve_duplicates: approved, approve_low_prices: approved };
     let checkedSignature = signature();
-    const result = await invokeInBackground('builder.check', { id, ...approvals }, SERVICE_READ_LIMIT);
+    const result = await invokeInBackground('builder.check', { id, ...approvals }, CHECK_LIMIT);
     const stored = await invokeInBackground('builder.get', { id });
     if (stored.revision !== revision) {
       accept(stored);
