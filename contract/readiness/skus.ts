@@ -49,11 +49,13 @@ export function missingSpecNames(form: DraftForm): string[] {
   }).map(({ label }) => `${label}名称`);
 }
 
-/** The specs that have a name, but no value in this SKU. */
-export function emptySpecs(sku: SkuRow, form: DraftForm) {
-  return SPECS.filter(({ name, value }) => trimmed(form[name]) && !trimmed(sku[value])).map(
-    ({ value, label }) => ({ field: value, fault: `${label}没有填写` }),
-  );
+/** Returns the function that finds the specs of a SKU that have a name, but no value. */
+export function emptySpecs(form: DraftForm) {
+  const named = SPECS.filter(({ name }) => trimmed(form[name])).map(({ value, label }) => ({
+    field: value,
+    fault: `${label}没有填写`,
+  }));
+  return (sku: SkuRow) => named.filter(({ field }) => !trimmed(sku[field]));
 }
 
 /** How a fault names its SKU. */
@@ -67,6 +69,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
   const images = usableImages({ assets });
   const sameValues = Map.groupBy(skus, valuesKey);
   const sameCode = Map.groupBy(skus, ({ code }) => trimmed(code));
+  const emptyIn = emptySpecs(form);
   return skus.map((sku, index) => {
     const { id = '', price, image, code } = sku;
     const stock = stockOf(sku);
@@ -76,7 +79,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
       issues.push({ kind, target: 'sku', message: `${skuTitle(sku, index)}：${text}`, sku_id: id });
       marks[field] ??= mark;
     };
-    for (const { field, fault } of emptySpecs(sku, form)) add('缺失', fault, field, '未填写');
+    for (const { field, fault } of emptyIn(sku)) add('缺失', fault, field, '未填写');
     if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
     if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price, 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)
@@ -96,6 +99,7 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   const skus = rowsOf(item.form.skus);
   const images = usableImages(item);
   const found = builderSkuIssues(item).flatMap(({ issues }) => issues);
+  const emptyIn = emptySpecs(item.form);
   const hints: CheckIssue[] = [];
   const issues: string[] = [];
   const addHint = (message: string) => {
@@ -106,7 +110,7 @@ export function judgeSkus(item: DraftSkus, warningsPassed: boolean): Judgement {
   for (const name of missingSpecNames(item.form)) addHint(`${name}：没有选择`);
   for (const [index, sku] of skus.entries()) {
     const name = `第${index + 1}个SKU`;
-    issues.push(...emptySpecs(sku, item.form).map(({ fault }) => name + fault));
+    issues.push(...emptyIn(sku).map(({ fault }) => name + fault));
     if (!hasPrice(sku)) issues.push(`${name}价格无效`);
     if (sku.stock === 0) issues.push(`${name}库存为0`);
     const stock = stockOf(sku);

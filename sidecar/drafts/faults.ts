@@ -146,6 +146,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
   const { skus = [] } = form;
   const images = usableImages({ assets });
   const sameValues = Map.groupBy(skus, valuesKey);
+  const emptyIn = emptySpecs(form);
   return skus.flatMap((sku, index) => {
     const faults: Fault[] = [];
     const name = skuTitle(sku, index);
@@ -154,7 +155,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     /** Names the store when the wrong value is the store's own, not the SKU's. */
     const place = (value: unknown) => (value === undefined ? name : `${name}在“${store?.name}”`);
 
-    for (const { fault } of emptySpecs(sku, form)) faults.push(error('SKU规格', fault, '填写规格值', name));
+    for (const { fault } of emptyIn(sku)) faults.push(error('SKU规格', fault, '填写规格值', name));
     const badValue = [sku.value1, sku.value2]
       .map(value => refusalOf(typedSpecValue, trimmed(value)))
       .find(Boolean);
