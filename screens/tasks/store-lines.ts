@@ -6,6 +6,8 @@ import { precheckOutcome } from './precheck-outcome.ts';
 
 /** With this number of stores in the same state, only the number is shown. */
 const MANY_ALIKE = 4;
+/** A product with more stores shows those in the same state together. */
+const MOST_LINES = 6;
 
 /**
  * The stores in each line, in their order. Each store has its own line, unless many are in the same state: they share
@@ -20,10 +22,14 @@ export function storeLines<T>(stores: readonly T[], standing: (store: T) => unkn
   return [...new Set(lines)];
 }
 
-/** The stores that a product is for. Each column with stores has these lines, so that one can read across them. */
+/**
+ * The stores that a product is for. Each column with stores has these lines, so that one can read across them. With few
+ * stores, the lines stay the same while the tasks run, and the products below don't move.
+ */
 export function productLines({ row, liveStatus, precheckResults }: Product): ListingTaskRow[][] {
   const { items, completion_store_ids: chosen = [] } = row;
   const tasks = chosen.length > 0 ? items.filter(task => chosen.includes(task.store_record_id)) : items;
+  if (tasks.length <= MOST_LINES) return tasks.map(task => [task]);
   return storeLines(tasks, task => {
     const precheck = precheckResults.find(({ task_key }) => task_key === task.task_key);
     return `${taskStanding(task, liveStatus).text}\n${precheck ? precheckOutcome(precheck).text : ''}`;

@@ -35,7 +35,13 @@ test('a product says line by line how its stores took the check', async () => {
     'ST3：通过 · 1 条提醒',
     'ST3：通过 · 已确认',
   ]);
-  const passed = [1, 3, 4, 5].map(store => result(store));
-  assert.deepEqual(await lines(result(6, '已停用'), ...passed), ['ST6：未通过 · 已停用', '4 家：通过']);
+  const passed = [1, 2, 3, 4, 5].map(store => result(store));
+  assert.equal((await lines(...passed)).length, 5);
+  const disabled = [6, 7].map(store => result(store, '已停用'));
+  assert.deepEqual(await lines(...disabled, ...passed), [
+    'ST6：未通过 · 已停用',
+    'ST7：未通过 · 已停用',
+    '5 家：通过',
+  ]);
   await act(async () => root.unmount());
 });
