@@ -43,6 +43,7 @@ function BatchProgress({ executions }: { executions: readonly TaskExecutionStatu
         </span>
       ))}
       {waitsForSeller && <PausedTasks executions={executions.filter(({ paused }) => paused)} />}
+      <RefusedLogin batchIds={executions.map(({ batch_id }) => batch_id)} />
     </span>
   );
 }
@@ -78,7 +79,7 @@ function LastRun() {
   return (
     <span className="task-batch">
       上次上架 {shortTime(lastRun.finished_at)} · {lastRun.result}
-      <RefusedLogin batchId={lastRun.batch_id} />
+      <RefusedLogin batchIds={[lastRun.batch_id]} />
       <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
         关闭
       </ActionButton>
@@ -87,9 +88,9 @@ function LastRun() {
 }
 
 /** What the seller can do when a store took no product because its browser isn't logged in. */
-function RefusedLogin({ batchId }: { batchId: string }) {
+function RefusedLogin({ batchIds }: { batchIds: readonly string[] }) {
   const refused = useBoard(({ liveStatus, tasksWithoutLogin }) =>
-    tasksWithoutLogin.some(key => liveStatus[key]?.batch_id === batchId),
+    tasksWithoutLogin.some(key => batchIds.includes(liveStatus[key]?.batch_id ?? '')),
   );
   return refused && <LoginLink />;
 }

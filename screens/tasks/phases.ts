@@ -207,6 +207,11 @@ export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
   return state === '待确认' || SUBMITTED_UNCLEAR.includes(stage);
 }
 
+/** Whether an execution has failed because the store was not logged in. */
+export function lackedLogin({ state, error }: TaskExecutionStatus): boolean {
+  return state === '失败' && /登录/.test(error);
+}
+
 function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): TaskPhase {
   if (links.some(link => liveStatus[link.execution_key]?.execution_live)) return 'running';
   if (links.some(link => link.sync_pending || SUBMITTED_UNCLEAR.includes(link.display_status)))

@@ -11,6 +11,7 @@ import { missingTasks } from '../allowed.ts';
 import {
   filterTaskRows,
   isDismissible,
+  lackedLogin,
   type ProductTaskRow,
   taskItemStatus,
   taskRowStatus,
@@ -79,9 +80,7 @@ export function failedForLogin({
   liveStatus,
   taskDate,
 }: Pick<BoardFacts, 'liveStatus' | 'taskDate'>): TaskExecutionStatus[] {
-  return Object.values(liveStatus).filter(
-    entry => entry.state === '失败' && /登录/.test(entry.error) && isOfBatch(entry, taskDate),
-  );
+  return Object.values(liveStatus).filter(entry => lackedLogin(entry) && isOfBatch(entry, taskDate));
 }
 
 function tasksWithoutLogin(facts: BoardFacts): string[] {

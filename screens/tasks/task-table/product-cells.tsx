@@ -1,10 +1,11 @@
 import { Tooltip } from 'antd';
-import type { ListingTaskRow } from '../../../contract/tasks.ts';
+import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
 import {
   type LiveStatus,
+  lackedLogin,
   MANUAL_MARK_PHASES,
   pageWord,
   productStanding,
@@ -103,8 +104,9 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
   const shared = line.length > 1;
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
   const marked = !shared && MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
-  const reasons = phase === 'failed' || phase === 'uncertain' ? line.map(reasonOf(liveStatus)) : [];
-  const [reason, ...others] = new Set(reasons.filter(Boolean));
+  const needsReason = phase === 'failed' || phase === 'uncertain';
+  const executions = needsReason ? line.flatMap(({ task_key }) => liveStatus[task_key] ?? []) : [];
+  const [reason, ...others] = new Set(executions.map(shortReason).filter(Boolean));
   const shown = (
     <div
       className={`stage-${phase}`}
@@ -118,14 +120,15 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
     </div>
   );
   if (!reason) return shown;
-  const full = line.map(({ task_key, 店铺后台名称 }, index) => (
+  const full = line.map(({ task_key, 店铺后台名称 }) => (
     <div key={task_key}>
-      {店铺后台名称}：{reasons[index]}
+      {店铺后台名称}：{userErrorText(liveStatus[task_key]?.error ?? '')}
     </div>
   ));
   return <Tooltip title={full}>{shown}</Tooltip>;
 }
 
-function reasonOf(liveStatus: LiveStatus): (task: ListingTaskRow) => string {
-  return ({ task_key }) => userErrorText(liveStatus[task_key]?.error ?? '');
+/** The column is too narrow for the sentence that asks for a login. */
+function shortReason(execution: TaskExecutionStatus): string {
+  return lackedLogin(execution) ? '未登录' : userErrorText(execution.error);
 }
