@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { useState } from 'react';
 import type { TaskSchedule } from '../../../contract/tasks.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { Card, ReadContent } from '../../kit/page/index.ts';
+import { Card, EmptyState, LoadingState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { SCHEDULES_A_PAGE, ScheduleTable } from './schedule-table.tsx';
@@ -36,20 +36,10 @@ export function ScheduleCard() {
         </ActionButton>
       }
     >
-      <ReadContent
-        name="计划"
-        content={rows}
-        failure={schedules ? '' : failure}
-        read={board.refreshSchedules}
-      >
-        {schedules =>
-          schedules.length > 0 ? (
-            <Schedules schedules={schedules} />
-          ) : (
-            <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>
-          )
-        }
-      </ReadContent>
+      {rows && rows.length > 0 && <Schedules schedules={rows} />}
+      {rows?.length === 0 && <p className="state">还没有计划。勾选商品后点“定时启动”，即可安排上架时间。</p>}
+      {/* The button that reads again is in the head. */}
+      {!rows && (failure ? <EmptyState title="计划没有读取成功" /> : <LoadingState text="正在读取计划…" />)}
     </Card>
   );
 }
