@@ -78,7 +78,7 @@ async function writeTasks(root: string): Promise<void> {
   const records = await openRecords(join(root, 'runtime/app.db'));
   records.change(() => {
     for (let index = 0; index < TASKS; index += 1) {
-      const { record_id: store_record_id, name, fields } = storeOf(index);
+      const { record_id: store_record_id, fields } = storeOf(index);
       saveTask(records, {
         key: keyOf(index),
         record_id: recordId(index),
@@ -88,7 +88,7 @@ async function writeTasks(root: string): Promise<void> {
         number: `${index}`,
         product_code: `MUG-${index}`,
         product_name: '加厚陶瓷马克杯 350ml',
-        store: { code: fields.店铺编号, name, platform_name: fields.店铺后台名称 },
+        store: { code: fields.店铺编号, platform_name: fields.店铺后台名称 },
         status: index % 9 ? '待上架' : '发布失败',
         product_id: '',
         in_doubt: false,

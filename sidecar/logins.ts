@@ -1,5 +1,11 @@
 import { requiredText } from '../contract/payload.ts';
-import type { LoginReceipt, LoginRequest, LoginState, PlatformIdentity } from '../contract/stores.ts';
+import {
+  type LoginReceipt,
+  type LoginRequest,
+  type LoginState,
+  type PlatformIdentity,
+  storeName,
+} from '../contract/stores.ts';
 import { now, unixSeconds } from './clock.ts';
 import type { Kind } from './records.ts';
 import { notFound, refuse, unknownCommand } from './refusal.ts';
@@ -32,7 +38,7 @@ interface Attempt {
 const ATTEMPTS: Kind<Attempt> = { name: 'login_attempts' };
 
 const TEXTS: Record<Status, { login_status: string; note: string }> = {
-  checking: { login_status: '正在连接并核验', note: '正在连接店铺浏览器' },
+  checking: { login_status: '正在连接并核验', note: '' },
   waiting: { login_status: '等待登录', note: '请在店铺窗口中登录，登录后自动继续' },
   verified: { login_status: '已登录', note: '登录店铺与已保存的身份一致' },
   identity_unbound: { login_status: '身份待核实', note: '已登录，请确认并保存店铺身份' },
@@ -45,8 +51,8 @@ function loginHint() {
 }
 
 function openLogin(request: { record_id: string }, { records }: Sidecar) {
-  const { name } = findStore(records, requiredText(request, 'record_id'));
-  return { note: `模拟登录不会打开真实店铺，“${name}”可以直接核验` };
+  const store = findStore(records, requiredText(request, 'record_id'));
+  return { note: `模拟登录不会打开真实店铺，“${storeName(store)}”可以直接核验` };
 }
 
 function verifyLogin(request: LoginRequest, sidecar: Sidecar): LoginReceipt {

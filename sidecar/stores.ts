@@ -16,7 +16,8 @@ export const storesCommands = {
   'stores.group.set': setStoreGroup,
 } satisfies Answers;
 
-export interface Store {
+/** A type alias, so that it is a `StoreRecord` as well. */
+export type Store = {
   record_id: string;
   name: string;
   /** The row of the store in Feishu's table. */
@@ -33,7 +34,7 @@ export interface Store {
   /** In Unix seconds. */
   last_checked?: number;
   platform_identity?: PlatformIdentity | null;
-}
+};
 
 const STORES: Kind<Store> = { name: 'stores' };
 const LARGEST_TABLE = 64 * 1024 * 1024;

@@ -109,7 +109,7 @@ test('photos and a pasted table become a listing, which is published once in eve
 
   // One store requires more attributes than the others.
   await button('检查填写').click();
-  await says('（“云栖收纳”要求）');
+  await says('（“云栖收纳专营店”要求）');
   await button('检查填写').wait();
   for (const [name, value] of [
     ['产地', '浙江'],
@@ -133,14 +133,14 @@ test('photos and a pasted table become a listing, which is published once in eve
   // The publish tasks check and start it automatically, and ask about the same warnings again.
   await page.waitForSelector('main[data-action-page=tasks]');
   await answer('确认预警并继续', 'SKU预警人工确认');
-  await killSidecarAt('云栖收纳', '上传图片');
+  await killSidecarAt('云栖收纳专营店', '上传图片');
   await says('商品没有提交上架，可以再次启动');
 
   // The first store has the product already, so its task isn't started again.
   await button('启动').click();
   await says('共 2 条任务');
   await answer('启动');
-  await says('请先登录店铺“毛球宠物”');
+  await says('请先登录店铺“毛球宠物用品店”');
   await page.waitForSelector('::-p-text(未全部完成，2/3 店铺已发布)');
 
   const handoff: TaskHandoff = await page.evaluate(() =>

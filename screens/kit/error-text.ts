@@ -71,6 +71,12 @@ export function userErrorText(failure: unknown): string {
   return GENERAL_HINT;
 }
 
+/** The same for something that could not be read. `retryText` is the name of the button that reads it again. */
+export function readErrorText(failure: unknown, retryText = '重新读取'): string {
+  const text = userErrorText(failure);
+  return text === GENERAL_HINT ? `内容没有改动。请${retryText}；仍不成功，请重新打开软件。` : text;
+}
+
 export function classifyFeishuError(failure: unknown): FeishuErrorClass {
   const text = String(failure ?? '');
   return { message: feishuMessage(text), raw: maskSecrets(text) };

@@ -27,6 +27,7 @@ export function RunRecordsPage() {
     <div className="page">
       <Card
         title="运行记录"
+        note={rows && `${hasMore ? '最近 ' : ''}${rows.length} 次`}
         actions={
           <ActionButton
             uiRole="functional"

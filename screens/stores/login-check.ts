@@ -54,7 +54,7 @@ const LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，请重新核验
 
 const UNDER_WAY: LoginState[] = ['checking', 'waiting'];
 
-const QUEUED: StoreVerifyResult = { status: 'queued', login_status: '排队等待核验', note: '' };
+const QUEUED: StoreVerifyResult = { status: 'queued', login_status: '等待核验', note: '' };
 const CONNECTING: StoreVerifyResult = { status: 'checking', login_status: '正在连接并核验', note: '' };
 const CANCELLED: StoreVerifyResult = {
   status: 'cancelled',

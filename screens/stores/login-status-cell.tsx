@@ -35,7 +35,7 @@ export function LoginStatusCell({ store, result }: Props) {
 
   const { status, login_status, note } = result;
   return (
-    <Tooltip title={<Facts result={result} />}>
+    <Tooltip title={note && <Facts result={result} />}>
       <div className="store-login">
         <ToneTag color={COLORS[status] ?? 'blue'}>{login_status}</ToneTag>
         <small>{note}</small>

@@ -40,6 +40,8 @@ export function StoresPage({ navigate, shown }: Props) {
   const selected = listed.filter(store => selectedIds.includes(store.record_id));
   // A store that the filter has hidden isn't selected when it appears again.
   if (selected.length < selectedIds.length) setSelectedIds(selected.map(store => store.record_id));
+  /** Then the content has a button that reads them. */
+  const unread = !stores && failure !== '' && !setupRequired;
   const refresh = (size?: 'small') => (
     <ActionButton
       size={size}
@@ -57,7 +59,7 @@ export function StoresPage({ navigate, shown }: Props) {
       className="stores-card"
       title="店铺列表"
       note={stores && `${listed.length} 家店铺`}
-      actions={stores?.length !== 0 && refresh('small')}
+      actions={stores?.length !== 0 && !unread && refresh('small')}
     >
       {setupRequired ? (
         <SetupRequiredAlert navigate={navigate} />
@@ -118,7 +120,7 @@ export function StoresPage({ navigate, shown }: Props) {
                   />
                 )}
                 <p className="hint">
-                  登录方式：{loginHint || '使用各店铺自己的浏览器'}
+                  登录方式：{loginHint || '使用各店铺自己的浏览器'}。
                   <br />
                   复用已配置店铺的浏览器会话；需要扫码或验证码时请在对应窗口完成，随后自动核验。缺少平台店铺ID映射时仅显示身份待核实。
                 </p>

@@ -26,14 +26,17 @@ test('a store may require more attributes than the others, and only its own chec
     return [errors, store_reviews.map(review => review.blocking_items.length)];
   };
   assert.deepEqual(await check(['recstore01', 'recstore03']), [
-    ['属性“产地”：必填，没有填写（“云栖收纳”要求）', '属性“执行标准”：必填，没有填写（“云栖收纳”要求）'],
+    [
+      '属性“产地”：必填，没有填写（“云栖收纳专营店”要求）',
+      '属性“执行标准”：必填，没有填写（“云栖收纳专营店”要求）',
+    ],
     [0, 2],
   ]);
   assert.deepEqual(await check(['recstore01', 'recstore03'], []), [
     [
       '属性“材质”：必填，没有填写',
-      '属性“产地”：必填，没有填写（“云栖收纳”要求）',
-      '属性“执行标准”：必填，没有填写（“云栖收纳”要求）',
+      '属性“产地”：必填，没有填写（“云栖收纳专营店”要求）',
+      '属性“执行标准”：必填，没有填写（“云栖收纳专营店”要求）',
     ],
     [1, 3],
   ]);

@@ -5,6 +5,7 @@ import type {
   SpecOptions,
   SpecOptionsRequest,
 } from '../../contract/category-rules.ts';
+import { storeName } from '../../contract/stores.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { now, unixSeconds } from '../clock.ts';
@@ -112,7 +113,7 @@ function platformRules(store: Store, path: string[], readAt: number, { categorie
   const fields = attributeFields(store).map(field => ({ ...field, searchable: field.search }));
   return {
     fields,
-    sources: [`${store.name}的商品发布页`],
+    sources: [`${storeName(store)}的商品发布页`],
     warnings: [],
     platform: true,
     platform_rules: true,

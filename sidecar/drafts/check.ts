@@ -9,6 +9,7 @@ import {
   targetStores,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { storeName } from '../../contract/stores.ts';
 import { timestamp } from '../clock.ts';
 import type { Records } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -38,7 +39,8 @@ export function checkDraft(request: DraftCheckRequest, sidecar: Sidecar): DraftC
     image_count: draft.assets.filter(({ category }) => category !== 'unused').length,
     checked_at: timestamp(sidecar),
     store_reviews: stores.map((store, index) => {
-      return reviewStore(readStore(records, store)?.name ?? store, faults[index] ?? [], warnings);
+      const name = storeName(readStore(records, store) ?? { record_id: store, name: store });
+      return reviewStore(name, faults[index] ?? [], warnings);
     }),
   };
   saveDraft(records, { ...draft, last_check });

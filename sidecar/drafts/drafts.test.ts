@@ -66,7 +66,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     [{}, []],
     [{ title: ' ' }, ['商品标题：没有填写']],
     [{ store_ids: [], title: '' }, ['目标店铺：没有选择', '商品标题：没有填写']],
-    [{ store_ids: ['recstore01', 'recstore06'] }, ['店铺“山野户外”：已停用']],
+    [{ store_ids: ['recstore01', 'recstore06'] }, ['店铺“山野户外装备店”：已停用']],
     [{ publish_date: '' }, ['发布日期：没有填写']],
     [{ publish_date: '2026-03-01' }, ['发布日期：2026-03-01已经过去']],
     [{ category3: '' }, ['还没有选择三级类目']],
@@ -113,7 +113,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     ],
     [
       { store_overrides: { recstore02: { 红: { price: 0 } } } },
-      ['第1个SKU（红）在“小满厨房”：价格必须大于0，最多两位小数'],
+      ['第1个SKU（红）在“小满厨房生活馆”：价格必须大于0，最多两位小数'],
     ],
   ];
   for (const [change, errors, warnings = []] of cases) {

@@ -22,7 +22,7 @@ import {
   skuTitle,
   valuesKey,
 } from '../../contract/readiness/skus.ts';
-import { storeEnabled } from '../../contract/stores.ts';
+import { storeEnabled, storeName } from '../../contract/stores.ts';
 import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
@@ -92,8 +92,8 @@ export function faultText({ affected_field, reason }: Fault): string {
 function storeFaults(id: string | undefined, store: Store | undefined): Fault[] {
   if (!id) return [error('目标店铺', '没有选择', '选择要上架的店铺')];
   if (!store) return [error('目标店铺', '有店铺已不在店铺配置中', '刷新店铺列表后重新选择')];
-  if (storeEnabled({ ...store })) return [];
-  return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${store.name}”`)];
+  if (storeEnabled(store)) return [];
+  return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${storeName(store)}”`)];
 }
 
 function productFaults({ form, assets }: Draft, earliest: string, { categories }: Sidecar): Fault[] {
@@ -138,7 +138,7 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
     .filter(({ name, required }) => required && !filled.has(name))
     .map(({ name }) => ({
       ...error('商品属性', ATTRIBUTE_MISSING, `填写“${name}”`, `属性“${name}”`),
-      demanded_by: store?.name,
+      demanded_by: store && storeName(store),
     }));
 }
 
@@ -153,7 +153,8 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     const own = store && form.store_overrides?.[store.record_id]?.[sku.id];
     const { price, stock } = storeOffer(sku, form, store?.record_id ?? '');
     /** Names the store when the wrong value is the store's own, not the SKU's. */
-    const place = (value: unknown) => (value === undefined ? name : `${name}在“${store?.name}”`);
+    const place = (value: unknown) =>
+      value === undefined || !store ? name : `${name}在“${storeName(store)}”`;
 
     for (const { fault } of emptyIn(sku)) faults.push(error('SKU规格', fault, '填写规格值', name));
     const badValue = [sku.value1, sku.value2]

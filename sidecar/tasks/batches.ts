@@ -185,7 +185,7 @@ export function isCancelled({ status, manual_state }: Task): boolean {
 
 /** One line for each store. */
 function cancelledText(tasks: Task[]): string {
-  const stores = [...Map.groupBy(tasks, ({ store }) => store.name)];
+  const stores = [...Map.groupBy(tasks, ({ store }) => store.platform_name)];
   const lines = stores.map(([name, own]) => `${name}：${own.map(task => task.product_code).join('、')}`);
   return [`有 ${tasks.length} 条任务之前已取消，确认后从头上架：`, ...lines].join('\n');
 }
@@ -288,7 +288,7 @@ function sendProgress(execution: Execution, sidecar: Sidecar): void {
     type: 'task.progress',
     stage,
     state,
-    message: `${product_code} · ${store.name}`,
+    message: `${product_code} · ${store.platform_name}`,
     progress: Math.round((100 * steps) / (batch.task_keys.length * STEP_COUNT)),
     // Another batch may still be running.
     execution_live: [...running.keys()].some(id => records.read(BATCHES, id)?.finished_at === ''),

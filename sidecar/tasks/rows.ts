@@ -1,4 +1,5 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { storeName } from '../../contract/stores.ts';
 import { type ListingTaskRow, type ManualState, TASK_WAITING, taskKey } from '../../contract/tasks.ts';
 import type { Kind, Records } from '../records.ts';
 import { notFound } from '../refusal.ts';
@@ -17,7 +18,7 @@ export interface Task {
   number: string;
   product_code: string;
   product_name: string;
-  store: { code: string; name: string; platform_name: string };
+  store: { code: string; platform_name: string };
   status: TaskStatus;
   /** The store's number of the product that was published last. */
   product_id: string;
@@ -39,7 +40,7 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
   for (const store_record_id of targetStores(draft.form)) {
     const key = taskKey(record_id, store_record_id);
     if (records.read(TASKS, key)) continue;
-    const { name, fields } = findStore(records, store_record_id);
+    const store = findStore(records, store_record_id);
     saveTask(records, {
       key,
       record_id,
@@ -49,11 +50,7 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
       number: draft.task_record?.任务编号 ?? '',
       product_code: draft.code,
       product_name: draft.form.title ?? '',
-      store: {
-        code: String(fields.店铺编号 ?? ''),
-        name,
-        platform_name: String(fields.店铺后台名称 || name),
-      },
+      store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
       status: TASK_WAITING,
       product_id: '',
       in_doubt: false,
@@ -102,7 +99,7 @@ export function taskRows(records: Records, publishDate: string): ListingTaskRow[
     product_id: task.product_id,
     店铺编号: task.store.code,
     店铺后台名称: task.store.platform_name,
-    store_name: task.store.name,
+    store_name: task.store.platform_name,
     completion_store_ids: (stores.get(task.record_id) ?? []).map(({ store_record_id }) => store_record_id),
     manual_state: task.manual_state,
     execution_key: task.key,

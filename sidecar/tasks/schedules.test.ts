@@ -105,7 +105,7 @@ test('a schedule that could not run is refused', async t => {
     { change: { task_keys: [] }, message: '请先选择任务' },
     {
       change: { task_keys: [SECOND], run_at: `${TODAY}T09:05` },
-      message: 'SP-0001在“小满厨房”已有定时计划，请先取消原计划',
+      message: 'SP-0001在“小满厨房生活馆”已有定时计划，请先取消原计划',
     },
   ];
   for (const { change, message } of cases)
@@ -180,7 +180,7 @@ test('a product that a store may already have waits until the seller approves th
   await invoke('tasks.schedule.create', REQUEST);
   sidecar.at('09:00:00');
   const { id: schedule_id, duplicate_token: token, error } = await sidecar.becomes('重复待确认');
-  assert.match(error, /SP-0001在“暖屿家居”可能已发布/);
+  assert.match(error, /SP-0001在“暖屿家居旗舰店”可能已发布/);
   assert.deepEqual(await sidecar.published(), [0, 0]);
 
   await assert.rejects(invoke('tasks.schedule.confirm', { schedule_id, token: 'earlier' }), {

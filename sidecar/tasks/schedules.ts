@@ -72,7 +72,7 @@ function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedul
   const repeated = tasks.find(({ key }) => planned.has(key));
   if (repeated)
     throw refuse(
-      `${repeated.product_code}在“${repeated.store.name}”已有定时计划，请先取消原计划`,
+      `${repeated.product_code}在“${repeated.store.platform_name}”已有定时计划，请先取消原计划`,
       'already_planned',
     );
   return saveSchedule(records, {
@@ -80,7 +80,7 @@ function createSchedule(request: ScheduleRequest, sidecar: Sidecar): TaskSchedul
     run_at,
     task_keys: tasks.map(({ key }) => key),
     product_codes: [...new Set(tasks.map(({ product_code }) => product_code))],
-    stores: [...new Set(tasks.map(({ store }) => store.code || store.name))],
+    stores: [...new Set(tasks.map(({ store }) => store.code || store.platform_name))],
     count: tasks.length,
     state: '已计划',
     error: '',

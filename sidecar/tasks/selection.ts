@@ -60,5 +60,5 @@ function duplicateLines(tasks: Task[]): string[] {
 
 export function duplicateText({ product_id, store }: Task): string {
   const found = product_id ? `已发布（商品ID ${product_id}）` : '可能已发布，请先在店铺后台核对';
-  return `在“${store.name}”${found}`;
+  return `在“${store.platform_name}”${found}`;
 }

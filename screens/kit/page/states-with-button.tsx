@@ -1,7 +1,7 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { ActionButton } from '../actions/index.ts';
-import { userErrorText } from '../error-text.ts';
+import { readErrorText } from '../error-text.ts';
 import { EmptyState } from './states.tsx';
 
 /** Shown instead of the content when nothing passes the filter. */
@@ -22,7 +22,7 @@ export function FailedState({ title, reason, retry }: FailedProps) {
   return (
     <EmptyState
       title={title}
-      text={userErrorText(reason)}
+      text={readErrorText(reason)}
       actions={
         <ActionButton icon={<ReloadOutlined />} onClick={retry}>
           重新读取
@@ -35,17 +35,19 @@ export function FailedState({ title, reason, retry }: FailedProps) {
 interface FailedNoticeProps extends FailedProps {
   /** What the button says when it doesn't just read again. */
   retryText?: string;
+  /** It stands above the content: the fields of a form, which it explains. */
+  above?: boolean;
 }
 
 /** Shown below the content when a later read has failed. The content is then old or incomplete. */
-export function FailedNotice({ title, reason, retry, retryText = '重新读取' }: FailedNoticeProps) {
+export function FailedNotice({ title, reason, retry, retryText = '重新读取', above }: FailedNoticeProps) {
   return (
     <Alert
-      className="alert-line notice-below"
+      className={above ? 'alert-line' : 'alert-line notice-below'}
       type="warning"
       showIcon
       title={title}
-      description={userErrorText(reason)}
+      description={readErrorText(reason, retryText)}
       action={
         <ActionButton size="small" icon={<ReloadOutlined />} onClick={retry}>
           {retryText}

@@ -61,6 +61,8 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
         darkItemHoverBg: colors.sideOnBg,
       },
       Button: {
+        // antd's own colour can hardly be read.
+        colorTextDisabled: 'color-mix(in srgb, var(--ui-muted) 80%, var(--ui-raised))',
         primaryColor: colors.onPrimary,
         colorPrimary: colors.primary,
         colorPrimaryHover: colors.primaryHover,

@@ -3,7 +3,7 @@ import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'reac
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { Card } from '../../kit/page/index.ts';
+import { Card, LoadingState } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
@@ -69,16 +69,20 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
 
   return (
     <div className="page">
-      {failure && !runs ? (
-        <section className="panel run-counters-failed">
-          <Suspense>
-            <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
-          </Suspense>
+      {!runs ? (
+        <section className="panel run-counters-unread">
+          {failure ? (
+            <Suspense>
+              <FailedState title="运行记录没有读取成功" reason={failure} retry={read} />
+            </Suspense>
+          ) : (
+            <LoadingState text="正在读取运行记录…" />
+          )}
         </section>
       ) : (
         <div className="run-counters">
           {COUNTERS.map(({ tone, label, icon, counts }) => {
-            const count = runs?.filter(counts).length;
+            const count = runs.filter(counts).length;
             return (
               <section key={tone} className={`panel run-counter run-counter-${tone}`}>
                 <small>
@@ -87,10 +91,10 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
                 </small>
                 <p>
                   {tone === 'all' && total > 0 && '最近'}
-                  <strong>{count ?? '—'}</strong>
+                  <strong>{count}</strong>
                   {total > 0 && (tone === 'all' ? '次' : `/ ${total} 次`)}
                 </p>
-                <progress className="progress" aria-hidden="true" max={total || 1} value={count ?? 0} />
+                <progress className="progress" aria-hidden="true" max={total || 1} value={count} />
               </section>
             );
           })}

@@ -50,7 +50,7 @@ export function CategorySyncCard() {
       <p className="settings-fact">
         类目版本：
         {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条`}
-        {!status && (failure === undefined ? '正在读取…' : '没有读到')}
+        {!status && (failure === undefined ? '正在读取…' : '—')}
       </p>
       <p className="hint">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
       {names.length > 0 && (

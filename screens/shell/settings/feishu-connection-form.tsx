@@ -22,6 +22,7 @@ type Connection = Partial<Pick<Settings, 'feishu_app_id' | 'feishu_base_url'>>;
 const UNSAVED = 'settings.form';
 /** An empty field would say that nothing is connected. */
 const READING = '正在读取…';
+const UNREAD = '没有读到';
 
 /** The connection to the seller's Feishu tables. */
 export function FeishuConnectionForm() {
@@ -78,6 +79,8 @@ export function FeishuConnectionForm() {
     fireWindowEvent('feishu-settings-changed');
   }
 
+  const unread = (reading && READING) || (readFailure && UNREAD);
+
   return (
     <Card
       className="connection-card"
@@ -92,6 +95,9 @@ export function FeishuConnectionForm() {
         <strong>{MANUAL_NOTICE}</strong>
         <span>{MANUAL_HINT}</span>
       </p>
+      {readFailure && (
+        <FailedNotice above title="已保存的连接没有读取成功" reason={readFailure} retry={read} />
+      )}
       <ActionForm<SettingsChange>
         form={form}
         name="feishu-connection"
@@ -107,20 +113,14 @@ export function FeishuConnectionForm() {
           label="App ID"
           rules={[{ required: true, message: '请填写飞书应用的 App ID' }]}
         >
-          <Input
-            placeholder={reading ? READING : '在飞书开放平台的应用凭证中查看，以 cli_ 开头'}
-            spellCheck={false}
-          />
+          <Input placeholder={unread || '在飞书开放平台的应用凭证中查看，以 cli_ 开头'} spellCheck={false} />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_base_url"
           label="飞书多维表格完整链接"
           rules={[{ required: true, message: '请粘贴飞书多维表格完整链接' }]}
         >
-          <Input
-            placeholder={reading ? READING : 'https://你的公司.feishu.cn/base/多维表格标识'}
-            spellCheck={false}
-          />
+          <Input placeholder={unread || 'https://你的公司.feishu.cn/base/多维表格标识'} spellCheck={false} />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_app_secret"
@@ -128,7 +128,7 @@ export function FeishuConnectionForm() {
           extra="已保存的 App Secret 不会显示；留空则继续使用。"
         >
           {/* Browsers fill in a saved password despite "off", but never a new one. */}
-          <Input.Password placeholder="需要更换时填写" autoComplete="new-password" />
+          <Input.Password autoComplete="new-password" />
         </ActionForm.Item>
         <ActionButton
           uiRole="primary"
@@ -148,7 +148,6 @@ export function FeishuConnectionForm() {
           title={saveFailure}
         />
       )}
-      {readFailure && <FailedNotice title="已保存的连接没有读取成功" reason={readFailure} retry={read} />}
     </Card>
   );
 }
