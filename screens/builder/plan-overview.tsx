@@ -40,9 +40,9 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
       {formal && (
         <p role="status" data-status={formal.status}>
           <CheckStatusTag status={formal.status} />
-          {/* What is still to do is in the list of hints, each with its way out. Here, its number is enough. */}
+          {/* What is still to do is in the list of hints, each with its way out. Its number stands above. */}
           {formal.status === 'blocked' ? (
-            <span title={formal.issues.join('\n')}>{formal.issues.length} 处</span>
+            <span className="visually-hidden">{formal.issues.join('；')}</span>
           ) : (
             <Lines texts={formal.issues} />
           )}

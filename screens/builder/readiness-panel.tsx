@@ -32,8 +32,6 @@ interface Props {
 
 const ITEMS_SHOWN = 3;
 
-const STORE_READY = '所需配置已填；登录和平台权限在执行前核验';
-
 /** The most urgent first. */
 const KIND_TONES: Record<IssueKind, Tone> = {
   缺失: 'warning',
@@ -44,6 +42,8 @@ const KIND_TONES: Record<IssueKind, Tone> = {
   建议: 'neutral',
   可自动处理: 'success',
 };
+
+const URGENCY = Object.keys(KIND_TONES);
 
 /** Shows how complete a draft is, what is missing, and for which store. */
 export const ListingReadinessPanel = memo(function ListingReadinessPanel({
@@ -58,20 +58,29 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
 }: Props) {
   const content = useId();
   const readiness = ListingCheckSections(item, stores ?? [], { check, checkCurrent, attributeState });
-  const hints = builderCheckHints(item, readiness, check, { checkCurrent });
+  const hints = builderCheckHints(item, readiness, check, { checkCurrent }).toSorted(
+    (a, b) => URGENCY.indexOf(a.kind) - URGENCY.indexOf(b.kind),
+  );
   const { label, passed, total, sections, storeChecks } = readiness;
   return (
     <section className="readiness" aria-label={label}>
       <div className="readiness-card panel" data-unfolded={unfolded}>
         <header>
           <h4>{label}</h4>
-          {hints.length > 0 && !unfolded && <span className="readiness-count">待处理 {hints.length} 项</span>}
           <progress className="progress" aria-hidden="true" max={total} value={passed} />
           <StatusTag kind={passed === total ? 'success' : 'info'}>
             已就绪 {passed}/{total} 区
           </StatusTag>
+          {hints[0] && !unfolded && (
+            <div className="readiness-next" title={hints[0].message}>
+              <strong>待处理 {hints.length} 项</strong>
+              <span>{hints[0].message}</span>
+              <LocateButton hint={hints[0]} onNavigate={onNavigate} />
+            </div>
+          )}
           <button
             type="button"
+            className="readiness-fold"
             aria-expanded={unfolded}
             aria-controls={content}
             onClick={() => onUnfold?.(!unfolded)}
@@ -101,13 +110,11 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
             {!stores && storeChecks.length > 0 && <p>读取到店铺资料后显示</p>}
             {stores &&
               storeChecks.map(({ id, missing }) => (
-                <p
-                  key={id}
-                  data-missing={missing.length > 0}
-                  title={missing.length > 0 ? undefined : STORE_READY}
-                >
+                <p key={id} data-missing={missing.length > 0}>
                   <strong>{storeName(id, stores)}</strong>：
-                  {missing.length > 0 ? `待处理：${missing.join('、')}` : STORE_READY}
+                  {missing.length > 0
+                    ? `待处理：${missing.join('、')}`
+                    : '所需配置已填；登录和平台权限在执行前核验'}
                 </p>
               ))}
           </section>
@@ -133,8 +140,6 @@ function Section({ section: { key, label, status, issues } }: { section: CheckSe
   );
 }
 
-const URGENCY = Object.keys(KIND_TONES);
-
 function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Navigate }) {
   return (
     <section className="readiness-hints" aria-label="待处理提示">
@@ -144,26 +149,30 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
         <p>当前没有待处理提示；正式执行仍以检查结果为准。</p>
       ) : (
         <ul>
-          {hints
-            .toSorted((a, b) => URGENCY.indexOf(a.kind) - URGENCY.indexOf(b.kind))
-            .map(hint => (
-              <li key={hint.message}>
-                <StatusTag kind={KIND_TONES[hint.kind]}>{hint.kind}</StatusTag>
-                <span>{hint.message}</span>
-                <button
-                  type="button"
-                  aria-label={`定位：${hint.message}`}
-                  // Without this, the field loses the focus first, and another hint may take this place before the click.
-                  onMouseDown={event => event.preventDefault()}
-                  onClick={() => onNavigate?.(hint.target, hint)}
-                >
-                  定位
-                </button>
-              </li>
-            ))}
+          {hints.map(hint => (
+            <li key={hint.message}>
+              <StatusTag kind={KIND_TONES[hint.kind]}>{hint.kind}</StatusTag>
+              <span>{hint.message}</span>
+              <LocateButton hint={hint} onNavigate={onNavigate} />
+            </li>
+          ))}
         </ul>
       )}
     </section>
+  );
+}
+
+function LocateButton({ hint, onNavigate }: { hint: CheckIssue; onNavigate?: Navigate }) {
+  return (
+    <button
+      type="button"
+      aria-label={`定位：${hint.message}`}
+      // Without this, the field loses the focus first, and another hint may take this place before the click.
+      onMouseDown={event => event.preventDefault()}
+      onClick={() => onNavigate?.(hint.target, hint)}
+    >
+      定位
+    </button>
   );
 }
 

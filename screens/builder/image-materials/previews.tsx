@@ -25,10 +25,10 @@ const MOST_THUMBNAILS = 8;
 
 /** Advice for each kind of image. */
 const GOOD_IMAGES: Record<AssetCategory, string> = {
-  main: '首图干净清楚，再配几张细节和使用场景',
-  detail: '按顺序讲清卖点、尺寸和用法',
-  sku: '每个规格一张，颜色和款式对得上',
-  qualification: '类目要求时，放清晰完整的证书',
+  main: '首图干净清楚，再配几张细节和使用场景。',
+  detail: '按顺序讲清卖点、尺寸和用法。',
+  sku: '每个规格一张，颜色和款式对得上。',
+  qualification: '类目要求时，放清晰完整的证书。',
   unused: '',
 };
 

@@ -78,7 +78,7 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
       ) : (
         <span className="price-tool-scope">
           {ticked.length > 0 ? `已勾选 ${ticked.length} 个SKU` : '未勾选时调整全部SKU'}
-          {unpriced > 0 && `，${unpriced} 个还没有价格`}
+          {unpriced > 0 && `，${unpriced} 个还没有价格`}。
         </span>
       )}
       <ImageMatchTool item={item} id={id} editable={editable} act={act} apply={apply} />

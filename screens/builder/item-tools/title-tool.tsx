@@ -51,7 +51,7 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
             </ActionButton>
           </>
         )}
-        <span className="hint">根据当前标题推荐，采用后可撤销</span>
+        <span className="hint">根据当前标题推荐，采用后可撤销。</span>
       </div>
       {suggestions && (
         <div className="title-tool-suggestions">
