@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
 import { fileURLToPath } from 'node:url';
@@ -60,4 +61,14 @@ Object.assign(globalThis, {
   MessageChannel: TestMessageChannel,
   matchMedia: window.matchMedia,
   IS_REACT_ACT_ENVIRONMENT: true,
+});
+
+// For the message of a failure, Node would print an element with the whole page, until the memory is full.
+const { equal } = assert;
+const shown = (value: unknown) => (value instanceof Element ? value.outerHTML : String(value)).slice(0, 200);
+Object.assign(assert, {
+  equal(actual: unknown, expected: unknown, message?: string | Error) {
+    if (!(actual instanceof Element || expected instanceof Element)) return equal(actual, expected, message);
+    assert.ok(actual === expected, message ?? `${shown(actual)} is not ${shown(expected)}`);
+  },
 });
