@@ -1,9 +1,9 @@
 import { Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { UnreadNotice } from '../unread-notice.tsx';
 import './category-path.css';
 
 const categoryLevelLabels = ['一级类目', '二级类目', '三级类目'] as const;
@@ -40,7 +40,9 @@ export function CategoryPathSelects({ form, editable, change }: Props) {
         />
       ))}
       {unread.length > 0 && (
-        <UnreadNotice
+        <FailedNotice
+          inForm
+          retryText="重试"
           title={`${READ_FAILED}，已选的类目都保留着`}
           reason={unread[0]?.failure}
           reading={unread.some(({ reading }) => reading)}

@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { UnreadNotice } from '../unread-notice.tsx';
+import { FailedNotice } from '../../kit/page/index.ts';
 import { READ_FAILED } from './attribute-rules.ts';
 
 interface Props {
@@ -12,7 +12,7 @@ interface Props {
 export function RuleWarnings({ warnings, reading, reload }: Props) {
   return warnings.map(warning =>
     warning === READ_FAILED ? (
-      <UnreadNotice key={warning} title={warning} reading={reading} retry={reload} />
+      <FailedNotice inForm retryText="重试" key={warning} title={warning} reading={reading} retry={reload} />
     ) : (
       <Alert key={warning} type="warning" showIcon title={warning} />
     ),

@@ -1,9 +1,9 @@
 import { Select } from 'antd';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { UnreadNotice } from '../unread-notice.tsx';
 
 interface Props {
   form: DraftForm;
@@ -58,7 +58,16 @@ export function SpecTypeNamesEditor({ form, editable, change }: Props) {
           </label>
         );
       })}
-      {failure && <UnreadNotice title={READ_FAILED} reason={failure} reading={reading} retry={read} />}
+      {failure && (
+        <FailedNotice
+          inForm
+          retryText="重试"
+          title={READ_FAILED}
+          reason={failure}
+          reading={reading}
+          retry={read}
+        />
+      )}
       {!options && !failure && <p className="spec-names-source">正在读取候选名称…</p>}
       {options && (
         <p className="spec-names-source">

@@ -32,24 +32,34 @@ export function FailedState({ title, reason, retry }: FailedProps) {
   );
 }
 
-interface FailedNoticeProps extends FailedProps {
+interface FailedNoticeProps extends Omit<FailedProps, 'reason'> {
+  reason?: string;
   /** What the button says when it doesn't just read again. */
   retryText?: string;
-  /** It stands above the content: the fields of a form, which it explains. */
-  above?: boolean;
+  /** It is being read again. Only necessary when `retry` returns no promise. */
+  reading?: boolean;
+  /** It stands beside the fields that it explains, and not at the lower edge of the window. */
+  inForm?: boolean;
 }
 
 /** Shown below the content when a later read has failed. The content is then old or incomplete. */
-export function FailedNotice({ title, reason, retry, retryText = '重新读取', above }: FailedNoticeProps) {
+export function FailedNotice({
+  title,
+  reason,
+  retry,
+  retryText = '重新读取',
+  reading,
+  inForm,
+}: FailedNoticeProps) {
   return (
     <Alert
-      className={above ? 'alert-line' : 'alert-line notice-below'}
+      className={inForm ? 'alert-line' : 'alert-line notice-below'}
       type="warning"
       showIcon
       title={title}
-      description={readErrorText(reason, retryText)}
+      description={reason && readErrorText(reason, retryText)}
       action={
-        <ActionButton size="small" icon={<ReloadOutlined />} onClick={retry}>
+        <ActionButton size="small" icon={<ReloadOutlined />} loading={reading} onClick={retry}>
           {retryText}
         </ActionButton>
       }

@@ -96,7 +96,7 @@ export function FeishuConnectionForm() {
         <span>{MANUAL_HINT}</span>
       </p>
       {readFailure && (
-        <FailedNotice above title="已保存的连接没有读取成功" reason={readFailure} retry={read} />
+        <FailedNotice inForm title="已保存的连接没有读取成功" reason={readFailure} retry={read} />
       )}
       <ActionForm<SettingsChange>
         form={form}
