@@ -116,6 +116,16 @@ test('when a step fails, nothing is handed over and the page says why', async ()
       'check get commit get',
       /^没有收到结果.*不会重复创建/,
     ],
+    [
+      'builder.commit',
+      () => {
+        moveTo('created');
+        return Promise.reject(new Error('助手服务退出(代码 3)'));
+      },
+      'check get commit get',
+      // The state of the draft says it.
+      /^$/,
+    ],
     ['builder.commit', () => moveTo('syncing'), 'check get commit get get', /失败：商品记录还没有创建完成/],
     ['builder.authorize', () => draft, 'check get commit get authorize get', /失败：上架授权还没有完成/],
     [

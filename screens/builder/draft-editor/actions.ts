@@ -1,5 +1,7 @@
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';
 
@@ -19,7 +21,10 @@ export function createActionRunner({ facts, change }: FactStore, afterwards: () 
       if (label) change({ message: { id, ...successOutcome(label, result) } });
       return result;
     } catch (failure) {
-      if (label) change({ message: { id, ...failureOutcome(label, failure) } });
+      const now = facts().draft;
+      // The draft was read again. Its new state says what the lost answer would have said.
+      const settled = leavesDoubt(failureText(failure)) && now?.id === id && now.state !== draft?.state;
+      if (label) change({ message: settled ? null : { id, ...failureOutcome(label, failure) } });
       else change({ error: userErrorText(failure) });
       return undefined;
     } finally {
