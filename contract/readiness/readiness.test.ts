@@ -243,6 +243,13 @@ test('what the check answers is shown once, and leads to the place that it speak
   assert.deepEqual(readiness.sections.at(-1)?.issues, errors);
 
   const required = '属性“材质”：必填，没有填写（“暖屿”要求）';
+  const reminder = '还没有选择三级类目';
+  const refused = judge(draft({ category3: '' }), { check: { ...PASSED, ok: false, errors: [reminder] } });
+  assert.deepEqual(
+    refused.hints.filter(({ message }) => message === reminder).map(({ kind }) => kind),
+    ['缺失'],
+  );
+
   const unfilled = judge(draft({ attributes: [] }), { check: { ...PASSED, ok: false, errors: [required] } });
   assert.deepEqual(
     unfilled.hints
