@@ -1,4 +1,6 @@
 import { trimmed } from './readiness/draft-parts.ts';
+import type { SourcePricing } from './sku-matrix.ts';
+import type { SkuTextRules } from './sop-sku-limits.ts';
 
 /** A listing draft: the form with a product's data, and its images. Chinese keys are columns of the Feishu tables. */
 export interface Draft {
@@ -73,6 +75,8 @@ export interface DraftForm {
   skus?: DraftSku[];
   /** Prices and stocks that are different in some stores. The keys are the store's id, then the SKU's id. */
   store_overrides?: Record<string, Record<string, { price?: number; stock?: number }>>;
+  /** How long the marketplace lets the texts of the SKUs be. */
+  sku_text_rules?: SkuTextRules | null;
   [key: string]: unknown;
 }
 
@@ -86,6 +90,11 @@ export interface DraftSku {
   stock: number;
   /** The id of an asset, or empty. */
   image: string;
+  /** The next two are only in a SKU from a source table. */
+  source_sku_code?: string;
+  source_pricing?: SourcePricing;
+  /** The seller has added the SKU by hand. */
+  draft_added?: boolean;
   [key: string]: unknown;
 }
 

@@ -1,6 +1,6 @@
 /** What the marketplace takes as a text of a listing. */
 
-const LONGEST_SPEC_VALUE = 30;
+export const LONGEST_SPEC_VALUE = 30;
 export const LONGEST_TITLE = 200;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;

@@ -1,6 +1,7 @@
 /** The program calculates in whole cents. Only records and screens have amounts in yuan. */
 
 const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
+const MULTIPLIER = /^(\d+)(?:\.(\d{1,4}))?$/;
 export const MOST_CENTS = 999_999_999;
 
 const SHOWN = new Intl.NumberFormat('zh-CN', {
@@ -12,6 +13,26 @@ const SHOWN = new Intl.NumberFormat('zh-CN', {
 /** The exact cents of an amount in yuan. Refuses everything but plain digits. */
 export function money(value: unknown): number {
   return hundredths(String(value ?? ''), '金额');
+}
+
+/**
+ * The price of several units, with their shipping, times a multiplier. Refuses a price that isn't a whole number of
+ * cents: it would have to be rounded.
+ */
+export function price(
+  cost: unknown,
+  quantity: unknown,
+  shipping: unknown,
+  multiplier: unknown = '1',
+): number {
+  const [factor, whole = '', fraction = ''] = MULTIPLIER.exec(String(multiplier ?? '')) ?? [];
+  if (factor === undefined) throw new Error('加价系数有误，请用半角数字填写，最多四位小数');
+  if (!/^\d+$/.test(String(quantity))) throw new Error('数量必须是整数');
+  const scale = 10n ** BigInt(fraction.length);
+  const total =
+    (BigInt(money(cost)) * BigInt(String(quantity)) + BigInt(money(shipping))) * BigInt(whole + fraction);
+  if (total % scale !== 0n) throw new Error('售价不是整分，请调整成本、快递费或加价系数');
+  return yuan(Number(total / scale));
 }
 
 /** The yuan that a record holds for an amount in cents. */

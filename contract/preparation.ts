@@ -1,4 +1,6 @@
-import type { DraftSku } from './drafts.ts';
+import type { AcceptedClaim, AppliedSkuCopy, ImportedClaim, SkuCopyPreview, SkuValues } from './sku-copy.ts';
+import type { SkuMatrix, SkuMatrixRow } from './sku-matrix.ts';
+import type { ImageDimensions, StyleDomain } from './source-images.ts';
 
 /**
  * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
@@ -14,10 +16,15 @@ export interface PreparationRecord {
   status?: PreparationStatus;
   facts?: ProductFact[];
   options?: { image_intake?: { sku_candidates?: IntakeCandidate[] } };
-  sku_copy?: {
-    /** Texts that are shown in place of the SKUs' own. */
-    display?: SkuTexts;
-  };
+  attachments?: Attachment[];
+  /** The source that the listing's SKUs were made from. */
+  matrix?: SkuMatrix & { applied_rows?: SkuMatrixRow[] };
+  sku_copy?: AppliedSkuCopy;
+  /** Texts that wait for the seller's decision. */
+  sku_copy_preview?: SkuCopyPreview;
+  copy_claims?: AcceptedClaim[];
+  imported_copy_claims?: ImportedClaim[];
+  copy_skills?: CopySkills;
   operation_plan?: ProductPlanRecord;
   /** What was ordered for the product, by the order's id. */
   requests?: Record<string, ProductionRequest>;
@@ -48,6 +55,8 @@ export interface ProductFact {
   status: 'pending' | 'confirmed' | 'conflict';
   /** The fact holds only for these SKUs. */
   sku_ids?: string[];
+  /** The fact holds only for SKUs whose texts contain this. */
+  requires?: string;
 }
 
 /** Images, titles or SKUs that were ordered. An order is stale when the product has changed since. */
@@ -73,8 +82,49 @@ export interface ProductPlan {
   [key: string]: unknown;
 }
 
-/** By the SKU's id. */
-export type SkuTexts = Record<string, Partial<Pick<DraftSku, 'value1' | 'value2'>>>;
+/** The texts that were proposed for a listing, and those that the seller has adopted. */
+export interface CopySkills {
+  sku_copy?: { adopted: AdoptedSkuCopy | null; candidate: unknown };
+  [skill: string]: unknown;
+}
+
+export interface AdoptedSkuCopy {
+  id: string;
+  skill: 'sku_copy';
+  value: AdoptedSkuText[];
+  source: string;
+  status: 'adopted';
+  created_at: string;
+  /** The next three are set when the seller has changed the texts for display only. */
+  manual_display?: boolean;
+  /** Of the draft's own texts. */
+  raw_digest?: string;
+  /** Of the texts that are shown. */
+  display_digest?: string;
+}
+
+export interface AdoptedSkuText extends SkuValues {
+  /** The facts that support the texts. */
+  fact_ids: string[];
+}
+
+/** A file that the seller has added to a product. */
+export interface Attachment {
+  id: string;
+  asset_id?: string;
+  name: string;
+  sha256: string;
+  /** Only in a picture that could be measured. */
+  dimensions?: ImageDimensions;
+  /** What a photo shows. */
+  role?: string;
+  kind?: string;
+  sku_ids?: string[];
+  style_domain?: StyleDomain;
+  depicted_quantity?: number;
+  depicted_unit?: string;
+  [key: string]: unknown;
+}
 
 /** What was recognised about a SKU when the product was taken in. */
 export interface IntakeCandidate {

@@ -18,6 +18,7 @@ import type {
   TidyPreview,
   TitleSuggestions,
 } from '../drafts.ts';
+import type { SkuCopyCandidate, SkuCopyOrder } from '../sku-copy.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing drafts, from the empty form to the record that the stores publish. */
@@ -54,7 +55,7 @@ export const draftsCommands = {
   'builder.sop_title_validate': host.toSidecar(),
   'builder.sop_plan': host.toSidecar(),
   'builder.sop_titles': host.toSidecar(),
-  'builder.sop_sku_copy': host.toSidecar(),
+  'builder.sop_sku_copy': host.toSidecar<SkuCopyOrder, { candidates: SkuCopyCandidate[] }>(),
   'builder.sop_sources': host.toSidecar(),
   'builder.sop_store_options': host.toSidecar(),
   'builder.sop_attribute_fill': host.toSidecar(),

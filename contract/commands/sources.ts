@@ -1,8 +1,13 @@
+import type { BuilderSkuCopyRequest, DraftWithCopy, SkuCopyCandidates, SkuCopyPreview } from '../sku-copy.ts';
 import { page } from './declare.ts';
 
 /** The source tables of a product, its SKU matrix and its SKU texts. */
 export const sourcesCommands = {
-  'sop.builder_sku_copy': page.toHost(),
+  /** Null when the seller has chosen no file. */
+  'sop.builder_sku_copy': page.toHost<
+    BuilderSkuCopyRequest,
+    DraftWithCopy | SkuCopyPreview | SkuCopyCandidates | null
+  >(),
   'sop.preparation_source': page.toHost(),
   'sop.preparation_refresh_source': page.toHost(),
   'sop.preparation_source_images_reclassify': page.toHost(),

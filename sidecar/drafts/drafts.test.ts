@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
+import { confirm } from '../../contract/sop-sku-limits.ts';
 import { openRecords } from '../records.ts';
 import { writeScript } from '../test-process.ts';
 import { saveDraft } from './records.ts';
@@ -169,7 +170,10 @@ test('a copy is a separate product, with its own images and SKUs', async t => {
   const form = {
     ...FORM,
     store_overrides: { recstore01: { 红: { price: 9 } } },
-    sku_text_rules: { applied_values: [{ id: '红', value1: '红' }] },
+    sku_text_rules: confirm(
+      { store_id: '店', category1: '家居', category2: '杯子', spec1: '颜色', skus: [sku('红')] },
+      { limits: { value1: { max: 20, method: 'unicode', evidence: '店铺后台' } } },
+    ),
     skus: [sku('红', { code: '' }), sku('蓝', { code: 'SP-00012' }), sku('绿', { code: '草稿-SP-0001-03' })],
   };
   await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
@@ -181,7 +185,7 @@ test('a copy is a separate product, with its own images and SKUs', async t => {
   const [red] = copy.form.skus ?? [];
   assert.notEqual(red?.id, '红');
   assert.deepEqual([red?.value1, red?.image], ['红', 'img0002']);
-  assert.deepEqual(copy.form.sku_text_rules, { applied_values: [{ id: red?.id, value1: '红' }] });
+  assert.deepEqual(copy.form.sku_text_rules?.applied_values, [{ id: red?.id, value1: '红', value2: '' }]);
   assert.deepEqual(
     copy.form.skus?.map(({ code }) => code),
     ['', 'SP-00012', ''],

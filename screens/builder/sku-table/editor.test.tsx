@@ -182,7 +182,10 @@ test('undoing an image for many SKUs keeps later edits', async () => {
 });
 
 test('a text of the SKU copy is shown until the seller types over it', async () => {
-  const preparation = { sku_copy: { display: { 1: { value1: '酒红', value2: '大码' } } } };
+  const display = { 1: { value1: '酒红', value2: '大码' } };
+  const preparation = {
+    sku_copy: { rules: [], originals: {}, suggested: [], applied: [], at: '', display },
+  };
   await show([sku('1', '红')], { preparation });
   assert.equal(field('规格一-1').value, '酒红');
   await type('规格一-1', '枣红');

@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
-import type { SkuTexts } from '../../../contract/preparation.ts';
+import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';

@@ -5,8 +5,8 @@ import {
   productCode,
   USUAL_STOCK,
 } from '../../../contract/drafts.ts';
-import type { SkuTexts } from '../../../contract/preparation.ts';
 import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
+import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem, SpecField } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';

@@ -1,0 +1,180 @@
+import type { Draft, DraftSku } from './drafts.ts';
+import type { PreparationRecord, ProductFact } from './preparation.ts';
+import type { LengthBudget, LengthCheck } from './sop-sku-limits.ts';
+
+/** The two texts of a SKU. */
+export type SkuValues = Pick<DraftSku, 'id' | SkuDimension>;
+export type SkuDimension = 'value1' | 'value2';
+
+/** Puts advertising words around the original texts of SKUs. Without ids it holds for all of them. */
+export interface SkuCopyRule {
+  dimension: SkuDimension;
+  prefix: string;
+  suffix: string;
+  /** When the added words are true. */
+  conditions: string;
+  sku_ids?: string[];
+  sku_id?: string;
+}
+
+/** Words that were added to SKU texts. Somebody has to answer for them. */
+export interface CopyClaim {
+  text: string;
+  conditions: string;
+  /** The digest of the product for which the words were checked. */
+  scope: string;
+  key: string;
+  confirmed: boolean;
+}
+
+/** SKU texts as they would be. Only with its token can they be applied, and only while nothing else has changed. */
+export interface SkuCopyPreview {
+  rules: SkuCopyRule[];
+  operation?: string;
+  /** The texts are those that the seller has set for display only. */
+  manual_display: boolean;
+  length_check: LengthCheck;
+  token: string;
+  /** Of the draft. */
+  revision: number;
+  preparation_revision: number;
+  scope: string;
+  originals: OriginalValues;
+  rows: SkuCopyRow[];
+  claims: CopyClaim[];
+  warnings: string[];
+  fact_conflict_warnings: FactConflictWarning[];
+  repairs: SkuTextRepair[];
+  restore: boolean;
+}
+
+/** The texts before any advertising words, by the SKU's id. */
+export type OriginalValues = Record<string, SkuValues>;
+
+export interface SkuCopyRow extends SkuValues {
+  /** The texts that are shown now. */
+  before1: string;
+  before2: string;
+}
+
+/** A text that says the opposite of the source. The seller has to check it. */
+export interface FactConflictWarning {
+  id: string;
+  dimension: SkuDimension;
+  message: string;
+}
+
+/** A text that was not taken, because nothing supports its words. The original stays. */
+export interface SkuTextRepair {
+  id: string;
+  dimension: SkuDimension;
+  value: string;
+  reason: string;
+}
+
+/** By the SKU's id. */
+export type SkuTexts = Record<string, Partial<Record<SkuDimension, string>>>;
+
+/** What was last applied to a product's SKU texts. */
+export interface AppliedSkuCopy {
+  rules: SkuCopyRule[];
+  originals: OriginalValues;
+  suggested: SkuValues[];
+  /** The texts that are in force. */
+  applied: SkuValues[];
+  at: string;
+  /** Texts that are shown in place of the draft's own. */
+  display?: SkuTexts;
+  [key: string]: unknown;
+}
+
+/** Words that the seller has accepted by applying them. */
+export interface AcceptedClaim extends CopyClaim {
+  source: string;
+  at: string;
+}
+
+/** Words that were confirmed elsewhere, such as by the manufacturer. */
+export interface ImportedClaim {
+  text: string;
+  conditions: string;
+  scope: string;
+  source: string;
+  confirmed_at: string;
+  source_sha256: string;
+  record_hash: string;
+}
+
+/** The file from which such words are imported. */
+export interface ClaimConfirmation {
+  status: 'user_confirmed';
+  confirmation_source: string;
+  confirmed_at: string;
+  confirmed_by: string;
+  /** Names the SPU. */
+  scope: string;
+  texts: string[];
+  conditions: string;
+  source: string;
+  source_sha256: string;
+}
+
+/** Reads or changes the SKU texts of a draft that the seller has filled in. */
+export interface BuilderSkuCopyRequest {
+  builder_id: string;
+  action?: BuilderSkuCopyAction;
+  /** The revisions that the page shows. Only "get" needs none. */
+  revision?: number;
+  preparation_revision?: number;
+  /** What else the action needs. */
+  [key: string]: unknown;
+}
+
+export type BuilderSkuCopyAction =
+  | 'get'
+  | 'sku_copy_preview'
+  | 'sku_copy_apply'
+  | 'sku_copy_replace'
+  | 'sku_limits'
+  | 'sku_claims_import'
+  | 'sku_copy_candidates';
+
+/** A draft with what is known about its SKU texts. The counts are only in the answer to a replacement. */
+export interface DraftWithCopy extends Draft {
+  preparation: PreparationRecord;
+  hit_sku_count?: number;
+  replacement_count?: number;
+  fact_conflict_warnings?: FactConflictWarning[];
+}
+
+/** Asks a model for words around the SKU texts of a draft. */
+export interface SkuCopyOrder {
+  id: string;
+  revision: number;
+  context: {
+    name: string;
+    facts: ProductFact[];
+    direction: string;
+    sku_originals: SkuValues[];
+    length_budget: LengthBudget;
+  };
+  request: {
+    dimension: SkuDimension;
+    approach?: string;
+    /** In the seller's words. */
+    requirement?: string;
+    candidate_count?: number;
+    position?: 'prefix' | 'suffix' | 'both';
+  };
+}
+
+export interface SkuCopyCandidate {
+  prefix: string;
+  suffix: string;
+  conditions?: string;
+}
+
+export interface SkuCopyCandidates {
+  candidates: SkuCopyCandidate[];
+  length_budget: LengthBudget;
+}

@@ -1,0 +1,43 @@
+/** A photo as it was when images were planned from it. Later changes of the upload don't reach it. */
+export interface SourceImage {
+  asset_id: string;
+  /** The same value as `asset_id`. */
+  id: string;
+  /** Absolute. */
+  path: string;
+  role: SourceImageRole;
+  /** The kind of image that a style reference is meant for. */
+  style_domain?: StyleDomain;
+  /** The SKUs in the photo. Without them, it shows the product in general. */
+  sku_ids?: string[];
+  /** How many pieces the photo shows, and in which unit. */
+  depicted_quantity?: number;
+  depicted_unit?: string;
+  confirmed: boolean;
+  name: string;
+  sha256: string;
+  dimensions: ImageDimensions;
+  /** Why the photo can't be used any more. */
+  error?: string;
+  [key: string]: unknown;
+}
+
+export type SourceImageRole =
+  | 'product_primary'
+  | 'product_front'
+  | 'product_back'
+  | 'product_side'
+  | 'product_detail'
+  | 'style_reference'
+  | 'reference'
+  | 'white_bg'
+  | 'detail'
+  | 'sku'
+  | 'unused';
+
+export type StyleDomain = 'hero' | 'detail' | 'sku';
+
+export interface ImageDimensions {
+  width: number;
+  height: number;
+}

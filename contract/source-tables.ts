@@ -1,0 +1,60 @@
+/**
+ * The source table of a product, as it was read on one day. Its file is never changed. An SPU is a product of the table,
+ * with the SKUs that belong to it.
+ */
+export interface SourceSnapshot {
+  name?: string;
+  captured_date?: string;
+  capture_method?: string;
+  /** The address of the SKU table. It is a part of every row's identity. */
+  sku_source_url: string;
+  spu_source_url: string;
+  source_url?: string;
+  source_note?: string;
+  spus: SourceSpu[];
+  skus: SourceSku[];
+  /** The next four describe the live table that the costs were last taken from. */
+  source_schema?: { id: string; name: string; type: number | string }[];
+  refresh_source?: LiveTable['source'];
+  refreshed_at?: string;
+  refresh_table_id?: string;
+  [key: string]: unknown;
+}
+
+export interface SourceSpu {
+  code: string;
+  name?: string;
+  linked_sku_codes: string[];
+  [key: string]: unknown;
+}
+
+/** Amounts and stocks are as the source wrote them. They are checked when a price is calculated. */
+export interface SourceSku {
+  code: string;
+  business_code?: string;
+  /** The code of its SPU. */
+  spu: string;
+  source_record_id?: string | null;
+  /** Keeps the SKU's identity when its record gets another id. */
+  identity_key?: string;
+  source_specification_description?: string;
+  source_specification_name?: string;
+  /** The cost of one unit that the supplier sells, in yuan. */
+  cost_display_yuan?: unknown;
+  /** For each unit that the seller sells, in yuan. */
+  freight?: unknown;
+  suggested_price?: unknown;
+  stock?: unknown;
+  /** The source record with its own column names. */
+  fields?: Record<string, unknown>;
+  [key: string]: unknown;
+}
+
+/** A source table as the sidecar reads it from Feishu. */
+export interface LiveTable {
+  /** Every column and every record was read. */
+  complete: boolean;
+  fields: { field_id: string; field_name: string; type: number | string }[];
+  records: { record_id: string; fields: Record<string, unknown> }[];
+  source: { base: string; table_id: string; schema_revision?: unknown; read_at: string };
+}
