@@ -85,7 +85,6 @@ export interface AppliedSkuCopy {
   at: string;
   /** Texts that are shown in place of the draft's own. */
   display?: SkuTexts;
-  [key: string]: unknown;
 }
 
 /** Words that the seller has accepted by applying them. */

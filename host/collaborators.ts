@@ -4,6 +4,7 @@ import type { AnswersOf, CommandsTo, Payload, ResultOf } from '../contract/comma
 import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
+import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
@@ -61,6 +62,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
   /** The same operations and some more, by method and path. It answers other programs on this computer. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
+  /** Reads or changes the SKU texts of a draft. */
+  copySku(request: BuilderSkuCopyRequest): Promise<ResultOf<'sop.builder_sku_copy'>>;
   /** Creates the job of a source, such as a manifest, and fills its materials and its draft. It is filled only once. */
   prepare(source: string, filling: Filling): Promise<JobView>;
   /** The last call before the program ends. */
@@ -126,9 +129,8 @@ export interface Preparation {
   view(job: ListingJob): Promise<ListingJob>;
 }
 
-/** What the listing jobs need of the module for SKU texts and for the sources of multi-link rounds. */
+/** What the listing jobs need of the module for the sources of multi-link rounds. */
 export interface SkuSources {
-  copySku(body: Payload): Promise<unknown>;
   freeze(job: ListingJob, draft: Draft): Promise<unknown>;
   previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
   prepareValidation(id: string, payload: Payload): Promise<unknown>;

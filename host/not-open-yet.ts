@@ -32,7 +32,6 @@ export const modulesNotOpenYet = {
     view: () => unavailable('商品方案'),
   },
   sources: {
-    copySku: () => unavailable('规格文案'),
     freeze: () => unavailable('多链接'),
     previewPrefixSuffix: () => unavailable('多链接规格文案'),
     prepareValidation: () => unavailable('多链接'),

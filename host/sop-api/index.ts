@@ -1,9 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { Payload } from '../../contract/commands/index.ts';
+import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
@@ -35,6 +36,19 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const invoke = withTimeLimit(options.invoke);
   const service: Service = { ...options, root, jobs, invoke };
   const { preparation, sources } = service;
+  const copySku = createSkuCopy({
+    root,
+    invoke,
+    linked: draft => jobs.all().find(({ builder_id, preparation }) => builder_id === draft && preparation),
+    linkedAction: ({ id }, action, payload) => {
+      const path = `${PREPARATION_PATH}/${id}`;
+      const answer =
+        action === 'get'
+          ? preparation.handle('GET', path, {})
+          : preparation.handle('POST', `${path}/${action}`, payload);
+      return answer as Promise<ResultOf<'sop.builder_sku_copy'>>;
+    },
+  });
   // When a client repeats a request, the seller isn't asked again.
   const joinRepeats = createRepeats();
 
@@ -48,7 +62,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   };
   const routes: Record<string, (body: Payload) => unknown> = {
     'POST /api/v1/multi-link': createRoundAccess(service),
-    'POST /api/v1/builder-sku-copy': body => sources.copySku(body),
+    'POST /api/v1/builder-sku-copy': copySku,
     'POST /api/v1/builder-publish-check': operations.checkPublish,
     'GET /api/v1/info': () => describeService(service),
     'GET /api/v1/listing-jobs': operations.list,
@@ -89,6 +103,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     close: store.close,
     invoke,
     route,
+    copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {

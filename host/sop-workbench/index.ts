@@ -12,6 +12,7 @@ export const workbenchCommands = {
   'sop.import': (_, workbench) => importChosenManifest(workbench),
   'sop.sample': (_, workbench) => importSampleManifest(workbench),
   'sop.builder_publish_check': (draft, { jobs }) => jobs.checkPublish(draft),
+  'sop.builder_sku_copy': (request, { jobs }) => jobs.copySku(request),
   'sop.product_template_download': (wish, workbench) => downloadTemplate(workbench, wish),
 } satisfies Partial<WorkbenchAnswers>;
 

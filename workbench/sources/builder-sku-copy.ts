@@ -1,0 +1,221 @@
+import { join } from 'node:path';
+import type { Payload, ResultOf } from '../../contract/commands/index.ts';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type {
+  BuilderSkuCopyAction,
+  DraftWithCopy,
+  SkuCopyCandidate,
+  SkuCopyCandidates,
+  SkuCopyOrder,
+} from '../../contract/sku-copy.ts';
+import { budget, confirm, report, values } from '../../contract/sop-sku-limits.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { createTurns } from '../../platform/turns.ts';
+import { create as createEngine, DIMENSIONS, originalValues } from './sop-sku-copy/index.ts';
+
+/** What is known about the SKU texts of a draft that no job prepares. */
+interface CopyRecord {
+  /** The same value as `builder_id`. */
+  id: string;
+  builder_id: string;
+  preparation: PreparationRecord;
+}
+
+interface Surroundings {
+  /** The project root. */
+  root: string;
+  invoke: {
+    (type: 'builder.get', payload: { id: string }): Promise<Draft>;
+    (type: 'builder.save', payload: { id: string; revision: number; form: DraftForm }): Promise<Draft>;
+    (type: 'builder.sop_sku_copy', payload: SkuCopyOrder): Promise<{ candidates: SkuCopyCandidate[] }>;
+  };
+  /** The job that prepares the draft, if there is one. Then the job has the SKU texts, too. */
+  linked(builder_id: string): ListingJob | undefined;
+  linkedAction(job: ListingJob, action: BuilderSkuCopyAction, payload: Payload): Promise<SkuCopyAnswer>;
+}
+
+type SkuCopyAnswer = ResultOf<'sop.builder_sku_copy'>;
+
+const ACTIONS: readonly BuilderSkuCopyAction[] = [
+  'get',
+  'sku_copy_preview',
+  'sku_copy_apply',
+  'sku_copy_replace',
+  'sku_limits',
+  'sku_claims_import',
+  'sku_copy_candidates',
+];
+
+/** Changes the SKU texts of drafts that the seller has filled in, by the same rules as those of a prepared product. */
+export function create({ root, invoke, linked, linkedAction }: Surroundings) {
+  const inTurn = createTurns();
+  const engine = createEngine<Draft>({
+    invoke,
+    hash: writtenDigest,
+    changed: ({ preparation }) => countChange(preparation),
+    // Each change is stored when its action ends.
+    persist() {},
+    savesReplacements: true,
+  });
+
+  let opening: Promise<RecordStore<CopyRecord>> | undefined;
+  /** The other drafts and the jobs don't need this file. So it is opened late, and a damaged one stops nothing else. */
+  function openStore(): Promise<RecordStore<CopyRecord>> {
+    opening ??= openRecordStore<CopyRecord>(join(root, 'runtime/sop-api/builder-sku-copy.json'), {
+      name: '规格文案',
+      precaution: '核对商品的规格文字',
+    }).catch(error => {
+      opening = undefined;
+      throw error;
+    });
+    return opening;
+  }
+
+  async function open(builder_id: string): Promise<{ record: CopyRecord; draft: Draft }> {
+    const store = await openStore();
+    const draft = await invoke('builder.get', { id: builder_id });
+    const stored = store.read(builder_id);
+    const { preparation } = stored ? structuredClone(stored) : { preparation: emptyPreparation() };
+    preparation.name = draft.form.title || draft.code;
+    followTypedTexts(preparation, draft.form);
+    return { record: { id: builder_id, builder_id, preparation }, draft };
+  }
+
+  async function openForChange(builder_id: string, { revision, preparation_revision }: Payload) {
+    const { record, draft } = await open(builder_id);
+    if (
+      draft.state !== 'editing' ||
+      revision !== draft.revision ||
+      preparation_revision !== record.preparation.revision
+    )
+      throw refuse('当前任务内容已变化，请刷新规格文案设置');
+    return { record, draft };
+  }
+
+  async function change(builder_id: string, action: BuilderSkuCopyAction, payload: Payload) {
+    const { record, draft } = await openForChange(builder_id, payload);
+    const answer = await carryOut(action, record, draft, payload);
+    const store = await openStore();
+    await store.write(record);
+    return answer;
+  }
+
+  async function carryOut(
+    action: BuilderSkuCopyAction,
+    record: CopyRecord,
+    draft: Draft,
+    payload: Payload,
+  ): Promise<SkuCopyAnswer> {
+    switch (action) {
+      case 'sku_copy_preview':
+        return engine.preview(record, draft, payload);
+      case 'sku_copy_apply':
+        return view(record, await engine.apply(record, draft, payload));
+      case 'sku_copy_replace': {
+        const { updated, ...counts } = await engine.replace(record, draft, payload);
+        return { ...view(record, updated), ...counts };
+      }
+      case 'sku_limits': {
+        const { id, revision, form } = draft;
+        const sku_text_rules = confirm(form, payload);
+        const saved = await invoke('builder.save', { id, revision, form: { ...form, sku_text_rules } });
+        delete record.preparation.sku_copy_preview;
+        countChange(record.preparation);
+        return view(record, saved);
+      }
+      default:
+        engine.importClaims(record, draft, payload);
+        return view(record, draft);
+    }
+  }
+
+  /** Asks a model for words around the originals, and keeps those that fit every SKU. */
+  async function findCandidates(builder_id: string, payload: Payload): Promise<SkuCopyCandidates> {
+    const { record, draft } = await openForChange(builder_id, payload);
+    const { preparation } = record;
+    const { id, revision, form } = draft;
+    const request = (payload.request ?? {}) as SkuCopyOrder['request'];
+    const originals = originalValues(preparation, form);
+    const rows = values(form).map(row => originals[row.id] ?? row);
+    const length_budget = budget(form, rows, request.dimension);
+    const { name = '' } = preparation;
+    const context = { name, facts: [], direction: '', sku_originals: rows, length_budget };
+    const reply = await invoke('builder.sop_sku_copy', { id, revision, context, request });
+    const latest = await invoke('builder.get', { id });
+    if (latest.revision !== revision) throw refuse('生成文案时商品内容已变化，请重新生成');
+
+    const { dimension } = length_budget;
+    const fits = ({ prefix = '', suffix = '' }: SkuCopyCandidate) => {
+      const texts = values(form).map(row => ({
+        ...row,
+        [dimension]: `${prefix}${originals[row.id]?.[dimension] ?? ''}${suffix}`,
+      }));
+      return report(form, texts).can_apply;
+    };
+    const candidates = reply.candidates.filter(fits);
+    if (candidates.length === 0) throw refuse('生成的文案都超出规格文字的长度限制，请重新生成');
+    return { ...reply, candidates, length_budget };
+  }
+
+  return async (payload: Payload): Promise<SkuCopyAnswer> => {
+    const builder_id = requiredText(payload, 'builder_id');
+    const action = ACTIONS.find(action => action === (payload.action ?? 'get'));
+    if (!action) throw refuse('不支持的规格文案操作');
+    const job = linked(builder_id);
+    if (job) return linkedAction(job, action, payload);
+
+    // These two change nothing. So they don't wait for others, and nobody waits for a model's answer.
+    if (action === 'sku_copy_candidates') return findCandidates(builder_id, payload);
+    if (action !== 'get') return inTurn(builder_id, () => change(builder_id, action, payload));
+    const { record, draft } = await open(builder_id);
+    return view(record, draft);
+  };
+}
+
+function emptyPreparation(): PreparationRecord {
+  return { revision: 0, name: '', source: '本机上架任务', facts: [], attachments: [], direction: '' };
+}
+
+function countChange(preparation: PreparationRecord): void {
+  preparation.revision = (preparation.revision ?? 0) + 1;
+}
+
+function view({ preparation }: CopyRecord, draft: Draft): DraftWithCopy {
+  return { ...draft, preparation };
+}
+
+/**
+ * No source stands behind these texts but the draft. So what the seller has typed since the last change is an original,
+ * too. Otherwise the next prefix would bring the earlier text back.
+ */
+function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void {
+  const { sku_copy, sku_copy_preview } = preparation;
+  const originals = originalValues(preparation, form);
+  for (const row of values(form)) {
+    const original = originals[row.id];
+    const applied = sku_copy?.applied.find(({ id }) => id === row.id);
+    if (!original || !applied) continue;
+    // The answer to an apply may have been lost. Then these words weren't typed.
+    const previewed = sku_copy_preview?.rows.find(({ id }) => id === row.id);
+    for (const dimension of DIMENSIONS) {
+      const text = row[dimension];
+      if (text !== previewed?.[dimension])
+        original[dimension] = typedOriginal(text, applied[dimension], original[dimension]);
+    }
+  }
+}
+
+/** The typed text without the words that were applied around the original, if they are still there. */
+function typedOriginal(text: string, applied: string, original: string): string {
+  const start = applied.indexOf(original);
+  const head = applied.slice(0, start);
+  const tail = applied.slice(start + original.length);
+  const kept =
+    text.length > head.length + tail.length && text.startsWith(head) && text.endsWith(tail) && start >= 0;
+  return kept ? text.slice(head.length, text.length - tail.length) : text;
+}

@@ -1,0 +1,85 @@
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { AppliedSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
+import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { acceptedClaims } from './claims.ts';
+import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
+import { displayedTexts, productScope, skuValues } from './texts.ts';
+
+export async function applyPreview<D extends CopiedDraft>(
+  caller: SkuCopyCaller<D>,
+  job: CopiedProduct,
+  draft: D,
+  { token }: Payload,
+): Promise<D> {
+  const { preparation } = job;
+  const { sku_copy_preview: preview, revision = 0 } = preparation;
+  if (
+    !preview ||
+    preview.token !== token ||
+    preview.revision !== draft.revision ||
+    preview.preparation_revision !== revision ||
+    preview.scope !== productScope(preparation, draft.form, caller.hash)
+  )
+    throw refuse('SKU文案预览已变化，请重新预览');
+  if (!report(draft.form, preview.rows).can_apply)
+    throw refuse('有规格文字过长或含有不允许的内容，请修改后重新预览');
+
+  const suggested = preview.rows.map(skuValues);
+  const { rules, originals } = preview;
+  const applied = { rules, originals, suggested };
+  if (preview.manual_display) {
+    const display = displayedTexts(draft.form, suggested);
+    record(job, { ...applied, applied: suggested, display });
+    const updated = structuredClone(draft);
+    caller.changed(job, updated);
+    return updated;
+  }
+  const saved = await saveTexts(caller, job, draft, suggested);
+  record(job, { ...applied, applied: values(saved.form) });
+  preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(preview.claims)];
+  caller.changed(job, saved);
+  return saved;
+}
+
+/** Puts texts into a draft. Fails when the saved draft has other ones. */
+export async function saveTexts<D extends CopiedDraft>(
+  { invoke }: Pick<SkuCopyCaller<D>, 'invoke'>,
+  { builder_id = '' }: CopiedProduct,
+  { revision, form }: D,
+  rows: readonly SkuValues[],
+): Promise<D> {
+  const saved = await invoke('builder.save', { id: builder_id, revision, form: withTexts(form, rows) });
+  const stored = new Map(rows.map(row => [row.id, row]));
+  const same = ({ id, value1, value2 }: SkuValues) =>
+    stored.get(id)?.value1 === value1 && stored.get(id)?.value2 === value2;
+  if (!values(saved.form).every(same)) throw refuse('SKU文案回读不一致，请核对原任务后继续');
+  return saved;
+}
+
+/** Records what is in force now. A preview that was made before can't be applied any more. */
+export function record(
+  { preparation }: CopiedProduct,
+  { display = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
+): void {
+  const { display: _, ...earlier } = preparation.sku_copy ?? {};
+  const at = new Date().toISOString();
+  preparation.sku_copy = { ...earlier, ...copy, at, ...(Object.keys(display).length > 0 && { display }) };
+  delete preparation.sku_copy_preview;
+}
+
+function withTexts(form: DraftForm, rows: readonly SkuValues[]): DraftForm {
+  const texts = new Map(rows.map(row => [row.id, row]));
+  const skus = (form.skus ?? []).map(sku => {
+    const { value1, value2 } = texts.get(sku.id) ?? sku;
+    const { source_pricing } = sku;
+    const priced = source_pricing && { source_pricing: { ...source_pricing, values: [value1, value2] } };
+    return { ...sku, value1, value2, ...priced };
+  });
+  const changed = { ...form, skus } as DraftForm;
+  const { sku_text_rules } = form;
+  return sku_text_rules
+    ? { ...changed, sku_text_rules: { ...sku_text_rules, applied_values: values(changed) } }
+    : changed;
+}

@@ -1,0 +1,312 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Payload } from '../../../contract/commands/index.ts';
+import { type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { applyPrefixSuffixRows, type CopiedDraft, create, factConflictWarnings } from './index.ts';
+
+type Texts = [id: string, value1: string, value2?: string][];
+
+const RULE = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
+
+/** A product with these SKU texts, and an engine that saves into its draft as the sidecar does. */
+function product(texts: Texts, preparation: PreparationRecord = {}, savesReplacements = false) {
+  const skus = texts.map(([id, value1, value2 = '']): DraftSku => ({ ...emptySku(id), value1, value2 }));
+  const job = { builder_id: 'b1', preparation: { revision: 1, name: '保温杯(大号)', ...preparation } };
+  const state = { draft: { revision: 1, form: { spec1: '颜色', skus } as DraftForm } as CopiedDraft };
+  const save = {
+    /** Changes what is saved, or fails. */
+    before: (form: DraftForm): DraftForm => form,
+  };
+  const engine = create({
+    async invoke(_, { revision, form }) {
+      state.draft = { revision: revision + 1, form: structuredClone(save.before(form)) };
+      return state.draft;
+    },
+    hash: writtenDigest,
+    changed({ preparation }) {
+      preparation.revision = (preparation.revision ?? 0) + 1;
+    },
+    persist() {},
+    savesReplacements,
+  });
+  const preview = (request: Payload) => engine.preview(job, state.draft, request);
+  return {
+    job,
+    save,
+    state,
+    preview,
+    engine,
+    apply: (token: string) => engine.apply(job, state.draft, { token }),
+    replace: (search: string, replacement: string, scope: Payload = { scope: 'all' }) =>
+      engine.replace(job, state.draft, { ...scope, search, replacement }),
+    texts: () => state.draft.form.skus?.map(({ value1 }) => value1),
+  };
+}
+
+const valuesOf = ({ rows }: { rows: { value1: string }[] }) => rows.map(({ value1 }) => value1);
+
+test('words are added to the originals, never to words that were added before, and a restore removes them', async () => {
+  const { preview, apply, texts, job } = product([
+    ['constructor', '红色'],
+    ['__proto__', '蓝色'],
+  ]);
+  for (const prefix of ['精选', '热卖']) {
+    const { token, rows } = preview({ rules: [{ ...RULE, prefix }] });
+    assert.deepEqual(valuesOf({ rows }), [`${prefix}红色`, `${prefix}蓝色`]);
+    await apply(token);
+    assert.deepEqual(texts(), [`${prefix}红色`, `${prefix}蓝色`]);
+  }
+  assert.deepEqual(
+    preview({ rules: [RULE] }).claims.map(({ text, confirmed }) => [text, confirmed]),
+    [['精选', true]],
+  );
+  await apply(preview({ restore: true }).token);
+  assert.deepEqual(texts(), ['红色', '蓝色']);
+  assert.deepEqual(job.preparation.sku_copy?.rules, []);
+});
+
+test('a preview can be applied once, and only while nothing has changed', async () => {
+  const changes: ((made: ReturnType<typeof product>) => unknown)[] = [
+    ({ state }) => Object.assign(state.draft, { revision: 2 }),
+    ({ job }) => Object.assign(job.preparation, { revision: 2 }),
+    ({ job }) => Object.assign(job.preparation, { name: '杯子' }),
+    ({ preview }) => preview({ rules: [] }),
+  ];
+  for (const change of changes) {
+    const made = product([['a', '红色']]);
+    const { token } = made.preview({ rules: [RULE] });
+    change(made);
+    await assert.rejects(made.apply(token), { message: 'SKU文案预览已变化，请重新预览' });
+    assert.deepEqual(made.texts(), ['红色']);
+  }
+  const { preview, apply } = product([['a', '红色']]);
+  const { token } = preview({ rules: [RULE] });
+  await apply(token);
+  await assert.rejects(apply(token), /预览已变化/);
+});
+
+test('texts that no store takes are shown, but not applied', async () => {
+  for (const prefix of ['精'.repeat(29), '精\u200B']) {
+    const { preview, apply, texts } = product([['a', '红色']]);
+    const { token, length_check } = preview({ rules: [{ ...RULE, prefix }] });
+    assert.equal(length_check.can_apply, false);
+    await assert.rejects(apply(token));
+    assert.deepEqual(texts(), ['红色']);
+  }
+});
+
+test('unusable rules change nothing', () => {
+  const { preview, job } = product([
+    ['a', '红色'],
+    ['b', '蓝色'],
+  ]);
+  const { token } = preview({ rules: [RULE] });
+  const unusable: unknown[] = [
+    'rule',
+    [RULE, RULE],
+    [{ ...RULE, dimension: 'code' }],
+    [{ ...RULE, prefix: '精\n选' }],
+    [{ ...RULE, prefix: '精'.repeat(81) }],
+    [{ ...RULE, dimension: 'value2' }],
+    [{ ...RULE, sku_ids: [] }],
+    [{ ...RULE, sku_ids: ['a', 'constructor'] }],
+    [{ ...RULE, sku_id: 'c' }],
+  ];
+  for (const rules of unusable) assert.throws(() => preview({ rules }), JSON.stringify(rules));
+  assert.equal(job.preparation.sku_copy_preview?.token, token);
+});
+
+test('when only the answer to an apply was lost, the same words are not added twice', async () => {
+  const { preview, apply, save, state, texts } = product([['a', '红色']]);
+  const { token } = preview({ rules: [RULE] });
+  save.before = form => {
+    state.draft = { revision: 2, form };
+    throw new Error('服务退出');
+  };
+  await assert.rejects(apply(token), { message: '服务退出' });
+  assert.deepEqual(texts(), ['精选红色']);
+
+  save.before = form => form;
+  await assert.rejects(apply(token), /预览已变化/);
+  preview({ rules: [] });
+  assert.deepEqual(valuesOf(preview({ rules: [{ ...RULE, prefix: '热卖' }] })), ['热卖红色']);
+  await apply(preview({ restore: true }).token);
+  assert.deepEqual(texts(), ['红色']);
+});
+
+test('a draft that was stored with other texts is a failure', async () => {
+  const { preview, apply, save, job } = product([['a', '红色']]);
+  save.before = form => ({ ...form, skus: form.skus?.map(sku => ({ ...sku, value1: '精选' })) });
+  await assert.rejects(apply(preview({ rules: [RULE] }).token), /回读不一致/);
+  assert.equal(job.preparation.sku_copy, undefined);
+});
+
+test('an apply takes the price proof and the marketplace rules along', async () => {
+  const { preview, apply, state } = product([['a', '红色']]);
+  const [sku] = state.draft.form.skus ?? [];
+  Object.assign(sku ?? {}, { source_pricing: { cost: 1, values: ['红色', ''] } });
+  state.draft.form.sku_text_rules = { applied_values: [] } as never;
+  const { form } = await apply(preview({ rules: [RULE] }).token);
+  assert.deepEqual(form.skus?.[0]?.source_pricing, { cost: 1, values: ['精选红色', ''] });
+  assert.deepEqual(form.sku_text_rules?.applied_values, [{ id: 'a', value1: '精选红色', value2: '' }]);
+});
+
+test('a planned text keeps the original, and says nothing that no fact supports', () => {
+  const facts = [
+    { id: 'f1', field: '材质', value: '304不锈钢、双层', source: '', status: 'confirmed' as const },
+    { id: 'f2', field: '', value: '带杯刷', source: '', status: 'pending' as const },
+  ];
+  const { preview } = product([['a', '500ml（2只装）']], { facts });
+  const planned = (value1: string, more = {}) =>
+    preview({ rows: [{ id: 'a', value1, value2: '', fact_ids: [] }], ...more });
+  const repaired = (value1: string) => {
+    const { rows, repairs } = planned(value1, { preserve_unsupported: true });
+    assert.equal(repairs.length, rows[0]?.value1 === value1 ? 0 : 1);
+    return repairs.length === 1;
+  };
+  const kept = ['500ml 2只装', '大号保温杯 500ml/2只装', '双层 500ml(2只装)', '304不锈钢500ml2只装'];
+  for (const text of kept) assert.equal(repaired(text), false, text);
+  for (const text of ['带杯刷 500ml 2只装', '抗菌500ml2只装']) assert.equal(repaired(text), true, text);
+  assert.deepEqual(valuesOf(planned('抗菌500ml2只装')), ['抗菌500ml2只装']);
+  assert.throws(() => planned('食品级500ml2只装'), /食品级/);
+  assert.throws(() => planned('500ml 3只装'), /必须完整保留/);
+  assert.throws(() => planned('大'.repeat(31)));
+  assert.throws(() => preview({ rows: [{ id: 'b', value1: '500ml（2只装）', value2: '' }] }));
+});
+
+test('two SKUs never get the same texts', async () => {
+  const { preview, replace } = product([
+    ['a', '红色'],
+    ['b', '大红色'],
+  ]);
+  assert.throws(() => preview({ rules: [{ ...RULE, prefix: '大', sku_ids: ['a'] }] }));
+  await assert.rejects(replace('大', ''));
+});
+
+test('words around the originals are replaced, but never the originals', async () => {
+  const { preview, apply } = product([
+    ['a', '红色'],
+    ['b', '精选色'],
+  ]);
+  await apply(preview({ rules: [{ ...RULE, suffix: '款' }] }).token);
+  const request = { operation: 'replace', search: '精选', replacement: '$&', part: 'both' };
+  const replaced = preview({ ...request, rules: [{ dimension: 'value1' }] });
+  assert.deepEqual(valuesOf(replaced), ['$&红色款', '$&精选色款']);
+  assert.deepEqual(
+    replaced.claims.map(({ text }) => text),
+    ['$&'],
+  );
+  const suffixOnly = preview({ ...request, part: 'suffix', rules: [{ dimension: 'value1' }] });
+  assert.deepEqual(valuesOf(suffixOnly), ['精选红色款', '精选精选色款']);
+});
+
+test('a replacement for display leaves the draft alone, and can be adopted as it is', async () => {
+  const facts = [{ id: 'f1', field: 'SKU组合 S1', value: '红色', source: '', status: 'confirmed' as const }];
+  const { job, preview, apply, replace, texts, state } = product(
+    [
+      ['a', '红色'],
+      ['b', '蓝色'],
+    ],
+    { facts },
+  );
+  Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1' });
+  const { hit_sku_count, replacement_count } = await replace('红', '$&酒');
+  assert.deepEqual([hit_sku_count, replacement_count], [1, 1]);
+  assert.deepEqual(texts(), ['红色', '蓝色']);
+  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '$&酒色' } });
+  const adopted = job.preparation.copy_skills?.sku_copy?.adopted?.value ?? [];
+  assert.deepEqual(
+    adopted.map(({ value1, fact_ids }) => [value1, fact_ids]),
+    [
+      ['$&酒色', ['f1']],
+      ['蓝色', []],
+    ],
+  );
+  const repeated = preview({ rows: adopted });
+  assert.equal(repeated.manual_display, true);
+  await apply(repeated.token);
+  assert.deepEqual(texts(), ['红色', '蓝色']);
+  assert.throws(() =>
+    preview({ rows: adopted.with(1, { id: 'b', value1: '绿色', value2: '', fact_ids: [] }) }),
+  );
+});
+
+test('without a source, a replacement is saved, and made in the original as well', async () => {
+  const cases = [
+    ['红', '酒红', '精选酒红色', '酒红色'],
+    ['精选', '热卖', '热卖红色', '红色'],
+    ['选红', '品橙', '精品橙色', '品橙色'],
+    ['色', '', '精选红', '红'],
+  ] as const;
+  for (const [search, replacement, text, original] of cases) {
+    const { preview, apply, replace, texts } = product([['a', '红色']], {}, true);
+    await apply(preview({ rules: [RULE] }).token);
+    await replace(search, replacement);
+    assert.deepEqual(texts(), [text]);
+    await replace('没有这个词', '');
+    await apply(preview({ restore: true }).token);
+    assert.deepEqual(texts(), [original]);
+  }
+});
+
+test('a replacement needs a text and a scope', async () => {
+  const { replace, job } = product([['a', '红色']]);
+  await assert.rejects(replace('', '蓝'), { message: '替换原文不能为空' });
+  await assert.rejects(replace('红\n', '蓝'), { message: '营销文案替换文字格式错误' });
+  await assert.rejects(replace('红', '蓝', { scope: 'some' }), { message: '替换范围无效' });
+  await assert.rejects(replace('红', '蓝', { scope: 'selected' }));
+  await assert.rejects(replace('红', '蓝', { scope: 'selected', sku_ids: ['constructor'] }), /范围已变化/);
+  await assert.rejects(replace('红', '红'.repeat(30)), /最终规格超出用户暂定/);
+  assert.equal((await replace('绿', '蓝')).hit_sku_count, 0);
+  assert.equal(job.preparation.revision, 1);
+});
+
+test('imported words are confirmed for this product only', () => {
+  const record = {
+    status: 'user_confirmed',
+    confirmation_source: '厂家',
+    confirmed_at: '2026-12-01',
+    confirmed_by: '王',
+    scope: 'SPU：A-1（杯子）',
+    texts: ['精选'],
+    conditions: '厂家说明',
+    source: '说明书',
+    source_sha256: 'abc',
+  };
+  const preparation = {
+    matrix: { spu_code: 'A-1' } as never,
+    attachments: [{ id: 'f', name: 'a.pdf', sha256: 'abc' }],
+  };
+  const { engine, job, state, preview } = product([['a', '红色']], preparation);
+  const take = (changes = {}) => engine.importClaims(job, state.draft, { record: { ...record, ...changes } });
+  const refused = [
+    { status: 'draft' },
+    { confirmed_by: '' },
+    { texts: Array(101).fill('精') },
+    { texts: ['精'.repeat(1001)] },
+    { scope: 'SPU：A-12' },
+    { source_sha256: 'def' },
+  ];
+  for (const changes of refused) assert.throws(() => take(changes), JSON.stringify(changes));
+  take();
+  const [claim] = preview({ rules: [RULE] }).claims;
+  assert.deepEqual([claim?.confirmed, claim?.conditions], [true, '厂家说明']);
+  job.preparation.name = '杯子';
+  assert.equal(preview({ rules: [RULE] }).claims[0]?.confirmed, false);
+});
+
+test('a seal on a product without a lid is pointed out', () => {
+  const originals = {
+    a: { id: 'a', value1: '500ml', value2: '不带盖' },
+    b: { id: 'b', value1: '带盖', value2: '' },
+  };
+  const rows = applyPrefixSuffixRows(structuredClone(Object.values(originals)), originals, [
+    { ...RULE, prefix: '密封' },
+  ]);
+  assert.deepEqual(
+    factConflictWarnings(rows, originals).map(({ id, dimension }) => [id, dimension]),
+    [['a', 'value1']],
+  );
+});

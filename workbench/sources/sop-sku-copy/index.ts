@@ -1,0 +1,64 @@
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { Draft, DraftForm } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { FactConflictWarning, ImportedClaim, SkuCopyPreview } from '../../../contract/sku-copy.ts';
+import { applyPreview } from './apply.ts';
+import { importClaims } from './claims.ts';
+import { previewTexts } from './preview.ts';
+import { replaceTexts } from './replace.ts';
+
+export { applyPrefixSuffixRows } from './rules.ts';
+export { DIMENSIONS, factConflictWarnings, originalValues } from './texts.ts';
+
+/** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
+export interface CopiedProduct {
+  builder_id?: string;
+  preparation: PreparationRecord;
+}
+
+export type CopiedDraft = Pick<Draft, 'revision' | 'form'>;
+
+/** What the engine needs of its caller, who lets it do one thing at a time on a product. */
+export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
+  /** Saves the draft. The answer has the texts as they were stored. */
+  invoke(type: 'builder.save', draft: { id: string; revision: number; form: DraftForm }): Promise<D>;
+  /** Equal JSON values must give equal texts. */
+  hash(value: unknown): string;
+  /** The texts have changed. The caller raises the revision of the preparation, and stores it. */
+  changed(job: CopiedProduct, draft: D): void;
+  /** The caller stores the preparation as it is. */
+  persist(): void;
+  /** Replacements go into the draft. Without this, they are only displayed, and the draft keeps its texts. */
+  savesReplacements?: boolean;
+}
+
+/**
+ * Changes the texts of a draft's SKUs. Advertising words stand only before and after the original text, which always
+ * stays complete. Nothing reaches the draft without a preview, and only while nothing else has changed since.
+ */
+export interface SkuCopyEngine<D extends CopiedDraft> {
+  preview(job: CopiedProduct, draft: D, request: Payload): SkuCopyPreview;
+  /** Puts the texts of the preview with this `token` into the draft. */
+  apply(job: CopiedProduct, draft: D, request: Payload): Promise<D>;
+  /** Replaces a text in all SKUs or in the selected ones. */
+  replace(job: CopiedProduct, draft: D, request: Payload): Promise<Replacement<D>>;
+  /** Takes over the words that were confirmed in a file. */
+  importClaims(job: CopiedProduct, draft: D, request: Payload): ImportedClaim[];
+}
+
+export interface Replacement<D> {
+  hit_sku_count: number;
+  replacement_count: number;
+  fact_conflict_warnings: FactConflictWarning[];
+  /** The draft as it is now. */
+  updated: D;
+}
+
+export function create<D extends CopiedDraft>(caller: SkuCopyCaller<D>): SkuCopyEngine<D> {
+  return {
+    preview: (job, draft, request) => previewTexts(caller, job, draft, request),
+    apply: (job, draft, request) => applyPreview(caller, job, draft, request),
+    replace: (job, draft, request) => replaceTexts(caller, job, draft, request),
+    importClaims: (job, draft, request) => importClaims(caller, job, draft, request),
+  };
+}

@@ -1,0 +1,135 @@
+import { LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
+import type { OriginalValues, SkuCopyRow, SkuTextRepair } from '../../../contract/sku-copy.ts';
+import { count } from '../../../contract/sop-sku-limits.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { CONTROL_CHARACTER, DIMENSIONS } from './texts.ts';
+
+/** The original texts may stand in another notation: spaces and these characters don't count. */
+const NOTATION = /[\s·/、，,；;：:（）()-]/gu;
+const SEPARATORS = /[，,；;、\s]+/u;
+/** In UTF-16 units. */
+const LONGEST_SUPPORT = 30;
+const LONGEST_NAME_DETAIL = 12;
+
+/** Nobody may say this without a certificate. */
+const FOOD_GRADE = '食品级';
+
+const KEYS = new Set(['id', 'value1', 'value2', 'fact_ids']);
+
+interface PlannedRow {
+  id: string;
+  value1: unknown;
+  value2: unknown;
+}
+
+/**
+ * Gives the rows the texts that were planned for them. Each has to contain its original. Words that neither a fact nor
+ * the product's name supports are kept, or with `repair` replaced by the original, which is then in the result.
+ */
+export function takePlannedRows(
+  rows: SkuCopyRow[],
+  given: unknown,
+  {
+    originals,
+    preparation,
+    trusted,
+    repair,
+  }: {
+    originals: OriginalValues;
+    preparation: PreparationRecord;
+    /** The texts are known: they only have to be usable. */
+    trusted: boolean;
+    repair: boolean;
+  },
+): SkuTextRepair[] {
+  const planned = readPlannedRows(given, rows);
+  const names = longestFirst(productNames(preparation.name ?? '').map(plain));
+  const repairs: SkuTextRepair[] = [];
+  for (const row of rows) {
+    for (const dimension of DIMENSIONS) {
+      const value = planned.get(row.id)?.[dimension];
+      if (!isSpecValue(value)) throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，且不能换行`);
+      const original = originals[row.id]?.[dimension] ?? '';
+      if (!trusted) {
+        const added = addedTo(plain(original), plain(value));
+        const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
+        if (unsupported.includes(FOOD_GRADE))
+          throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
+        if (unsupported && repair) {
+          row[dimension] = original;
+          repairs.push({ id: row.id, dimension, value, reason: '缺少可核验依据，已保留原SKU' });
+          continue;
+        }
+      }
+      row[dimension] = value;
+    }
+  }
+  return repairs;
+}
+
+function readPlannedRows(given: unknown, rows: readonly SkuCopyRow[]): Map<string, PlannedRow> {
+  const planned = new Map<string, PlannedRow>();
+  for (const row of Array.isArray(given) ? given : []) {
+    if (!isRecord(row) || !Object.keys(row).every(key => KEYS.has(key)))
+      throw refuse('规格文案只能包含两级规格文字和依据');
+    planned.set(String(row.id), row as unknown as PlannedRow);
+  }
+  const complete =
+    Array.isArray(given) && given.length === rows.length && rows.every(({ id }) => planned.has(id));
+  if (!complete) throw refuse('规格文案必须与商品的SKU一一对应，请刷新后重试');
+  return planned;
+}
+
+function isSpecValue(value: unknown): value is string {
+  return (
+    typeof value === 'string' &&
+    count(value, 'unicode') <= LONGEST_SPEC_VALUE &&
+    !CONTROL_CHARACTER.test(value)
+  );
+}
+
+/** What a text says beside its original. Refuses a text that doesn't contain the original. */
+function addedTo(original: string, text: string): string {
+  if (original ? !text.includes(original) : text)
+    throw refuse('SKU原始容量、装数、盖型和规格事实必须完整保留');
+  return text.replace(original, '');
+}
+
+function withoutSupport(added: string, names: string[], support: string[]): string {
+  const name = names.find(name => added.includes(name)) ?? '';
+  return support.reduce((rest, word) => rest.replaceAll(word, ''), added.replace(name, ''));
+}
+
+/** The words of the confirmed facts that hold for a SKU. */
+function supportFor({ id, value1, value2 }: SkuCopyRow, facts: readonly ProductFact[]): string[] {
+  const words = facts
+    .filter(
+      ({ status, sku_ids, requires }) =>
+        status === 'confirmed' &&
+        (!sku_ids || sku_ids.includes(id)) &&
+        (!requires || `${value1} ${value2}`.includes(requires)),
+    )
+    .flatMap(({ field, value }) => [field, value])
+    .filter(text => typeof text === 'string')
+    .flatMap(text => text.split(SEPARATORS))
+    .filter(word => word.length <= LONGEST_SUPPORT);
+  return longestFirst(words.map(plain));
+}
+
+/** The product's name. For a name such as "保温杯(大号)" also those with the detail elsewhere: "大号保温杯". */
+function productNames(name: string): string[] {
+  const [, product, detail] = /^([^()（）]+)[(（]([^()（）]+)[)）]$/u.exec(name.normalize('NFC')) ?? [];
+  if (!product || !detail || detail.length > LONGEST_NAME_DETAIL) return [name];
+  const places = Array.from({ length: product.length + 1 }, (_, place) => place);
+  return [name, ...places.map(place => `${product.slice(0, place)}${detail}${product.slice(place)}`)];
+}
+
+function plain(text: string): string {
+  return text.normalize('NFC').replaceAll(NOTATION, '');
+}
+
+function longestFirst(texts: string[]): string[] {
+  return texts.filter(Boolean).toSorted((a, b) => b.length - a.length);
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
+import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { claimsOf } from './claims.ts';
+import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
+import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
+import { takePlannedRows } from './planned-rows.ts';
+import { MANUAL_SOURCE } from './replace.ts';
+import { applyPrefixSuffixRows, readRules } from './rules.ts';
+import {
+  displayValues,
+  factConflictWarnings,
+  originalValues,
+  productScope,
+  refuseSameTexts,
+  skuValues,
+} from './texts.ts';
+
+/**
+ * Makes new texts for all SKUs: with words around the originals (`rules`), as they were planned (`rows`), without any
+ * additions (`restore`), or with other words around the originals (`operation`).
+ */
+export function previewTexts(
+  { hash, persist }: Pick<SkuCopyCaller, 'hash' | 'persist'>,
+  job: CopiedProduct,
+  { revision, form }: CopiedDraft,
+  request: Payload,
+): SkuCopyPreview {
+  const { preparation } = job;
+  const restore = request.restore === true;
+  const replaces = request.operation === REPLACE;
+  const originals = originalValues(preparation, form);
+  const rules = readRules(
+    replaces ? (preparation.sku_copy?.rules ?? []) : request.rows || restore ? [] : request.rules,
+  );
+  const rows = displayValues(preparation, form).map(
+    (row): SkuCopyRow => ({ ...row, before1: row.value1, before2: row.value2 }),
+  );
+  const manual_display = repeatsManualDisplay(job, form, request.rows, hash);
+
+  const replaced = replaces ? replaceAroundOriginals(rows, originals, request) : [];
+  const repair = request.preserve_unsupported === true;
+  const repairs = request.rows
+    ? takePlannedRows(rows, request.rows, { originals, preparation, trusted: manual_display, repair })
+    : [];
+  if (restore) for (const row of rows) Object.assign(row, originals[row.id]);
+  if (!replaces) applyPrefixSuffixRows(rows, originals, rules);
+  refuseSameTexts(rows);
+
+  const scope = productScope(preparation, form, hash);
+  const added = rules.flatMap(({ prefix, suffix, conditions }) =>
+    [prefix, suffix].map(text => ({ text, conditions })),
+  );
+  const preview: SkuCopyPreview = {
+    rules,
+    ...(replaces && { operation: REPLACE }),
+    manual_display,
+    length_check: report(form, rows),
+    token: randomUUID(),
+    revision,
+    preparation_revision: preparation.revision ?? 0,
+    scope,
+    originals,
+    rows,
+    claims: claimsOf(replaces ? replaced : added, { preparation, scope, hash }),
+    warnings: ['请核对每条文案与实物相符；原规格文字保持不变'],
+    fact_conflict_warnings: factConflictWarnings(rows, originals),
+    repairs,
+    restore,
+  };
+  if (request.persist !== false) {
+    preparation.sku_copy_preview = structuredClone(preview);
+    persist();
+  }
+  return structuredClone(preview);
+}
+
+/** Whether the given rows are exactly what the seller has set for display, and nothing has changed since. */
+function repeatsManualDisplay(
+  { preparation }: CopiedProduct,
+  form: CopiedDraft['form'],
+  rows: unknown,
+  hash: (value: unknown) => string,
+): boolean {
+  const adopted = preparation.copy_skills?.sku_copy?.adopted;
+  if (!Array.isArray(rows) || adopted?.source !== MANUAL_SOURCE || !adopted.manual_display) return false;
+  const shown = hash(displayValues(preparation, form));
+  return (
+    adopted.raw_digest === hash(values(form)) &&
+    adopted.display_digest === shown &&
+    shown === hash(rows.map((row: SkuValues) => skuValues(row)))
+  );
+}

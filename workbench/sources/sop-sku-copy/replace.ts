@@ -1,0 +1,120 @@
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { skuFactIds } from '../sku-fact-ids.ts';
+import { record, saveTexts } from './apply.ts';
+import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
+import { isAddition, rowsOf } from './rules.ts';
+import {
+  DIMENSIONS,
+  displayedTexts,
+  displayValues,
+  factConflictWarnings,
+  originalValues,
+  refuseSameTexts,
+} from './texts.ts';
+
+/** Marks texts that the seller has set for display only. */
+export const MANUAL_SOURCE = '用户手动替换';
+
+export async function replaceTexts<D extends CopiedDraft>(
+  caller: SkuCopyCaller<D>,
+  job: CopiedProduct,
+  draft: D,
+  request: Payload,
+): Promise<Replacement<D>> {
+  const { preparation } = job;
+  const { form } = draft;
+  const { scope, sku_ids = [], search, replacement } = request;
+  if (scope !== 'all' && scope !== 'selected') throw refuse('替换范围无效');
+  if (typeof search !== 'string' || typeof replacement !== 'string')
+    throw refuse('营销文案替换文字必须为字符串');
+  if (search === '') throw refuse('替换原文不能为空');
+  if (!isAddition(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
+
+  const originals = structuredClone(originalValues(preparation, form));
+  const own = new Map(values(form).map(row => [row.id, row]));
+  const rows = displayValues(preparation, form);
+  const hit = new Set<string>();
+  let replacement_count = 0;
+  for (const row of scope === 'all' ? rows : rowsOf(rows, { sku_ids })) {
+    for (const dimension of DIMENSIONS) {
+      const original = originals[row.id] ?? row;
+      if (original[dimension] && own.get(row.id)?.[dimension].split(original[dimension]).length !== 2)
+        throw refuse('有SKU的规格文字与原规格对不上，请先恢复原规格，再替换文字');
+      const found = row[dimension].split(search).length - 1;
+      if (found === 0) continue;
+      replacement_count += found;
+      hit.add(row.id);
+      if (caller.savesReplacements)
+        original[dimension] = replaceInOriginal(row[dimension], original[dimension], search, replacement);
+      row[dimension] = row[dimension].replaceAll(search, () => replacement);
+    }
+  }
+  if (hit.size === 0)
+    return { updated: draft, hit_sku_count: 0, replacement_count, fact_conflict_warnings: [] };
+  refuseSameTexts(rows);
+  if (!report(form, rows).can_apply)
+    throw refuse('最终规格超出用户暂定/适用来源规则，或包含已知禁止项；未应用，保留原规格事实');
+
+  const rules = preparation.sku_copy?.rules ?? [];
+  let updated: D;
+  if (caller.savesReplacements) {
+    updated = await saveTexts(caller, job, draft, rows);
+    record(job, { rules, originals, suggested: rows, applied: rows });
+  } else {
+    updated = structuredClone(draft);
+    const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
+    record(job, { rules, originals, suggested: rows, applied: rows, display });
+    adoptDisplay(preparation, form, rows, caller.hash);
+  }
+  caller.changed(job, updated);
+  return {
+    updated,
+    hit_sku_count: hit.size,
+    replacement_count,
+    fact_conflict_warnings: factConflictWarnings(rows, originals),
+  };
+}
+
+/** The original after a replacement in the whole text. What was replaced across its edge belongs to it from now on. */
+function replaceInOriginal(text: string, original: string, search: string, replacement: string): string {
+  let start = text.indexOf(original);
+  let end = start + original.length;
+  for (let at = text.indexOf(search); at >= 0; at = text.indexOf(search, at + search.length)) {
+    const past = at + search.length;
+    if (at < start && past > start) start = at;
+    if (at < end && past > end) end = past;
+  }
+  return text.slice(start, end).replaceAll(search, () => replacement);
+}
+
+/** The displayed texts of SKUs that the draft doesn't have any more. They may come back. */
+function otherTexts({ sku_copy }: PreparationRecord, own: ReadonlyMap<string, unknown>): SkuTexts {
+  return Object.fromEntries(Object.entries(sku_copy?.display ?? {}).filter(([id]) => !own.has(id)));
+}
+
+/** The displayed texts become the adopted ones, as if they had been proposed and chosen. */
+function adoptDisplay(
+  preparation: PreparationRecord,
+  form: DraftForm,
+  rows: readonly SkuValues[],
+  hash: (value: unknown) => string,
+): void {
+  const skus = new Map(form.skus?.map(sku => [sku.id, sku]));
+  const adopted = {
+    id: 'manual-sku-copy',
+    skill: 'sku_copy' as const,
+    value: rows.map(row => ({ ...row, fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}) })),
+    source: MANUAL_SOURCE,
+    manual_display: true,
+    raw_digest: hash(values(form)),
+    display_digest: hash(rows),
+    status: 'adopted' as const,
+    created_at: new Date().toISOString(),
+  };
+  preparation.copy_skills = { ...preparation.copy_skills, sku_copy: { adopted, candidate: null } };
+}

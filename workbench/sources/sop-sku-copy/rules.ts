@@ -1,0 +1,72 @@
+import { isRecord } from '../../../contract/payload.ts';
+import type { OriginalValues, SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { CONTROL_CHARACTER } from './texts.ts';
+
+const MOST_RULES = 2;
+/** In UTF-16 units. */
+const LONGEST_ADDITION = 80;
+const LONGEST_CONDITIONS = 1000;
+
+/** The rules of a request: one for each of a SKU's texts. */
+export function readRules(rules: unknown): SkuCopyRule[] {
+  if (!Array.isArray(rules) || rules.length > MOST_RULES) throw refuse('每次最多设置两条规格文案规则');
+  const read = rules.map(readRule);
+  if (new Set(read.map(({ dimension }) => dimension)).size < read.length)
+    throw refuse('每个规格只能设置一条文案规则');
+  return read;
+}
+
+/**
+ * Puts the words of each rule around the original texts. Changes the given rows, and returns them. `originals` has an
+ * entry for each row.
+ */
+export function applyPrefixSuffixRows<Row extends SkuValues>(
+  rows: Row[],
+  originals: OriginalValues,
+  rules: readonly unknown[],
+): Row[] {
+  for (const rule of rules) {
+    const { dimension, prefix, suffix, ...scope } = readRule(rule);
+    for (const row of rowsOf(rows, scope)) {
+      const original = originals[row.id]?.[dimension] ?? '';
+      if (!original && (prefix || suffix)) throw refuse('空规格维度不能添加文案');
+      row[dimension] = `${prefix}${original}${suffix}`;
+    }
+  }
+  return rows;
+}
+
+/** The rows that a rule names, or all of them. */
+export function rowsOf<Row extends SkuValues>(
+  rows: Row[],
+  { sku_ids, sku_id }: { sku_ids?: unknown; sku_id?: unknown },
+): Row[] {
+  const ids = sku_ids === undefined && sku_id ? [sku_id] : sku_ids;
+  if (ids === undefined) return rows;
+  if (!Array.isArray(ids) || ids.length === 0 || new Set(ids).size < ids.length)
+    throw refuse('请选择要修改的SKU');
+  const chosen = rows.filter(({ id }) => ids.includes(id));
+  if (chosen.length < ids.length) throw refuse('所选SKU范围已变化，请重新选择');
+  return chosen;
+}
+
+export function isDimension(value: unknown): value is SkuDimension {
+  return value === 'value1' || value === 'value2';
+}
+
+/** Whether a text can be a part of a SKU's text. */
+export function isAddition(text: unknown): text is string {
+  return typeof text === 'string' && text.length <= LONGEST_ADDITION && !CONTROL_CHARACTER.test(text);
+}
+
+export function isConditions(text: unknown): text is string {
+  return typeof text === 'string' && text.length <= LONGEST_CONDITIONS;
+}
+
+function readRule(rule: unknown): SkuCopyRule {
+  const { dimension, prefix, suffix, conditions } = isRecord(rule) ? rule : {};
+  if (!isDimension(dimension) || !isAddition(prefix) || !isAddition(suffix) || !isConditions(conditions))
+    throw refuse('规格文案格式错误');
+  return { ...structuredClone(rule as object), dimension, prefix, suffix, conditions };
+}

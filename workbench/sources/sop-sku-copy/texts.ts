@@ -1,0 +1,106 @@
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type {
+  FactConflictWarning,
+  OriginalValues,
+  SkuCopyPreview,
+  SkuTexts,
+  SkuValues,
+} from '../../../contract/sku-copy.ts';
+import { values } from '../../../contract/sop-sku-limits.ts';
+import { refuse } from '../../../platform/refusal.ts';
+
+export const DIMENSIONS = ['value1', 'value2'] as const;
+
+/** Line breaks and other characters that a SKU's text can't have. */
+export const CONTROL_CHARACTER = /\p{Cc}/u;
+
+const WITHOUT_LID = /不带盖|无盖/;
+const SEALED = '密封';
+
+/** The texts of a draft's SKUs before any words were added to them. */
+export function originalValues(preparation: PreparationRecord, form: DraftForm): OriginalValues {
+  const { sku_copy, sku_copy_preview } = preparation;
+  const originals = values(form).map(row => [
+    row.id,
+    entryOf(sku_copy?.originals, row.id) ?? previewedOriginal(sku_copy_preview, row) ?? row,
+  ]);
+  return Object.fromEntries(originals);
+}
+
+/** The texts that the seller sees. Some may be set for display only. */
+export function displayValues({ sku_copy }: PreparationRecord, form: DraftForm): SkuValues[] {
+  return values(form).map(row => ({ ...row, ...entryOf(sku_copy?.display, row.id) }));
+}
+
+/** Where these texts differ from the draft's own. */
+export function displayedTexts(form: DraftForm, rows: readonly SkuValues[]): SkuTexts {
+  const shown = new Map(rows.map(row => [row.id, row]));
+  const entries = values(form).map(own => {
+    const row = shown.get(own.id) ?? own;
+    const changed = DIMENSIONS.filter(dimension => row[dimension] !== own[dimension]);
+    return [own.id, Object.fromEntries(changed.map(dimension => [dimension, row[dimension]]))] as const;
+  });
+  return Object.fromEntries(entries.filter(([, texts]) => Object.keys(texts).length > 0));
+}
+
+/** A digest of everything that texts are written for. Texts and claims count only for the same product. */
+export function productScope(
+  { name, source, matrix, attachments = [], facts = [] }: PreparationRecord,
+  form: DraftForm,
+  hash: (value: unknown) => string,
+): string {
+  return hash({
+    name,
+    source,
+    spu: matrix?.spu_code,
+    source_hash: matrix?.source_hash,
+    attachments: attachments.map(({ id, sha256 }) => [id, sha256]),
+    facts: facts.map(({ id, field, value, source }) => [id, field, value, source]),
+    ids: values(form).map(({ id }) => id),
+  });
+}
+
+export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {
+  return { id, value1, value2 };
+}
+
+export function refuseSameTexts(rows: readonly SkuValues[]): void {
+  const pairs = new Set(rows.map(({ value1, value2 }) => JSON.stringify([value1, value2])));
+  if (pairs.size < rows.length) throw refuse('有两个SKU的规格文字会变得完全相同，请保留能区分它们的文字');
+}
+
+/** The texts that promise a seal although the product has no lid. */
+export function factConflictWarnings(
+  rows: readonly SkuValues[],
+  originals: OriginalValues,
+): FactConflictWarning[] {
+  const warned = rows.filter(({ id }) => {
+    const { value1 = '', value2 = '' } = entryOf(originals, id) ?? {};
+    return WITHOUT_LID.test(`${value1} ${value2}`);
+  });
+  return warned.flatMap(row =>
+    DIMENSIONS.filter(dimension => row[dimension]?.includes(SEALED)).map(dimension => ({
+      id: row.id,
+      dimension,
+      message: '原始规格标注不带盖/无盖，但文案包含密封，请人工核对',
+    })),
+  );
+}
+
+/** An id from outside can be any text, also the name of something that every object has. */
+function entryOf<T>(record: Record<string, T> | undefined, id: string): T | undefined {
+  return record && Object.hasOwn(record, id) ? record[id] : undefined;
+}
+
+/**
+ * When the answer to an apply was lost, nothing was recorded, but the draft may have the new texts. The preview still
+ * knows what they were made from. Without it, the same words would be added a second time.
+ */
+function previewedOriginal(preview: SkuCopyPreview | undefined, row: SkuValues): SkuValues | undefined {
+  const previewed = preview?.rows.find(({ id }) => id === row.id);
+  const { value1, value2, before1, before2 } = previewed ?? {};
+  const known =
+    (row.value1 === value1 && row.value2 === value2) || (row.value1 === before1 && row.value2 === before2);
+  return known ? entryOf(preview?.originals, row.id) : undefined;
+}
