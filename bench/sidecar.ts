@@ -21,7 +21,7 @@ export async function sidecarFigure(): Promise<number> {
   const sidecar = createSidecar({
     ...paths,
     machineId: () => 'bench',
-    recoveryFaults: false,
+    recoveryFaults: () => false,
     log: () => {},
     post: () => {},
     handlers: {

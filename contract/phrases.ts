@@ -17,6 +17,9 @@ export const DRAFT_GONE = '填写记录不存在';
 export const DRAFT_LOCKED = '记录已提交，不能修改';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 
+/** The model takes one request at a time. */
+export const MODEL_BUSY = 'AI正在处理其他请求';
+
 /** A part of every message about a sidecar that has ended. Nobody knows then whether the request was carried out. */
 export const SIDECAR_ENDED = '服务退出';
 

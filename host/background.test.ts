@@ -46,7 +46,7 @@ test('an update can be installed when the sidecar does not start, because it may
   const sidecar = createSidecar({
     ...paths,
     machineId: () => 'machine',
-    recoveryFaults: false,
+    recoveryFaults: () => false,
     log,
     post: log,
     handlers: {

@@ -8,6 +8,10 @@ import packageRecord from '../package.json' with { type: 'json' };
 import type { Desktop, MainWindow } from '../platform/desktop/index.ts';
 import { readMachineId } from '../platform/machine.ts';
 import { pageScript } from '../platform/page-script.ts';
+import {
+  create as createFaults,
+  type RecoveryFaults,
+} from '../workbench/sources/multi-link-recovery-faults.ts';
 import type { Background } from './background.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
@@ -41,6 +45,13 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   let machineId = readIdentity();
   machineId.catch(() => {});
 
+  // Created with the first start of the sidecar. When this fails, the program goes on, and the next start tries again.
+  let recoveryFaults: RecoveryFaults | undefined;
+  const recoveryAcceptance = () => {
+    recoveryFaults ??= createFaults(root, process.argv.includes('--recovery-faults'));
+    return recoveryFaults;
+  };
+
   // The page may send commands before the window is ready.
   const opened = Promise.withResolvers<{ window: MainWindow; display: WindowDisplay }>();
   let window: MainWindow | undefined;
@@ -55,7 +66,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
       machineId = machineId.catch(readIdentity);
       return machineId;
     },
-    recoveryFaults: process.argv.includes('--recovery-faults'),
+    recoveryFaults: () => recoveryAcceptance().enabled,
     log,
     post: postEvent,
     handlers: { ...messagesNotOpenYet, 'commander.desktop_action': message => carryOutStep(message) },

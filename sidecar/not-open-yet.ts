@@ -20,7 +20,6 @@ export type CommandsNotOpenYet =
   | 'builder.sop_image_review'
   | 'builder.sop_plan'
   | 'builder.sop_single_image_review'
-  | 'builder.sop_sku_copy'
   | 'builder.sop_sources'
   | 'builder.sop_store_options'
   | 'builder.sop_title_validate'

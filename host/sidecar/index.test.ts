@@ -28,7 +28,7 @@ function startSidecar(t: TestContext, script: string, changes: Partial<SidecarOp
     resources: root,
     packaged: false,
     machineId: () => 'machine',
-    recoveryFaults: false,
+    recoveryFaults: () => false,
     log: line => lines.push(line),
     post: event => posted.push(event),
     handlers: {
@@ -247,6 +247,21 @@ test('a request fails when the sidecar cannot be started, and the next request t
     machineId: () => Promise.reject(new Error('无法读取Windows机器标识')),
   });
   await assert.rejects(unreadable.sidecar.invoke('stores.list'), { message: '无法读取Windows机器标识' });
+
+  let confirmed = false;
+  const armed = startSidecar(
+    t,
+    'onRequest(request => answer(request, process.env.VENDARA_RECOVERY_FAULTS));',
+    {
+      recoveryFaults() {
+        if (!confirmed) throw new Error('恢复验收无法开始');
+        return true;
+      },
+    },
+  );
+  await assert.rejects(armed.sidecar.invoke('stores.list'), { message: '恢复验收无法开始' });
+  confirmed = true;
+  assert.equal(await armed.sidecar.invoke('stores.list'), '1');
 });
 
 test('a request without an answer counts as open work only for a limited time', async t => {

@@ -28,9 +28,9 @@ export interface Sidecar {
 }
 
 export interface SidecarOptions extends Paths {
-  /** Called before each start. When it fails, the start fails with the same error. */
+  /** This and the next one are called before each start. When one fails, the start fails with the same error. */
   machineId(): string | Promise<string>;
-  recoveryFaults: boolean;
+  recoveryFaults(): boolean;
   log: Log;
   /** Takes all messages for the page. After the last message of a sidecar process comes `SIDECAR_OVER`. */
   post(event: SidecarEvent): void;
@@ -49,7 +49,7 @@ const FAILURE_TEXTS = {
 const LONGEST_RESTART_DELAY_MS = 60_000;
 
 export function createSidecar(options: SidecarOptions): Sidecar {
-  const { root, resources, recoveryFaults, log, post, handlers } = options;
+  const { root, resources, log, post, handlers } = options;
   const command = sidecarCommand(options);
   /** The run that takes new requests. */
   let current: Promise<Run> | undefined;
@@ -66,7 +66,7 @@ export function createSidecar(options: SidecarOptions): Sidecar {
 
   async function start(): Promise<Run> {
     const machineId = await options.machineId();
-    const env = sidecarEnvironment(options, { machineId, recoveryFaults });
+    const env = sidecarEnvironment(options, { machineId, recoveryFaults: options.recoveryFaults() });
     return startRun({ ...command, root, resources, env, log, onEvent });
   }
 

@@ -44,7 +44,7 @@ export async function startService(root: string, between: Between = invoke => in
     resources: join(PROGRAM, 'resources'),
     packaged: false,
     machineId: () => 'test',
-    recoveryFaults: false,
+    recoveryFaults: () => false,
     log: () => {},
     post: () => {},
     handlers: {

@@ -22,7 +22,11 @@ const release = join(root, 'release');
 const folder = join(release, 'Vendara');
 const app = join(folder, 'resources', 'app');
 
-const CODE = ['{contract,platform,host,sidecar,dist-web}/**/*.*', 'package.json', 'package-lock.json'];
+const CODE = [
+  '{contract,platform,host,workbench,sidecar,dist-web}/**/*.*',
+  'package.json',
+  'package-lock.json',
+];
 const TESTS = ['**/*.test.ts', '**/test-*.ts'];
 const RESOURCES = {
   'resources/config': 'config',

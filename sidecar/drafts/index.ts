@@ -12,6 +12,7 @@ import { folderCommands } from './folders.ts';
 import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
+import { suggestSkuCopy } from './sku-copy.ts';
 import { previewTidying } from './tidying.ts';
 import { suggestTitles } from './titles.ts';
 
@@ -24,6 +25,7 @@ export const draftsCommands = {
   'builder.check': checkDraft,
   'builder.copy_task': copyTask,
   'builder.titles': suggestTitles,
+  'builder.sop_sku_copy': suggestSkuCopy,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
   ...categoryRuleCommands,

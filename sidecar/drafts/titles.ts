@@ -2,6 +2,7 @@ import type { Draft, TitleSuggestions } from '../../contract/drafts.ts';
 import { EMOJI } from '../../contract/listing-texts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { modelAnswer } from '../model.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
@@ -24,16 +25,17 @@ const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
 export function suggestTitles(
   request: { id: string; revision: number },
-  { records }: Sidecar,
-): TitleSuggestions {
-  const draft = findRevision(records, requiredText(request, 'id'), request.revision);
+  sidecar: Sidecar,
+): Promise<TitleSuggestions> {
+  const draft = findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
   const titles = titlesFor(draft);
-  return {
+  const suggestions = {
     id: draft.id,
     titles,
     recommended: titles[0] ?? '',
     notice: '使用前请核对是否与商品相符',
   };
+  return modelAnswer(suggestions, sidecar);
 }
 
 /** Removes extra spaces and repeated words. Only whole words count: a name may repeat a syllable. */

@@ -6,6 +6,8 @@ import type { Payload } from '../../contract/commands/index.ts';
 export interface Script {
   /** Milliseconds between two steps of work that goes on by itself. 0 = one step each time its state is read. */
   step_ms: number;
+  /** Milliseconds that an answer of a model takes. */
+  model_ms: number;
   /** A fixed time in place of the real clock. */
   now?: string;
   rules: Rule[];
@@ -44,7 +46,7 @@ export interface ScriptFile {
   ruleFor(type: string, payload: Payload): Rule | undefined;
 }
 
-const DEFAULTS: Script = { step_ms: 400, rules: [], emit: [] };
+const DEFAULTS: Script = { step_ms: 400, model_ms: 0, rules: [], emit: [] };
 
 export function scriptFile(file: string, send: (line: string) => void): ScriptFile {
   let lastVersion = '';
