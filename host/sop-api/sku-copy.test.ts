@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Payload } from '../../contract/commands/index.ts';
+import { emptySku } from '../../contract/drafts.ts';
+import type {
+  BuilderSkuCopyAction,
+  DraftWithCopy,
+  SkuCopyCandidates,
+  SkuCopyPreview,
+} from '../../contract/sku-copy.ts';
+import { openService } from './test-service.ts';
+
+const FILE = 'runtime/sop-api/builder-sku-copy.json';
+const RULE = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
+
+/** A draft that the seller has filled in, with these SKU texts. */
+async function withDraft(t: TestContext, ...texts: string[]) {
+  const service = await openService(t);
+  const { id } = await service.invoke('builder.create', {});
+
+  const send = <T = DraftWithCopy>(action: BuilderSkuCopyAction, payload: Payload = {}) =>
+    service.route<T>('POST', 'builder-sku-copy', { builder_id: id, action, ...payload });
+  /** Acts on the draft as it is now. */
+  async function act<T = DraftWithCopy>(action: BuilderSkuCopyAction, payload: Payload = {}): Promise<T> {
+    const { revision, preparation } = await send('get');
+    return send<T>(action, { revision, preparation_revision: preparation.revision, ...payload });
+  }
+  async function type(...texts: string[]): Promise<void> {
+    const { revision, form } = await service.invoke('builder.get', { id });
+    const skus = texts.map((value1, index) => ({ ...emptySku(`s${index}`), value1 }));
+    await service.invoke('builder.save', { id, revision, form: { ...form, spec1: '颜色', skus } });
+  }
+  await type(...texts);
+  return {
+    ...service,
+    send,
+    act,
+    type,
+    preview: (request: Payload) => act<SkuCopyPreview>('sku_copy_preview', request),
+    async apply(request: Payload) {
+      const { token } = await act<SkuCopyPreview>('sku_copy_preview', request);
+      return act('sku_copy_apply', { token });
+    },
+    async texts() {
+      const { form } = await service.invoke('builder.get', { id });
+      return form.skus?.map(({ value1 }) => value1);
+    },
+  };
+}
+
+test('words around the SKU texts of a draft are applied and removed, also after a restart', async t => {
+  const { send, apply, texts, restart } = await withDraft(t, '红色', '蓝色');
+  assert.equal((await send('get')).preparation.revision, 0);
+  await apply({ rules: [RULE] });
+  assert.deepEqual(await texts(), ['精选红色', '精选蓝色']);
+  await restart();
+  await apply({ restore: true });
+  assert.deepEqual(await texts(), ['红色', '蓝色']);
+});
+
+test('what the seller types and replaces is kept under the next prefix', async t => {
+  const { act, apply, type, texts } = await withDraft(t, '红色', '500ml', '蓝色');
+  await apply({ rules: [RULE] });
+  await type('精选酒红色', '550ml', '精选蓝色');
+  const replaced = await act('sku_copy_replace', { scope: 'all', search: '蓝', replacement: '天蓝' });
+  assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[2]?.value1], [1, '精选天蓝色']);
+  await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
+  assert.deepEqual(await texts(), ['热卖酒红色', '热卖550ml', '热卖天蓝色']);
+});
+
+test('a change in between makes a preview worthless', async t => {
+  const { act, preview, type, texts, send } = await withDraft(t, '红色');
+  const { token, revision, preparation_revision } = await preview({ rules: [RULE] });
+  await type('蓝色');
+  const old = { token, revision, preparation_revision };
+  await assert.rejects(send('sku_copy_apply', old), { message: '当前任务内容已变化，请刷新规格文案设置' });
+  await assert.rejects(act('sku_copy_apply', { token }), { message: 'SKU文案预览已变化，请重新预览' });
+  assert.deepEqual(await texts(), ['蓝色']);
+});
+
+test('when the sidecar ends after it has saved the texts, no word is added twice', async t => {
+  const { apply, texts, script } = await withDraft(t, '红色');
+  for (const [prefix, fault] of [
+    ['精选', 'exit_after'],
+    ['热卖', 'exit'],
+    ['优选', 'exit_after'],
+  ] as const) {
+    script({ rules: [{ type: 'builder.save', do: fault }] });
+    await assert.rejects(apply({ rules: [{ ...RULE, prefix }] }), /服务退出/);
+    script({});
+  }
+  assert.deepEqual(await texts(), ['优选红色']);
+  await apply({ rules: [RULE] });
+  assert.deepEqual(await texts(), ['精选红色']);
+  await apply({ restore: true });
+  assert.deepEqual(await texts(), ['红色']);
+});
+
+test('proposed words fit every text, and nobody waits while a model thinks about them', async t => {
+  const { act, send, script, type, sent } = await withDraft(t, '红色', '红'.repeat(28));
+  const request = { dimension: 'value1', candidate_count: 3, position: 'prefix' };
+  const rule = { type: 'builder.sop_sku_copy', do: 'merge', times: 0 };
+  const candidates = [
+    { prefix: '精选', suffix: '' },
+    { prefix: '优选', suffix: '款' },
+  ];
+  script({ rules: [{ ...rule, result: { candidates } }] });
+  const proposed = await act<SkuCopyCandidates>('sku_copy_candidates', { request });
+  assert.deepEqual(proposed.candidates, [candidates[0]]);
+  assert.equal(proposed.length_budget.remaining, 2);
+
+  script({ model_ms: 1000 });
+  const answered = sent('builder.get');
+  const slow = assert.rejects(act('sku_copy_candidates', { request }), /已变化/);
+  while (sent('builder.get') < answered + 2) await pause(5);
+  await send('get');
+  await type('蓝色', '黑色');
+  await slow;
+});
+
+test('the limits of the marketplace are saved in the draft', async t => {
+  const { act, apply, invoke } = await withDraft(t, '红色');
+  await assert.rejects(act('sku_limits', { limits: {} }), /先选择本商品店铺/);
+  const { id, revision, form } = await act('get');
+  const place = { store_id: 'recstore01', category1: '家居日用', category2: '收纳整理' };
+  await invoke('builder.save', { id, revision, form: { ...form, ...place } });
+  const value1 = { max: 3, method: 'unicode', evidence: '店铺后台' };
+  const limited = await act('sku_limits', { limits: { value1 } });
+  assert.deepEqual([limited.form.sku_text_rules?.limits.value1.max, limited.preparation.revision], [3, 1]);
+  await assert.rejects(apply({ rules: [RULE] }));
+});
+
+test('a damaged file is kept, and only drafts without a job need it', async t => {
+  const { root, send, route } = await withDraft(t, '红色');
+  mkdirSync(dirname(join(root, FILE)), { recursive: true });
+  writeFileSync(join(root, FILE), '{"b1":');
+  await assert.rejects(send('get'), /builder-sku-copy\.json/);
+  assert.equal(readFileSync(join(root, FILE), 'utf8'), '{"b1":');
+  assert.deepEqual(await route('GET', 'listing-jobs'), []);
+});
