@@ -1,3 +1,6 @@
+/** Begins the name of a column that a SKU has under `fields`, where names are chosen by the seller. */
+export const SOURCE_FIELD_PREFIX = 'fields.';
+
 /**
  * The source table of a product, as it was read on one day. Its file is never changed. An SPU is a product of the table,
  * with the SKUs that belong to it.
