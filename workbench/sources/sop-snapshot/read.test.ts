@@ -35,27 +35,27 @@ test('an exported table becomes a source table with its SPUs', () => {
     stock: null,
   });
   assert.equal(fields?.材质, 'PP');
-  assert.equal(read(exported({ headers: HEADERS.with(9, '库存') })).skus[0]?.stock, 'PP');
+  assert.equal(read(exported(HEADERS.with(9, '库存'))).skus[0]?.stock, 'PP');
 });
 
 test('an exported table that could be misread is refused', () => {
-  const headers = '来源表头缺失或重复，需明确字段映射';
+  const header = '来源表头缺失或重复，需明确字段映射';
   const cells = '来源行与表头列数不一致';
   const values = '来源容量、装数或盖型无效';
-  const faults: [Parameters<typeof exported>[0], message: string][] = [
-    [{ headers: HEADERS.with(9, '容量ml') }, headers],
-    [{ headers: HEADERS.with(4, '数量') }, headers],
-    [{ row: row('B-3', 'B').slice(1) }, cells],
-    [{ row: 'B-3' }, cells],
-    [{ row: row('B-3', 'B').with(3, 0) }, values],
-    [{ row: row('B-3', 'B').with(3, '500ml') }, values],
-    [{ row: row('B-3', 'B').with(4, 0) }, values],
-    [{ row: row('B-3', 'B').with(4, 1.5) }, values],
-    [{ row: row('B-3', 'B').with(5, '') }, values],
-    [{ row: row('B-1', 'B') }, '来源SKU业务编号缺失或重复'],
+  const faults: [headers: string[], row: unknown, message: string][] = [
+    [HEADERS.with(9, '容量ml'), undefined, header],
+    [HEADERS.with(4, '数量'), undefined, header],
+    [HEADERS, row('B-3', 'B').slice(1), cells],
+    [HEADERS, null, cells],
+    [HEADERS, row('B-3', 'B').with(3, 0), values],
+    [HEADERS, row('B-3', 'B').with(3, '500'), values],
+    [HEADERS, row('B-3', 'B').with(4, 0), values],
+    [HEADERS, row('B-3', 'B').with(4, 1.5), values],
+    [HEADERS, row('B-3', 'B').with(5, ''), values],
+    [HEADERS, row('B-1', 'B'), '来源SKU业务编号缺失或重复'],
   ];
-  for (const [change, message] of faults) {
-    assert.throws(() => read(exported(change)), { message }, JSON.stringify(change));
+  for (const [headers, row, message] of faults) {
+    assert.throws(() => read(exported(headers, row)), { message }, JSON.stringify(row));
   }
 });
 
@@ -92,13 +92,13 @@ test('a source table with missing or contradictory codes is refused', () => {
   read({ ...addresses, spus, skus: [...skus, { code: 'alone' }] });
 });
 
-function exported({ headers = HEADERS, row: last }: { headers?: string[]; row?: unknown } = {}) {
+function exported(headers = HEADERS, last: unknown = row('B-2', 'B')) {
   return {
     商品: '打包碗',
     SKU明细表: 'https://example.feishu.cn/base/bascn1?table=tbl1',
     SPU明细表: 'https://example.feishu.cn/base/bascn1?table=tbl2',
     字段顺序: headers,
-    SKU: [row('B-1', 'B'), row('A-1', 'A'), last ?? row('B-2', 'B')],
+    SKU: [row('B-1', 'B'), row('A-1', 'A'), last],
   };
 }
 

@@ -41,7 +41,7 @@ export function read(snapshot: unknown): SourceSnapshot {
     owners.set(sku.code, sku.spu);
   }
   for (const spu of spus) {
-    if (!hasCode(spu) || !isWithoutRepeats(spu.linked_sku_codes))
+    if (!hasCode(spu) || !isDistinctList(spu.linked_sku_codes))
       throw refuse('来源SPU编号缺失，或关联的SKU有误或重复', 400);
   }
   for (const { code, linked_sku_codes } of spus) {
@@ -57,7 +57,7 @@ function isTableExport(value: unknown): value is TableExport {
 
 function fromExport(table: TableExport): SourceSnapshot {
   const headers = table.字段顺序.map(asText);
-  if (!isWithoutRepeats(headers) || !REQUIRED_HEADERS.every(header => headers.includes(header)))
+  if (!isDistinctList(headers) || !REQUIRED_HEADERS.every(header => headers.includes(header)))
     throw refuse('来源表头缺失或重复，需明确字段映射', 400);
   const name = asText(table.商品);
   const skus = table.SKU.map(row => skuOfRow(headers, row));
@@ -122,7 +122,7 @@ function hasCode(entry: unknown): boolean {
   return isRecord(entry) && isFilled(entry.code);
 }
 
-function isWithoutRepeats(list: unknown): boolean {
+function isDistinctList(list: unknown): boolean {
   return Array.isArray(list) && new Set(list).size === list.length;
 }
 

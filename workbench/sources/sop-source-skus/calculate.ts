@@ -8,8 +8,8 @@ interface Decimal {
 }
 
 /**
- * The price in yuan of what one sale contains. The sale uses `numerator / denominator` of the units that the cost is
- * for; the freight is added once. Only the result is rounded, half up to a whole cent.
+ * A selling price in yuan. One sale uses `numerator / denominator` of the units that the cost is for, and the freight is
+ * added once. Only the result is rounded, half up to a whole cent.
  */
 export function calculate(
   cost: unknown,
