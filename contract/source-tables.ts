@@ -61,3 +61,24 @@ export interface LiveTable {
   records: { record_id: string; fields: Record<string, unknown> }[];
   source: { base: string; table_id: string; schema_revision?: unknown; read_at: string };
 }
+
+/** A source table with the present values of its live table. The seller reviews it before it is stored. */
+export interface RefreshProposal {
+  snapshot: SourceSnapshot;
+  matched: MatchedSku[];
+  source: LiveTable['source'];
+  /** The columns with the live costs, as far as the live table has them. */
+  proposed_mapping: { cost_field?: string; freight_field?: string };
+}
+
+/** A SKU of a source table and the live record that it was found in. */
+export interface MatchedSku {
+  sku: string;
+  spu: string;
+  record_id: string;
+  /** The two specifications of the source. */
+  value1?: string;
+  value2?: string;
+  cost: unknown;
+  freight: unknown;
+}
