@@ -13,39 +13,29 @@ export interface SourcedProduct {
   attachment: Pick<Attachment, 'id' | 'sha256'>;
 }
 
-export interface LinkedSku {
-  sku: SourceSku;
-  spu: SourceSpu;
-}
-
-export function linkedSkus({ skus }: SourceSnapshot, spus: SourceSpu[]): LinkedSku[] {
-  const byCode = new Map(skus.map(sku => [sku.code, sku]));
-  return spus.flatMap(spu =>
-    spu.linked_sku_codes.flatMap(code => {
-      const sku = byCode.get(code);
-      return sku ? { sku, spu } : [];
-    }),
-  );
-}
-
-/** A SKU with its row, which still needs its texts and its price. */
-export type SourceRow = ReturnType<typeof withRows>[number];
+/** A SKU of the source with its row in the draft. The row still needs its texts and its price. */
+export type SourceRow = ReturnType<typeof sourceRows>[number];
 
 /**
- * Adds to each SKU what its row has, however its texts and its price are made. A row that is already in the draft keeps
- * its code, stock and image. The stock is null when it isn't a whole number.
+ * The SKUs that belong to the SPUs. A SKU that is already in the draft keeps its code, stock and image there. The stock
+ * is null when it isn't a whole number.
  */
-export function withRows(
-  linked: LinkedSku[],
-  { sku_source_url }: SourceSnapshot,
+export function sourceRows(
+  { sku_source_url, skus }: SourceSnapshot,
+  spus: SourceSpu[],
   { job, current, attachment }: SourcedProduct,
 ) {
+  const byCode = new Map(skus.map(sku => [sku.code, sku]));
   const inDraft = new Map(current.form.skus?.map(row => [row.id, row]));
-  const found = linked.map(({ sku, spu }) => {
-    const identity = sku.identity_key || sku.source_record_id || sku.code;
-    const id = writtenDigest([job.id, sku_source_url, identity]).slice(0, 32);
-    return { sku, spu, id, kept: inDraft.get(id) };
-  });
+  const found = spus.flatMap(spu =>
+    spu.linked_sku_codes.flatMap(code => {
+      const sku = byCode.get(code);
+      if (!sku) return [];
+      const identity = sku.identity_key || sku.source_record_id || sku.code;
+      const id = writtenDigest([job.id, sku_source_url, identity]).slice(0, 32);
+      return { sku, spu, id, kept: inDraft.get(id) };
+    }),
+  );
   const taken = new Set(found.map(({ kept }) => kept?.code));
 
   function newCode(position: number): string {

@@ -2,7 +2,7 @@ import { MOST_SKUS } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isGiven, linkedSkus, type SourcedProduct, withRows } from '../source-rows.ts';
+import { isGiven, type SourcedProduct, sourceRows } from '../source-rows.ts';
 import { read } from './read.ts';
 
 interface SingleSpuRequest extends SourcedProduct {
@@ -29,7 +29,7 @@ export function matrix(request: SingleSpuRequest): SingleSpuMatrix {
   if (!Number.isSafeInteger(cost_quantity) || cost_quantity < 1)
     throw refuse('请明确一次销售使用多少个来源规格成本单位', 400);
 
-  const rows = withRows(linkedSkus(snapshot, [spu]), snapshot, request).map(({ sku, row }) => {
+  const rows = sourceRows(snapshot, [spu], request).map(({ sku, row }) => {
     const { code, cost_display_yuan: cost } = sku;
     const { stock } = row;
     const value1 = sku[mapping.value1];

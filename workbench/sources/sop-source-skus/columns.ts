@@ -1,9 +1,6 @@
 import { isRecord } from '../../../contract/payload.ts';
-import type { SourceSnapshot } from '../../../contract/source-tables.ts';
-import type { LinkedSku } from '../source-rows.ts';
-
-/** Stands before the names of the source record's own columns. */
-const RAW = 'fields.';
+import { SOURCE_FIELD_PREFIX, type SourceSnapshot } from '../../../contract/source-tables.ts';
+import type { SourceRow } from '../source-rows.ts';
 
 /** The columns that a mapping can name, in the order in which the SKUs have them. */
 export function columns({ skus }: SourceSnapshot): string[] {
@@ -17,18 +14,20 @@ export function columns({ skus }: SourceSnapshot): string[] {
     for (const name of Object.keys(sku.fields)) {
       if (raw.has(name)) continue;
       raw.add(name);
-      names.add(RAW + name);
+      names.add(SOURCE_FIELD_PREFIX + name);
     }
   }
   return [...names];
 }
 
 /** The value that a SKU has in a column; null without one. */
-export function field({ sku, spu }: LinkedSku, name: unknown): unknown {
+export function field({ sku, spu }: SourceRow, name: unknown): unknown {
   if (typeof name !== 'string') return null;
   if (name === 'spu_name') return spu.name ?? null;
   if (name === 'spu_code') return spu.code;
-  const value = name.startsWith(RAW) ? own(sku.fields, name.slice(RAW.length)) : own(sku, name);
+  const value = name.startsWith(SOURCE_FIELD_PREFIX)
+    ? own(sku.fields, name.slice(SOURCE_FIELD_PREFIX.length))
+    : own(sku, name);
   return isRichText(value) ? value.map(({ text }) => text).join('') : value;
 }
 

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PricingRule, SkuMapping } from '../../../contract/sku-matrix.ts';
 import type { SourceSku } from '../../../contract/source-tables.ts';
+import { prepare } from '../sop-source-refresh.ts';
 import { testProduct, testTable } from '../test-table.ts';
-import { matrix } from './index.ts';
+import { matrix, project } from './index.ts';
 
 const MAPPING: SkuMapping = {
   value1: 'source_specification_description',
@@ -63,6 +65,41 @@ test('SKUs that are in the draft stay as they are there, and new ones get free c
       ['A1-03', 0, '来源原始库存', ''],
       ['A1-04', 5000, '用户默认5000', ''],
       ['A1-05', 7, '来源原始库存', ''],
+    ],
+  );
+});
+
+test('when the costs of the source have moved, the same SKUs get new prices', () => {
+  const snapshot = testTable([{ source_record_id: null }, {}]);
+  const before = matrix({ ...REQUEST, snapshot }).rows;
+  const { snapshot: fresh, proposed_mapping } = prepare(snapshot, {
+    complete: true,
+    fields: ['整份成本元', '快递费成本元'].map(name => ({ field_id: name, field_name: name, type: 2 })),
+    records: snapshot.skus.toReversed().map(sku => ({
+      record_id: sku.source_record_id ?? 'recNew',
+      fields: {
+        SKU编号: sku.code,
+        规格说明: sku.source_specification_description,
+        规格名称: sku.source_specification_name,
+        关联商品: [{ text: sku.spu }],
+        整份成本元: sku.code === 'S1' ? 20 : '10.00',
+        快递费成本元: 3,
+      },
+    })),
+    source: { base: 'bas1', table_id: 'tbl1', read_at: '2026-05-01T08:00:00Z' },
+  });
+  const product = testProduct(before);
+  const mapping = { ...MAPPING, ...proposed_mapping };
+  const after = matrix({ ...REQUEST, ...product, snapshot: fresh, mapping });
+
+  const lasting = ({ id, code, value1, value2 }: DraftSku) => ({ id, code, value1, value2 });
+  assert.deepEqual(after.rows.map(lasting), before.map(lasting));
+  const priced = project(after, product.current.form);
+  assert.deepEqual(
+    priced.map(({ price, pricing_errors }) => [price, pricing_errors]),
+    [
+      [27.6, []],
+      [15.6, []],
     ],
   );
 });

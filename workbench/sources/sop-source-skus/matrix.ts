@@ -6,7 +6,7 @@ import type { SourceSnapshot, SourceSpu } from '../../../contract/source-tables.
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { read } from '../sop-snapshot/read.ts';
-import { linkedSkus, type SourcedProduct, withRows } from '../source-rows.ts';
+import { type SourcedProduct, sourceRows } from '../source-rows.ts';
 import { columns } from './columns.ts';
 import { productConflicts } from './one-product.ts';
 import { matrixRow } from './row.ts';
@@ -24,12 +24,12 @@ export function matrix(request: MatrixRequest): SkuMatrix {
   const snapshot = read(request.snapshot);
   const spus = chosenSpus(snapshot, spu_codes);
   if (mapping?.confirmed !== true) throw refuse('先核对并保存两级字段及成本单位映射', 400);
-  const skus = linkedSkus(snapshot, spus);
-  if (skus.length < 1 || skus.length > MOST_SKUS)
+  const sourced = sourceRows(snapshot, spus, request);
+  if (sourced.length < 1 || sourced.length > MOST_SKUS)
     throw refuse(`合并后需1至${MOST_SKUS}条真实来源SKU（软件容量上限，非平台已核实上限）`, 400);
 
   const found = productConflicts(spus, mapping.scope_review === true);
-  const rows = withRows(skus, snapshot, request).map(row => matrixRow(row, mapping, pricing, found));
+  const rows = sourced.map(source => matrixRow(source, mapping, pricing, found));
   const conflicts = [...new Set([...found, ...rows.flatMap(textConflicts), ...repeatConflicts(rows)])];
   const pricing_errors = rows.flatMap(row =>
     row.pricing_errors.map(error => `${row.source_sku_code}：${error}`),
