@@ -37,6 +37,7 @@ test('each SKU has an exact price, or says why it has none', () => {
     ['来源售价必须大于0', listed, { suggested_price: 0 }, direct],
     ['最多两位小数', listed, { suggested_price: 12.345 }, direct],
     ['确认售价来源', listed, { suggested_price: 19.9 }, { ...direct, confirmed: false }],
+    ['确认售价来源', listed, { suggested_price: 19.9 }, { ...direct, source: '' }],
   ];
   for (const [result, mapping, sku = {}, pricing = PRICING] of cases) {
     const made = matrix({
@@ -55,7 +56,8 @@ test('each SKU has an exact price, or says why it has none', () => {
 test('SKUs that are in the draft stay as they are there, and new ones get free codes and a stock', () => {
   const snapshot = testTable([{}, { stock: 0 }, { stock: '' }, { source_record_id: null, stock: 7 }]);
   const [first] = matrix({ ...REQUEST, snapshot }).rows;
-  assert.ok(first);
+  // Stored drafts know their SKUs by these ids.
+  assert.equal(first?.id, '239f8816a6f9d2553cdf11667ee96f56');
   const kept = { ...first, code: 'A1-02', stock: 9, image: 'photo' };
   const { rows } = matrix({ ...REQUEST, ...testProduct([kept]), snapshot });
   assert.deepEqual(
@@ -138,7 +140,10 @@ test('all conflicts are listed at once', () => {
 });
 
 test('a text is made from one to four columns', () => {
-  const snapshot = testTable([{ fields: { 颜色: [{ text: '米' }, { text: '白' }], 容量: 500 } }]);
+  const snapshot = testTable([
+    { fields: { 颜色: [{ text: '米' }, { text: '白' }], 容量: 500 } },
+    { fields: { 颜色: '白', 容量: 500 } },
+  ]);
   const selections: [selection: string[], text: string][] = [
     [['fields.颜色', 'fields.容量', 'spu_name', 'spu_code'], '米白 / 500 / 保温杯 / P1'],
     [['spu_name', 'spu_name'], ''],
@@ -147,7 +152,7 @@ test('a text is made from one to four columns', () => {
   ];
   for (const [value1, text] of selections) {
     const { rows, conflicts } = matrix({ ...REQUEST, snapshot, mapping: { ...MAPPING, value1 } });
-    assert.equal(rows[0]?.value1, text);
+    assert.deepEqual([rows[0]?.value1, rows[0]?.value2], [text, text && '1个装']);
     assert.deepEqual(conflicts, text ? [] : ['每维选择1至4个真实来源字段']);
   }
 });

@@ -7,7 +7,7 @@ import { matrix, project } from './index.ts';
 
 const MATRIX = matrix({
   ...testProduct(),
-  snapshot: testTable([{}, {}]),
+  snapshot: testTable([{}, { freight: null }]),
   spu_codes: ['P1'],
   mapping: {
     value1: 'source_specification_description',
@@ -30,10 +30,11 @@ const SKU: DraftSku = {
 };
 
 test('a SKU of the draft gets the price of its source and keeps what the seller has set', () => {
-  const [priced, unbound] = project(MATRIX, {
+  const [priced, unbound, withoutFreight] = project(MATRIX, {
     skus: [
       { ...SKU, draft_added: true },
       { ...SKU, source_sku_code: '' },
+      { ...SKU, source_sku_code: 'S2', value2: '2个装' },
     ],
   });
   assert.deepEqual(priced, {
@@ -48,6 +49,8 @@ test('a SKU of the draft gets the price of its source and keeps what the seller 
     price: null,
     pricing_errors: ['先绑定真实来源SKU'],
   });
+  assert.equal(withoutFreight?.price, null);
+  assert.match(withoutFreight.pricing_errors.join(), /^快递费缺失/);
 });
 
 test('a text that differs from the source needs the consent that the seller gave for this source', () => {
