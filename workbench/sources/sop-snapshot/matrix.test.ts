@@ -50,6 +50,7 @@ test('the first fault stops the whole matrix', () => {
     [{ snapshot: testTable([{}, { cost_display_yuan: '' }]) }, /成本缺失：S2/],
     [{ snapshot: testTable([{}, { cost_display_yuan: '1e3' }]) }, /1e3/],
     [{ snapshot: testTable([{}, { stock: 1.5 }]) }, /来源库存格式错误：S2/],
+    [{ snapshot: testTable([{}, { source_record_id: 'rec1' }]) }, /身份重复/],
     [{ snapshot: testTable([]) }, /本SPU需1至100条SKU/],
     [{ snapshot: testTable(Array(101).fill({})) }, /本SPU需1至100条SKU/],
   ];

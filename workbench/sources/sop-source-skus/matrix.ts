@@ -28,9 +28,9 @@ export function matrix(request: MatrixRequest): SkuMatrix {
   if (sourced.length < 1 || sourced.length > MOST_SKUS)
     throw refuse(`合并后需1至${MOST_SKUS}条真实来源SKU（软件容量上限，非平台已核实上限）`, 400);
 
-  const found = productConflicts(spus, mapping.scope_review === true);
-  const rows = sourced.map(source => matrixRow(source, mapping, pricing, found));
-  const conflicts = [...new Set([...found, ...rows.flatMap(textConflicts), ...repeatConflicts(rows)])];
+  const conflicts = productConflicts(spus, mapping.scope_review === true);
+  const rows = sourced.map(source => matrixRow(source, mapping, pricing, conflicts));
+  conflicts.push(...rows.flatMap(textConflicts), ...repeatConflicts(rows));
   const pricing_errors = rows.flatMap(row =>
     row.pricing_errors.map(error => `${row.source_sku_code}：${error}`),
   );
@@ -44,7 +44,7 @@ export function matrix(request: MatrixRequest): SkuMatrix {
     mapping: structuredClone(mapping),
     source_hash: attachment.sha256,
     source_attachment_id: attachment.id,
-    conflicts,
+    conflicts: [...new Set(conflicts)],
     pricing_errors,
     ready: conflicts.length === 0 && pricing_errors.length === 0,
     scope_digest: writtenDigest([spu_codes, mapping, attachment.sha256]),
