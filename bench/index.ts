@@ -6,6 +6,7 @@ import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
+import { skuMatrixFigure } from './sku-matrix.ts';
 import { startFigure } from './start.ts';
 
 const FIGURES = {
@@ -15,6 +16,7 @@ const FIGURES = {
   'job-store': jobStoreFigure,
   'job-store-stall-ms': jobStoreStallFigure,
   'readiness-ms': readinessFigure,
+  'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,
   'quiet-poll': quietPollFigure,
   'changed-row': changedRowFigure,

@@ -80,7 +80,7 @@ interface SourcedSku extends DraftSku {
 export interface SourcePricing {
   /** Only when the price was taken from a column of the source. */
   mode?: 'direct';
-  approved_price?: number;
+  approved_price?: number | null;
   price_source?: string;
   cost: unknown;
   freight: unknown;
