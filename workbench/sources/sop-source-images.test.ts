@@ -25,7 +25,7 @@ function frozen(id: string, fields: Partial<Attachment> = {}): SourceImage {
   return freezeSources([photo(id, fields)])[0] as SourceImage;
 }
 
-test('A photo gets its role from its own word, else from the rows of the template', () => {
+test('a photo gets its role from its own word, else from the rows of the template', () => {
   const row = (fields: Partial<ReferenceBinding>) => ({ attachment_id: 'a', ...fields });
   const cases: [string | undefined, ReferenceBinding[], string | undefined][] = [
     ['产品正面', [row({ role: '白底图' })], 'product_front'],
@@ -44,7 +44,7 @@ test('A photo gets its role from its own word, else from the rows of the templat
   assert.deepEqual(freezeSources([photo('a', { dimensions: undefined })]), [], 'a document');
 });
 
-test('A photo belongs to its own SKUs, else to those whose rows name it', () => {
+test('a photo belongs to its own SKUs, else to those whose rows name it', () => {
   const rows = [
     { attachment_id: 'a', sku_id: 's1' },
     { attachment_id: 'a', sku_ids: ['s2', 's1', ''] },
@@ -56,7 +56,7 @@ test('A photo belongs to its own SKUs, else to those whose rows name it', () => 
   assert.equal(skus([]), undefined, 'the seller has said that it shows the product in general');
 });
 
-test('A depicted quantity is a whole number with its unit', () => {
+test('a depicted quantity is a whole number with its unit', () => {
   assert.deepEqual(depictedOf({}), {});
   assert.deepEqual(depictedOf({ depicted_quantity: 2, depicted_unit: ' 瓶 ' }), {
     depicted_quantity: 2,
@@ -76,7 +76,7 @@ test('A depicted quantity is a whole number with its unit', () => {
   assert.throws(() => freezeSources([photo('a', { depicted_quantity: 2 })]), /一起填写/);
 });
 
-test('Only confirmed, complete photos are used from a frozen list, apart by what they are for', () => {
+test('only confirmed, complete photos are used from a frozen list, apart by what they are for', () => {
   const images = [
     { ...frozen('front'), role: '产品正面', planning_primary: true },
     frozen('white', { role: '白底图' }),
@@ -97,7 +97,7 @@ test('Only confirmed, complete photos are used from a frozen list, apart by what
   assert.deepEqual(style_reference_images, [images[1]]);
 });
 
-test('The seller says what photos show', () => {
+test('the seller says what photos show', () => {
   const attachments = [
     photo('a', { role: 'style_reference', style_domain: 'hero', depicted_quantity: 2, depicted_unit: '瓶' }),
     photo('b', { asset_id: 'asset-b', depicted_quantity: 2, depicted_unit: '瓶' }),
@@ -130,7 +130,7 @@ test('The seller says what photos show', () => {
   ]);
 });
 
-test('One wrong statement about photos changes none of them', () => {
+test('one wrong statement about photos changes none of them', () => {
   const good = { attachment_id: 'a', role: 'product_side', sku_ids: [] };
   const refused: [object | null, RegExp][] = [
     [{ ...good, attachment_id: 'other' }, /必须引用当前已上传图片/],
@@ -149,7 +149,7 @@ test('One wrong statement about photos changes none of them', () => {
   assert.deepEqual(attachments, [photo('a'), photo('b')]);
 });
 
-test('An order says which photos it uses, and why not the others', () => {
+test('an order says which photos it uses, and why not the others', () => {
   const request = (state: ProductionRequest['state'], input: ProductionInput): ProductionRequest => ({
     id: 'order',
     state,
