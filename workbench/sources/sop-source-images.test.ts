@@ -78,7 +78,7 @@ test('a depicted quantity is a whole number with its unit', () => {
 
 test('only confirmed, complete photos are used from a frozen list, apart by what they are for', () => {
   const images = [
-    { ...frozen('front'), role: '产品正面', planning_primary: true },
+    { ...frozen('front', { sku_ids: ['s1'] }), role: '产品正面', planning_primary: true },
     frozen('white', { role: '白底图' }),
     frozen('sku', { role: 'SKU图' }),
     { ...frozen('doubtful'), confirmed: false },
