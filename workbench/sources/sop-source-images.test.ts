@@ -44,6 +44,25 @@ test('a photo gets its role from its own word, else from the rows of the templat
   assert.deepEqual(freezeSources([photo('a', { dimensions: undefined })]), [], 'a document');
 });
 
+test('a frozen photo keeps what the seller has said about it', () => {
+  const said = {
+    asset_id: 'asset-a',
+    role: 'style_reference',
+    style_domain: 'hero',
+    sku_ids: ['s1'],
+  } as const;
+  const { dimensions, ...image } = frozen('a', { ...said, sku_ids: ['s1'], kind: 'image' });
+  assert.deepEqual(image, {
+    ...said,
+    id: 'asset-a',
+    path: '/job/a.jpg',
+    confirmed: true,
+    name: 'a.jpg',
+    sha256: 'digest of a',
+  });
+  assert.throws(() => frozen('a', { style_domain: 'main' as 'hero' }), /风格参考域/);
+});
+
 test('a photo belongs to its own SKUs, else to those whose rows name it', () => {
   const rows = [
     { attachment_id: 'a', sku_id: 's1' },
@@ -102,12 +121,14 @@ test('the seller says what photos show', () => {
     photo('a', { role: 'style_reference', style_domain: 'hero', depicted_quantity: 2, depicted_unit: '瓶' }),
     photo('b', { asset_id: 'asset-b', depicted_quantity: 2, depicted_unit: '瓶' }),
     photo('c', { role: 'style_reference', style_domain: 'sku' }),
+    photo('d'),
   ];
   classify(attachments, {
     images: [
       { attachment_id: 'a', role: 'product_side', sku_ids: ['s1', 's1'], clear_depicted: true },
       { asset_id: 'asset-b', role: '风格参考', sku_ids: [], style_domain: 'detail' },
       { id: 'c', role: 'style_reference', sku_ids: [], depicted_quantity: 3, depicted_unit: '盒' },
+      { id: 'd', role: '不使用', sku_ids: [], style_domain: '' },
     ],
   });
   assert.deepEqual(attachments, [
@@ -127,6 +148,7 @@ test('the seller says what photos show', () => {
       depicted_quantity: 3,
       depicted_unit: '盒',
     }),
+    photo('d', { role: 'unused', sku_ids: [] }),
   ]);
 });
 
@@ -196,5 +218,8 @@ test('an order says which photos it uses, and why not the others', () => {
     imageDiagnostics(job, request(state, { attachments })).filtered_out_images.map(({ reason }) => reason);
   assert.deepEqual(reasons('pending'), ['not_frozen']);
   assert.deepEqual(reasons('completed'), ['request_not_open:completed', 'request_not_open:completed']);
-  assert.equal(imageDiagnostics({ id: 'job' }).execution_request_id, null);
+
+  const plan = { adopted: { source_images: [frozen('adopted')] } };
+  const adopted = { id: 'job', preparation: { ...job.preparation, operation_plan: plan } };
+  assert.equal(imageDiagnostics(adopted).confirmed_version_image_count, 1);
 });

@@ -64,7 +64,7 @@ const ROLES = new Map<unknown, SourceImageRole>(
 /** Certificates may be published, but no image is made from them. */
 const QUALIFICATION_WORDS: unknown[] = ['qualification', '资质图', '资质'];
 
-const STYLE_DOMAINS: unknown[] = ['hero', 'detail', 'sku'] satisfies StyleDomain[];
+const STYLE_DOMAINS: StyleDomain[] = ['hero', 'detail', 'sku'];
 
 const LONGEST_UNIT = 16;
 
@@ -108,7 +108,7 @@ export function freezeSources(
   });
 }
 
-/** The usable photos of something that was ordered. */
+/** The usable photos of an order, as they were when it was made. */
 export function sourceImages(input: ProductionInput): SourceImage[] {
   if (!input.source_images) return freezeSources(input.attachments ?? []);
   return input.source_images.filter(isUsable).map(({ sku_ids, ...image }) => ({
@@ -120,6 +120,7 @@ export function sourceImages(input: ProductionInput): SourceImage[] {
   }));
 }
 
+/** The photos that show the product itself, and those that only show a style. */
 export function imageSnapshots(list: SourceImage[]) {
   const images = sourceImages({ source_images: list });
   return {
@@ -141,6 +142,7 @@ export function classify(
   for (const { attachment, role, sku_ids, style_domain, depicted, clear_depicted } of changes) {
     Object.assign(attachment, { role, sku_ids }, style_domain && { style_domain });
     if (role !== 'style_reference') delete attachment.style_domain;
+    // `source_images` are frozen photos, which have no such mark of their own.
     if (clear_depicted && entries === payload.images) {
       delete attachment.depicted_quantity;
       delete attachment.depicted_unit;
@@ -183,10 +185,10 @@ function firstRole(words: unknown[]): SourceImageRole {
 }
 
 function styleDomain(value: unknown): StyleDomain | undefined {
-  const domain = value ?? undefined;
-  if (domain !== undefined && !STYLE_DOMAINS.includes(domain))
-    throw refuse('风格参考域必须为主图、详情或SKU', 400);
-  return domain as StyleDomain | undefined;
+  if (value === undefined || value === null) return undefined;
+  const domain = STYLE_DOMAINS.find(known => known === value);
+  if (!domain) throw refuse('风格参考域必须为主图、详情或SKU', 400);
+  return domain;
 }
 
 /** Left out when the photo belongs to no SKU. */
