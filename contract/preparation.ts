@@ -1,6 +1,6 @@
 import type { AcceptedClaim, AppliedSkuCopy, ImportedClaim, SkuCopyPreview, SkuValues } from './sku-copy.ts';
 import type { SkuMatrix, SkuMatrixRow } from './sku-matrix.ts';
-import type { ImageDimensions, StyleDomain } from './source-images.ts';
+import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
 
 /**
  * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
@@ -25,6 +25,8 @@ export interface PreparationRecord {
   copy_claims?: AcceptedClaim[];
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
+  /** What the seller has last confirmed. Every change of the product clears it. */
+  confirmed?: { revision: number; source_images?: SourceImage[]; [key: string]: unknown } | null;
   operation_plan?: ProductPlanRecord;
   /** What was ordered for the product, by the order's id. */
   requests?: Record<string, ProductionRequest>;
@@ -63,6 +65,17 @@ export interface ProductFact {
 export interface ProductionRequest {
   id: string;
   state: 'pending' | 'claimed' | 'completed' | 'stale';
+  /** The product's revision that the input was taken from. */
+  input_revision: number;
+  input: ProductionInput;
+}
+
+/** The product as it was when something was ordered for it. */
+export interface ProductionInput {
+  source_images?: Partial<SourceImage>[];
+  /** They are the source images when there is no list of those. */
+  attachments?: Attachment[];
+  [key: string]: unknown;
 }
 
 /** The plan of a product, as it is proposed to the seller and as the seller adopted it. */
@@ -78,6 +91,7 @@ export interface ProductPlanRecord {
 }
 
 export interface ProductPlan {
+  source_images?: SourceImage[];
   execution_policy?: { ai_image_generation?: boolean };
   [key: string]: unknown;
 }
@@ -114,6 +128,8 @@ export interface Attachment {
   asset_id?: string;
   name: string;
   sha256: string;
+  /** Absolute. Only in the input of an order. */
+  path?: string;
   /** Only in a picture that could be measured. */
   dimensions?: ImageDimensions;
   /** What a photo shows. */
@@ -123,6 +139,17 @@ export interface Attachment {
   style_domain?: StyleDomain;
   depicted_quantity?: number;
   depicted_unit?: string;
+  [key: string]: unknown;
+}
+
+/** What a row of the seller's template says about a photo. Several rows can name the same one. */
+export interface ReferenceBinding {
+  /** The `id` of the attachment; empty when the photo wasn't found. */
+  attachment_id: string;
+  kind?: string;
+  role?: string;
+  sku_ids?: string[];
+  sku_id?: string;
   [key: string]: unknown;
 }
 

@@ -41,3 +41,20 @@ export interface ImageDimensions {
   width: number;
   height: number;
 }
+
+/** Which photos an order for images uses, and why it leaves out the others. */
+export interface ImageDiagnostics {
+  job_id: string;
+  builder_image_count: number;
+  /** Null when the seller has confirmed no photos. */
+  confirmed_version_image_count: number | null;
+  product_anchor_image_count: number;
+  style_reference_image_count: number;
+  /** The version that the seller has confirmed, and the one that the order was made from. */
+  confirmed_version_id: string | null;
+  execution_bound_version_id: string | null;
+  execution_request_id: string | null;
+  request_state: string | null;
+  eligible_image_count: number;
+  filtered_out_images: { asset_id?: string; reason: string }[];
+}

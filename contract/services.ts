@@ -1,0 +1,10 @@
+/** Addresses of outside services. None could be tried yet: when a real page is refused, look here first. */
+
+export const MARKETPLACE = {
+  /** Its pages are on these domains and on all hosts below them. */
+  domains: ['pinduoduo.com', 'yangkeduo.com'],
+  /** Here a page whose path begins like this is a product's when its address has the product's number. */
+  productPages: { host: 'mobile.yangkeduo.com', path: '/goods' },
+  /** A product with its coupon, as promoters share it. */
+  couponPath: '/duo_coupon_landing.html',
+};
