@@ -92,6 +92,21 @@ test('a source table with missing or contradictory codes is refused', () => {
   read({ ...addresses, spus, skus: [...skus, { code: 'alone' }] });
 });
 
+test('numbers are taken as codes', () => {
+  const { spus, skus, ...addresses } = sourceTable(1, 1);
+  const numbered = {
+    ...addresses,
+    spus: [{ ...spus[0], code: 7, linked_sku_codes: [1001] }],
+    skus: [{ ...skus[0], code: 1001, spu: '7' }],
+  };
+  const { spus: [spu] = [], skus: [sku] = [] } = read(numbered);
+  assert.deepEqual([spu?.code, spu?.linked_sku_codes, sku?.code], ['7', ['1001'], '1001']);
+  assert.throws(
+    () => read({ ...numbered, skus: [...numbered.skus, ...skus, { code: '1001' }] }),
+    /缺失或重复/,
+  );
+});
+
 function exported(headers = HEADERS, last: unknown = row('B-2', 'B')) {
   return {
     商品: '打包碗',

@@ -37,18 +37,32 @@ export function read(snapshot: unknown): SourceSnapshot {
 
   const owners = new Map<string, string>();
   for (const sku of skus) {
-    if (!hasCode(sku) || owners.has(sku.code)) throw refuse('来源SKU业务编号缺失或重复', 400);
-    owners.set(sku.code, sku.spu);
+    const code = codeOf(sku);
+    if (!code || owners.has(code)) throw refuse('来源SKU业务编号缺失或重复', 400);
+    owners.set(code, codeText(sku.spu));
   }
   for (const spu of spus) {
-    if (!hasCode(spu) || !isDistinctList(spu.linked_sku_codes))
+    if (!codeOf(spu) || !isDistinctList(spu.linked_sku_codes))
       throw refuse('来源SPU编号缺失，或关联的SKU有误或重复', 400);
   }
   for (const { code, linked_sku_codes } of spus) {
-    if (linked_sku_codes.some(linked => owners.get(linked) !== code))
+    if (linked_sku_codes.some(linked => owners.get(codeText(linked)) !== codeText(code)))
       throw refuse(`来源SPU“${code}”关联的SKU不存在，或属于其他SPU`, 400);
   }
-  return source;
+  return [...spus, ...skus].some(({ code }) => typeof code === 'number') ? withTextCodes(source) : source;
+}
+
+/** Some tables have numbers as codes. Everything else compares codes as texts. */
+function withTextCodes(source: SourceSnapshot): SourceSnapshot {
+  return {
+    ...source,
+    spus: source.spus.map(spu => ({
+      ...spu,
+      code: codeText(spu.code),
+      linked_sku_codes: spu.linked_sku_codes.map(codeText),
+    })),
+    skus: source.skus.map(sku => ({ ...sku, code: codeText(sku.code), spu: codeText(sku.spu) })),
+  };
 }
 
 function isTableExport(value: unknown): value is TableExport {
@@ -118,8 +132,13 @@ function hasOutline(value: unknown): value is SourceSnapshot {
   );
 }
 
-function hasCode(entry: unknown): boolean {
-  return isRecord(entry) && isFilled(entry.code);
+/** Empty when there is none. */
+function codeOf(entry: unknown): string {
+  return isRecord(entry) ? codeText(entry.code) : '';
+}
+
+function codeText(code: unknown): string {
+  return typeof code === 'string' || (typeof code === 'number' && code !== 0) ? String(code) : '';
 }
 
 function isDistinctList(list: unknown): boolean {
