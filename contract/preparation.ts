@@ -1,5 +1,6 @@
+import type { DraftSku } from './drafts.ts';
 import type { AcceptedClaim, AppliedSkuCopy, ImportedClaim, SkuCopyPreview, SkuValues } from './sku-copy.ts';
-import type { SkuMatrix, SkuMatrixRow } from './sku-matrix.ts';
+import type { SingleSpuMatrix, SkuMatrix } from './sku-matrix.ts';
 import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
 
 /**
@@ -18,7 +19,7 @@ export interface PreparationRecord {
   options?: { image_intake?: { sku_candidates?: IntakeCandidate[] } };
   attachments?: Attachment[];
   /** The source that the listing's SKUs were made from. */
-  matrix?: SkuMatrix & { applied_rows?: SkuMatrixRow[] };
+  matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   sku_copy?: AppliedSkuCopy;
   /** Texts that wait for the seller's decision. */
   sku_copy_preview?: SkuCopyPreview;

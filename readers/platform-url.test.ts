@@ -15,12 +15,14 @@ test('the link to a product is found in what the seller pastes', () => {
   ];
   for (const text of texts) assert.equal(platformURL(text, true), PRODUCT, text);
   const others = [
+    'https://mobile.yangkeduo.com/goods.html?goods_name=%E6%9D%AF&goods_id=123',
     'https://mobile.yangkeduo.com/goods2.html?ps=Ab&x=1',
     'https://mobile.yangkeduo.com/goods_new.html?goods_id=123',
     'https://mobile.pinduoduo.com/duo_coupon_landing.html?goods_id=123',
     'https://pinduoduo.com/t/?code=Ab',
   ];
   for (const link of others) assert.equal(platformURL(link.replace('&', '&amp;'), true), link);
+  assert.equal(platformURL(decodeURI(others[0] ?? ''), true), others[0]);
 });
 
 test('none, or several different links are refused', () => {

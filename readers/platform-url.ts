@@ -1,8 +1,8 @@
 import { MARKETPLACE } from '../contract/services.ts';
 import { refuse } from '../platform/refusal.ts';
 
-/** Copied links are pure ASCII, so they also end where Chinese text follows without a space. */
-const LINKS = /https?:\/\/[^\s<>"'\u0080-\uFFFF]+/g;
+/** Chinese text that follows without a space doesn't belong to a link, unless the link's next part comes behind it. */
+const LINKS = /https?:\/\/(?:[^\s<>"'\u0080-\uFFFF]|\p{Script=Han}+(?=&))+/gu;
 const PUNCTUATION_BEHIND = /[),.;!]+$/;
 
 /**

@@ -18,6 +18,7 @@ test('moved costs arrive, and every SKU keeps its identity', () => {
     identity_key: 'rec1',
     fields: live.records[1]?.fields,
     cost_display_yuan: null,
+    suggested_price: 9.9,
   });
   // It had no record yet.
   assert.equal(second?.identity_key, 'A-2');
@@ -98,6 +99,7 @@ function sourceTable(): SourceSnapshot {
     spu: 'A',
     source_specification_description: ' 500ml ',
     cost_display_yuan: 3,
+    suggested_price: 8.8,
     fields: { 备注: '旧' },
   };
   return {
@@ -126,6 +128,7 @@ function liveTable(): LiveTable {
           规格说明: ['5', { text: '00ml' }],
           关联商品: [{ text_arr: ['B', 'A'] }],
           整份成本元: 3.5,
+          源表建议售价元: 9.9,
           快递费成本元: 2,
         },
       },

@@ -10,6 +10,7 @@ import { refuse } from '../../platform/refusal.ts';
 type LiveRecord = LiveTable['records'][number];
 
 const COST = '整份成本元';
+const SUGGESTED_PRICE = '源表建议售价元';
 const FREIGHT = '快递费成本元';
 
 /**
@@ -94,6 +95,8 @@ function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSk
     fields,
     // The old cost must not make a price any more. The new one is in `fields`.
     cost_display_yuan: null,
+    // Some prices are taken from this column. It can't be mapped anew when the live table doesn't have it.
+    suggested_price: fields[SUGGESTED_PRICE] ?? sku.suggested_price,
   };
 }
 

@@ -36,7 +36,8 @@ export function sourceRows(
       return { sku, spu, id, kept: inDraft.get(id) };
     }),
   );
-  const taken = new Set(found.map(({ kept }) => kept?.code));
+  // The seller may have added other SKUs by hand.
+  const taken = new Set(current.form.skus?.map(({ code }) => code));
 
   function newCode(position: number): string {
     const code = `${productCode({ code: job.code ?? '' })}-${String(position).padStart(2, '0')}`;

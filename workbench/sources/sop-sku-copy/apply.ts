@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { AppliedSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
@@ -51,10 +52,7 @@ export async function saveTexts<D extends CopiedDraft>(
   rows: readonly SkuValues[],
 ): Promise<D> {
   const saved = await invoke('builder.save', { id: builder_id, revision, form: withTexts(form, rows) });
-  const stored = new Map(rows.map(row => [row.id, row]));
-  const same = ({ id, value1, value2 }: SkuValues) =>
-    stored.get(id)?.value1 === value1 && stored.get(id)?.value2 === value2;
-  if (!values(saved.form).every(same)) throw refuse('SKU文案回读不一致，请核对原任务后继续');
+  if (!isDeepStrictEqual(values(saved.form), rows)) throw refuse('SKU文案回读不一致，请核对原任务后继续');
   return saved;
 }
 

@@ -89,9 +89,10 @@ export function importClaims(
 
 function isConfirmation(record: unknown): record is ClaimConfirmation {
   if (!isRecord(record) || record.status !== 'user_confirmed' || !Array.isArray(record.texts)) return false;
-  const { texts, confirmation_source, confirmed_by, conditions, scope } = record;
+  const { texts, confirmation_source, confirmed_by, conditions, scope, source_sha256 } = record;
+  const required = [confirmation_source, confirmed_by, conditions, scope, source_sha256];
   return (
-    [confirmation_source, confirmed_by, conditions, scope].every(text => typeof text === 'string' && text) &&
+    required.every(text => typeof text === 'string' && text) &&
     texts.length <= MOST_TEXTS &&
     texts.every(text => typeof text === 'string' && text.length <= LONGEST_TEXT)
   );

@@ -85,6 +85,13 @@ test('a preview can be applied once, and only while nothing has changed', async 
   const { token } = preview({ rules: [RULE] });
   await apply(token);
   await assert.rejects(apply(token), /预览已变化/);
+
+  const typed = product([['a', '红色']]);
+  typed.preview({ rules: [RULE] });
+  typed.preview({ rules: [], persist: false });
+  assert.equal(typed.job.preparation.sku_copy_preview?.rules.length, 1);
+  Object.assign(typed.state.draft.form.skus?.[0] ?? {}, { value1: '蓝色' });
+  assert.deepEqual(valuesOf(typed.preview({ rules: [RULE] })), ['精选蓝色']);
 });
 
 test('texts that no store takes are shown, but not applied', async () => {
@@ -176,6 +183,48 @@ test('a planned text keeps the original, and says nothing that no fact supports'
   assert.throws(() => preview({ rows: [{ id: 'b', value1: '500ml（2只装）', value2: '' }] }));
 });
 
+test('no words may change what an original says', () => {
+  const changed = [
+    ['2只装', '12只装'],
+    ['500ml', '0.500ml'],
+    ['1-2人用', '12人用'],
+    ['2人用', '1-2人用'],
+    ['4-6寸', '46寸'],
+    ['长5', '长5.5'],
+    ['带盖', '不带盖'],
+  ] as const;
+  for (const [original, text] of changed) {
+    const { preview } = product([['a', original]]);
+    const rows = [{ id: 'a', value1: text, value2: '' }];
+    assert.throws(() => preview({ rows, preserve_unsupported: true }), /必须完整保留/, text);
+  }
+  const { preview } = product([['a', '2只装']]);
+  assert.throws(() => preview({ rules: [{ ...RULE, prefix: '1' }] }), /必须完整保留/);
+  const bonus = '买2送1 2只装';
+  assert.deepEqual(valuesOf(preview({ rows: [{ id: 'a', value1: bonus, value2: '' }] })), [bonus]);
+});
+
+test('a fact supports words only on the SKUs that it is true of', () => {
+  const fact = { field: '', source: '', status: 'confirmed' as const };
+  const facts = [
+    { ...fact, id: 'f1', value: '双层', sku_ids: ['b'] },
+    { ...fact, id: 'f2', value: '加厚', requires: '蓝' },
+  ];
+  const skus: Texts = [
+    ['a', '红色'],
+    ['b', '蓝色'],
+  ];
+  const { preview } = product(skus, { facts });
+  for (const word of ['双层', '加厚']) {
+    const rows = skus.map(([id, color]) => ({ id, value1: word + color, value2: '' }));
+    const { repairs } = preview({ rows, preserve_unsupported: true });
+    assert.deepEqual(
+      repairs.map(({ id }) => id),
+      ['a'],
+    );
+  }
+});
+
 test('two SKUs never get the same texts', async () => {
   const { preview, replace } = product([
     ['a', '红色'],
@@ -231,6 +280,10 @@ test('a replacement for display leaves the draft alone, and can be adopted as it
   assert.throws(() =>
     preview({ rows: adopted.with(1, { id: 'b', value1: '绿色', value2: '', fact_ids: [] }) }),
   );
+  assert.throws(() => preview({ rows: [null, null] }), /规格文案/);
+  // Once the texts are in the draft, nothing else is displayed.
+  await apply(preview({ rules: [RULE] }).token);
+  assert.deepEqual([texts(), job.preparation.sku_copy?.display], [['精选红色', '精选蓝色'], undefined]);
 });
 
 test('without a source, a replacement is saved, and made in the original as well', async () => {

@@ -4,6 +4,7 @@ import type { OriginalValues, SkuCopyRow, SkuDimension } from '../../../contract
 import { refuse } from '../../../platform/refusal.ts';
 import type { AddedWords } from './claims.ts';
 import { isAddition, isConditions, isDimension, rowsOf } from './rules.ts';
+import { withWords } from './texts.ts';
 
 /** As the `operation` of a preview request, it asks for a replacement in the words around the original texts. */
 export const REPLACE = 'replace';
@@ -42,7 +43,11 @@ export function replaceAroundOriginals(
       if (more.length > 0) throw refuse('有SKU的规格文字重复了原规格，请先恢复原规格');
       const replaced = (words: string, inPart: boolean) =>
         inPart ? words.replaceAll(search, () => replacement) : words;
-      row[dimension] = `${replaced(head, part !== 'suffix')}${original}${replaced(tail, part !== 'prefix')}`;
+      row[dimension] = withWords(
+        replaced(head, part !== 'suffix'),
+        original,
+        replaced(tail, part !== 'prefix'),
+      );
       changed ||= row[dimension] !== text;
     }
     if (changed) added.push({ text: replacement, conditions, confirmed: request.mode === REPLACE });

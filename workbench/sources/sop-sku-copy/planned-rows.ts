@@ -4,10 +4,10 @@ import type { PreparationRecord, ProductFact } from '../../../contract/preparati
 import type { OriginalValues, SkuCopyRow, SkuTextRepair } from '../../../contract/sku-copy.ts';
 import { count } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { CONTROL_CHARACTER, DIMENSIONS } from './texts.ts';
+import { CONTROL_CHARACTER, changesOriginal, DIMENSIONS, ORIGINAL_LOST } from './texts.ts';
 
 /** The original texts may stand in another notation: spaces and these characters don't count. */
-const NOTATION = /[\s·/、，,；;：:（）()-]/gu;
+const NOTATION = /[\s·/、，,；;：:（）()-]+/gu;
 const SEPARATORS = /[，,；;、\s]+/u;
 /** In UTF-16 units. */
 const LONGEST_SUPPORT = 30;
@@ -90,11 +90,15 @@ function isSpecValue(value: unknown): value is string {
   );
 }
 
-/** What a text says beside its original. Refuses a text that doesn't contain the original. */
+/** What a text says beside its original. Refuses a text that doesn't contain the original as it is. */
 function addedTo(original: string, text: string): string {
-  if (original ? !text.includes(original) : text)
-    throw refuse('SKU原始容量、装数、盖型和规格事实必须完整保留');
-  return text.replace(original, '');
+  if (original === text) return '';
+  for (let at = text.indexOf(original); original && at >= 0; at = text.indexOf(original, at + 1)) {
+    const head = text.slice(0, at);
+    const tail = text.slice(at + original.length);
+    if (!changesOriginal(head, original, tail)) return head + tail;
+  }
+  throw refuse(ORIGINAL_LOST);
 }
 
 function withoutSupport(added: string, names: string[], support: string[]): string {
@@ -127,7 +131,12 @@ function productNames(name: string): string[] {
 }
 
 function plain(text: string): string {
-  return text.normalize('NFC').replaceAll(NOTATION, '');
+  return text.normalize('NFC').replaceAll(NOTATION, (signs, at: number, whole: string) => {
+    const joinsNumbers = /\d$/.test(whole.slice(0, at)) && /^\d/.test(whole.slice(at + signs.length));
+    if (!joinsNumbers) return '';
+    // "4-6寸" isn't "46寸".
+    return signs.trim() ? '-' : ' ';
+  });
 }
 
 function longestFirst(texts: string[]): string[] {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../contract/commands/index.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { claimsOf } from './claims.ts';
@@ -84,11 +85,17 @@ function repeatsManualDisplay(
   hash: (value: unknown) => string,
 ): boolean {
   const adopted = preparation.copy_skills?.sku_copy?.adopted;
-  if (!Array.isArray(rows) || adopted?.source !== MANUAL_SOURCE || !adopted.manual_display) return false;
+  if (
+    !Array.isArray(rows) ||
+    !rows.every(isRecord) ||
+    adopted?.source !== MANUAL_SOURCE ||
+    !adopted.manual_display
+  )
+    return false;
   const shown = hash(displayValues(preparation, form));
   return (
     adopted.raw_digest === hash(values(form)) &&
     adopted.display_digest === shown &&
-    shown === hash(rows.map((row: SkuValues) => skuValues(row)))
+    shown === hash(rows.map(row => skuValues(row as unknown as SkuValues)))
   );
 }

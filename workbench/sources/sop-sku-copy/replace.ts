@@ -18,7 +18,7 @@ import {
 } from './texts.ts';
 
 /** Marks texts that the seller has set for display only. */
-export const MANUAL_SOURCE = '用户手动替换';
+export const MANUAL_SOURCE = 'manual';
 
 export async function replaceTexts<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../contract/payload.ts';
-import type { OriginalValues, SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
+import type { SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { CONTROL_CHARACTER } from './texts.ts';
+import { CONTROL_CHARACTER, withWords } from './texts.ts';
 
 const MOST_RULES = 2;
 /** In UTF-16 units. */
@@ -23,7 +23,7 @@ export function readRules(rules: unknown): SkuCopyRule[] {
  */
 export function applyPrefixSuffixRows<Row extends SkuValues>(
   rows: Row[],
-  originals: OriginalValues,
+  originals: Record<string, Pick<SkuValues, SkuDimension>>,
   rules: readonly unknown[],
 ): Row[] {
   for (const rule of rules) {
@@ -31,7 +31,7 @@ export function applyPrefixSuffixRows<Row extends SkuValues>(
     for (const row of rowsOf(rows, scope)) {
       const original = originals[row.id]?.[dimension] ?? '';
       if (!original && (prefix || suffix)) throw refuse('空规格维度不能添加文案');
-      row[dimension] = `${prefix}${original}${suffix}`;
+      row[dimension] = withWords(prefix, original, suffix);
     }
   }
   return rows;
@@ -44,10 +44,9 @@ export function rowsOf<Row extends SkuValues>(
 ): Row[] {
   const ids = sku_ids === undefined && sku_id ? [sku_id] : sku_ids;
   if (ids === undefined) return rows;
-  if (!Array.isArray(ids) || ids.length === 0 || new Set(ids).size < ids.length)
-    throw refuse('请选择要修改的SKU');
-  const chosen = rows.filter(({ id }) => ids.includes(id));
-  if (chosen.length < ids.length) throw refuse('所选SKU范围已变化，请重新选择');
+  const chosen = rows.filter(({ id }) => Array.isArray(ids) && ids.includes(id));
+  if (chosen.length === 0 || !Array.isArray(ids) || chosen.length !== ids.length)
+    throw refuse('所选SKU范围已变化，请重新选择');
   return chosen;
 }
 

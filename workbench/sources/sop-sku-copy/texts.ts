@@ -15,6 +15,9 @@ export const DIMENSIONS = ['value1', 'value2'] as const;
 /** Line breaks and other characters that a SKU's text can't have. */
 export const CONTROL_CHARACTER = /\p{Cc}/u;
 
+export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';
+const NEGATION_BEFORE = /[不无非未没]$/;
+
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
 
@@ -59,6 +62,21 @@ export function productScope(
     facts: facts.map(({ id, field, value, source }) => [id, field, value, source]),
     ids: values(form).map(({ id }) => id),
   });
+}
+
+/** Puts words around an original. Refuses words that would change what it says. */
+export function withWords(head: string, original: string, tail: string): string {
+  if (changesOriginal(head, original, tail)) throw refuse(ORIGINAL_LOST);
+  return `${head}${original}${tail}`;
+}
+
+/** Whether an original says something else between these texts: "2只装" after a "1", "带盖" after "不". */
+export function changesOriginal(head: string, original: string, tail: string): boolean {
+  return (
+    (original !== '' && NEGATION_BEFORE.test(head)) ||
+    (/^\d/.test(original) && /\d[.-]?$/.test(head)) ||
+    (/\d$/.test(original) && /^[.-]?\d/.test(tail))
+  );
 }
 
 export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {

@@ -30,6 +30,8 @@ test('the SKUs of an SPU get their specifications and an exact price', () => {
       ['A1-02', '白色', '2个装', 28, 2, 4],
     ],
   );
+  const marked = { ...PRICING, multiplier: '1.5' };
+  assert.equal(matrix({ ...REQUEST, snapshot: testTable([{}]), pricing: marked }).rows[0]?.price, 42);
   assert.match(rows[1]?.cost_source ?? '', /^工厂报价；https:.*；S2$/);
 });
 
@@ -48,7 +50,7 @@ test('the first fault stops the whole matrix', () => {
     [{ snapshot: testTable([{}, { source_specification_name: ' ' }]) }, /规格缺失：S2/],
     [{ snapshot: testTable([{}, { source_specification_description: undefined }]) }, /规格缺失：S2/],
     [{ snapshot: testTable([{}, { cost_display_yuan: '' }]) }, /成本缺失：S2/],
-    [{ snapshot: testTable([{}, { cost_display_yuan: '1e3' }]) }, /1e3/],
+    [{ snapshot: testTable([{}, { cost_display_yuan: '1e3' }]) }, /^Error: S2：.*1e3/],
     [{ snapshot: testTable([{}, { stock: 1.5 }]) }, /来源库存格式错误：S2/],
     [{ snapshot: testTable([{}, { source_record_id: 'rec1' }]) }, /身份重复/],
     [{ snapshot: testTable([]) }, /本SPU需1至100条SKU/],

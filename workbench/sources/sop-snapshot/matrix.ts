@@ -1,6 +1,7 @@
 import { MOST_SKUS } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix } from '../../../contract/sku-matrix.ts';
+import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isGiven, type SourcedProduct, sourceRows } from '../source-rows.ts';
 import { read } from './read.ts';
@@ -42,7 +43,7 @@ export function matrix(request: SingleSpuRequest): SingleSpuMatrix {
       stock,
       value1,
       value2,
-      price: price(cost, cost_quantity, pricing.fee, pricing.multiplier || '1'),
+      price: priceOf(code, () => price(cost, cost_quantity, pricing.fee, pricing.multiplier || '1')),
       cost,
       quantity: cost_quantity,
       cost_source: `${pricing.source}；${snapshot.sku_source_url}；${code}`,
@@ -61,6 +62,14 @@ export function matrix(request: SingleSpuRequest): SingleSpuMatrix {
     source_hash: attachment.sha256,
     source_attachment_id: attachment.id,
   };
+}
+
+function priceOf(code: string, price: () => number): number {
+  try {
+    return price();
+  } catch (error) {
+    throw refuse(`${code}：${messageOf(error)}`, 400);
+  }
 }
 
 /** The quantity isn't checked yet. */

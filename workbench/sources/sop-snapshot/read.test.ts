@@ -96,11 +96,11 @@ test('numbers are taken as codes', () => {
   const { spus, skus, ...addresses } = sourceTable(1, 1);
   const numbered = {
     ...addresses,
-    spus: [{ ...spus[0], code: 7, linked_sku_codes: [1001] }],
-    skus: [{ ...skus[0], code: 1001, spu: '7' }],
+    spus: [{ ...spus[0], code: '7', linked_sku_codes: [1001] }],
+    skus: [{ ...skus[0], code: '1001', spu: 7 }],
   };
   const { spus: [spu] = [], skus: [sku] = [] } = read(numbered);
-  assert.deepEqual([spu?.code, spu?.linked_sku_codes, sku?.code], ['7', ['1001'], '1001']);
+  assert.deepEqual([spu?.linked_sku_codes, sku?.spu], [['1001'], '7']);
   assert.throws(
     () => read({ ...numbered, skus: [...numbered.skus, ...skus, { code: '1001' }] }),
     /缺失或重复/,

@@ -49,7 +49,11 @@ export function read(snapshot: unknown): SourceSnapshot {
     if (linked_sku_codes.some(linked => owners.get(codeText(linked)) !== codeText(code)))
       throw refuse(`来源SPU“${code}”关联的SKU不存在，或属于其他SPU`, 400);
   }
-  return [...spus, ...skus].some(({ code }) => typeof code === 'number') ? withTextCodes(source) : source;
+  const codes: unknown[] = [
+    ...spus.flatMap(spu => [spu.code, ...spu.linked_sku_codes]),
+    ...skus.flatMap(sku => [sku.code, sku.spu]),
+  ];
+  return codes.some(code => typeof code === 'number') ? withTextCodes(source) : source;
 }
 
 /** Some tables have numbers as codes. Everything else compares codes as texts. */

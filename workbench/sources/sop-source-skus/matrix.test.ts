@@ -58,15 +58,17 @@ test('SKUs that are in the draft stay as they are there, and new ones get free c
   const [first] = matrix({ ...REQUEST, snapshot }).rows;
   // Stored drafts know their SKUs by these ids.
   assert.equal(first?.id, '239f8816a6f9d2553cdf11667ee96f56');
+  assert.ok(first);
   const kept = { ...first, code: 'A1-02', stock: 9, image: 'photo' };
-  const { rows } = matrix({ ...REQUEST, ...testProduct([kept]), snapshot });
+  const added = { ...kept, id: 'added', code: 'A1-04' };
+  const { rows } = matrix({ ...REQUEST, ...testProduct([kept, added]), snapshot });
   assert.deepEqual(
     rows.map(({ code, stock, stock_source, image }) => [code, stock, stock_source, image]),
     [
       ['A1-02', 9, '沿用草稿库存', 'photo'],
       ['A1-03', 0, '来源原始库存', ''],
-      ['A1-04', 5000, '用户默认5000', ''],
-      ['A1-05', 7, '来源原始库存', ''],
+      ['A1-05', 5000, '用户默认5000', ''],
+      ['A1-06', 7, '来源原始库存', ''],
     ],
   );
 });
@@ -137,6 +139,16 @@ test('all conflicts are listed at once', () => {
     '有SKU的两级规格完全相同，请选择能区分它们的来源字段',
   ]);
   assert.deepEqual({ ready, name, spu_code }, { ready: false, name: '保温杯', spu_code: null });
+});
+
+test('SPUs that the seller has checked become one product', () => {
+  const { ready, rows } = matrix({
+    ...REQUEST,
+    snapshot: testTable([{}, { spu: 'P2' }], [{ category: 'A' }, {}]),
+    spu_codes: ['P2', 'P1'],
+    mapping: { ...MAPPING, scope_review: true },
+  });
+  assert.deepEqual([ready, rows.map(({ source_sku_code }) => source_sku_code)], [true, ['S2', 'S1']]);
 });
 
 test('a text is made from one to four columns', () => {

@@ -60,11 +60,11 @@ test('a text that differs from the source needs the consent that the seller gave
   const source = { value1: '白色', value2: '1个装' };
   const cases: [errors: string[], accepted?: AcceptedValues][] = [
     [[changed]],
-    [[], { ...texts, id: 'd1' }],
+    [[outdated], { ...texts, id: 'd1' }],
     [[], { ...texts, id: 'old', source_sku_code: 'S1', source_values: source }],
     [[outdated], { ...texts, id: 'd1', source_values: { ...source, value2: '2个装' } }],
     [[changed], { ...texts, id: 'd1', source_sku_code: 'S2' }],
-    [[changed], { ...texts, id: 'd1', value1: '白' }],
+    [[changed], { ...texts, id: 'd1', value1: '白', source_values: source }],
   ];
   for (const [errors, accepted] of cases) {
     const accepted_values = accepted && [accepted];

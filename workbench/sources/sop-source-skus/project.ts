@@ -28,7 +28,8 @@ function pricedSku(sku: DraftSku, row: SkuMatrixRow, { accepted_values = [] }: S
     entry.source_sku_code ? entry.source_sku_code === row.source_sku_code : entry.id === id,
   );
   const pricing_errors = [...row.pricing_errors];
-  if (accepted?.source_values && !haveSameTexts(accepted.source_values, row))
+  // A text without the source's own was taken over from the source as it was.
+  if (accepted && !haveSameTexts(accepted.source_values ?? accepted, row))
     pricing_errors.push('来源规格事实已变化，保留采用文案并仅重校对应SKU');
   if (!haveSameTexts(sku, row) && !(accepted && haveSameTexts(sku, accepted)))
     pricing_errors.push('售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量');
