@@ -36,7 +36,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const invoke = withTimeLimit(options.invoke);
   const service: Service = { ...options, root, jobs, invoke };
   const { preparation, sources } = service;
-  const copySku = createSkuCopy({
+  const skuCopy = createSkuCopy({
     root,
     invoke,
     linked: draft => jobs.all().find(({ builder_id, preparation }) => builder_id === draft && preparation),
@@ -62,7 +62,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   };
   const routes: Record<string, (body: Payload) => unknown> = {
     'POST /api/v1/multi-link': createRoundAccess(service),
-    'POST /api/v1/builder-sku-copy': copySku,
+    'POST /api/v1/builder-sku-copy': skuCopy.copySku,
     'POST /api/v1/builder-publish-check': operations.checkPublish,
     'GET /api/v1/info': () => describeService(service),
     'GET /api/v1/listing-jobs': operations.list,
@@ -100,10 +100,12 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     get,
     inTurn,
     openWork,
-    close: store.close,
+    async close() {
+      await Promise.all([store.close(), skuCopy.close()]);
+    },
     invoke,
     route,
-    copySku,
+    copySku: skuCopy.copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
     async previewSkuCopy(id, rules) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -52,21 +52,24 @@ async function withDraft(t: TestContext, ...texts: string[]) {
 }
 
 test('words around the SKU texts of a draft are applied and removed, also after a restart', async t => {
-  const { send, apply, texts, restart } = await withDraft(t, '红色', '蓝色');
+  const { root, service, send, apply, texts, restart } = await withDraft(t, '红色', '蓝色');
   assert.equal((await send('get')).preparation.revision, 0);
   await apply({ rules: [RULE] });
   assert.deepEqual(await texts(), ['精选红色', '精选蓝色']);
+  await service.close();
   await restart();
+  assert.ok(existsSync(join(root, FILE)));
   await apply({ restore: true });
   assert.deepEqual(await texts(), ['红色', '蓝色']);
 });
 
 test('what the seller types and replaces is kept under the next prefix', async t => {
-  const { act, apply, type, texts } = await withDraft(t, '红色', '500ml', '蓝色');
+  const { act, apply, preview, type, texts } = await withDraft(t, '红色', '500ml', '蓝色');
   await apply({ rules: [RULE] });
   await type('精选酒红色', '550ml', '精选蓝色');
   const replaced = await act('sku_copy_replace', { scope: 'all', search: '蓝', replacement: '天蓝' });
   assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[2]?.value1], [1, '精选天蓝色']);
+  await preview({ rules: [] });
   await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
   assert.deepEqual(await texts(), ['热卖酒红色', '热卖550ml', '热卖天蓝色']);
 });
@@ -81,26 +84,32 @@ test('a change in between makes a preview worthless', async t => {
   assert.deepEqual(await texts(), ['蓝色']);
 });
 
-test('when the sidecar ends after it has saved the texts, no word is added twice', async t => {
-  const { apply, texts, script } = await withDraft(t, '红色');
-  for (const [prefix, fault] of [
-    ['精选', 'exit_after'],
-    ['热卖', 'exit'],
-    ['优选', 'exit_after'],
-  ] as const) {
-    script({ rules: [{ type: 'builder.save', do: fault }] });
-    await assert.rejects(apply({ rules: [{ ...RULE, prefix }] }), /服务退出/);
+test('when only the answer was lost, the words do not become a part of the originals', async t => {
+  const later: ((draft: Awaited<ReturnType<typeof withDraft>>) => Promise<unknown>)[] = [
+    async () => {},
+    ({ apply }) => apply({ rules: [{ ...RULE, prefix: '优选' }] }),
+    ({ preview }) => preview({ rules: [] }),
+    ({ type }) => type('精选酒红色', '精选蓝色'),
+    ({ act }) => act('sku_copy_replace', { scope: 'all', search: '没有', replacement: '' }),
+  ];
+  for (const change of later) {
+    const draft = await withDraft(t, '红色', '蓝色');
+    const { apply, texts, script, preview } = draft;
+    script({ rules: [{ type: 'builder.save', do: 'exit_after' }] });
+    await assert.rejects(apply({ rules: [RULE] }), /服务退出/);
     script({});
+    await change(draft);
+    await preview({ rules: [] });
+    await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
+    assert.match((await texts())?.join() ?? '', /^热卖(酒)?红色,热卖蓝色$/);
+    await apply({ restore: true });
+    assert.match((await texts())?.join() ?? '', /^(酒)?红色,蓝色$/);
   }
-  assert.deepEqual(await texts(), ['优选红色']);
-  await apply({ rules: [RULE] });
-  assert.deepEqual(await texts(), ['精选红色']);
-  await apply({ restore: true });
-  assert.deepEqual(await texts(), ['红色']);
 });
 
 test('proposed words fit every text, and nobody waits while a model thinks about them', async t => {
-  const { act, send, script, type, sent } = await withDraft(t, '红色', '红'.repeat(28));
+  const { act, apply, send, script, type, sent } = await withDraft(t, '红色', '红'.repeat(28));
+  await apply({ rules: [RULE] });
   const request = { dimension: 'value1', candidate_count: 3, position: 'prefix' };
   const rule = { type: 'builder.sop_sku_copy', do: 'merge', times: 0 };
   const candidates = [
@@ -117,8 +126,9 @@ test('proposed words fit every text, and nobody waits while a model thinks about
   const slow = assert.rejects(act('sku_copy_candidates', { request }), /已变化/);
   while (sent('builder.get') < answered + 2) await pause(5);
   await send('get');
-  await type('蓝色', '黑色');
+  await type('蓝色', '红'.repeat(30));
   await slow;
+  await assert.rejects(act('sku_copy_candidates', { request }), /长度上限/);
 });
 
 test('the limits of the marketplace are saved in the draft', async t => {
@@ -140,4 +150,11 @@ test('a damaged file is kept, and only drafts without a job need it', async t =>
   await assert.rejects(send('get'), /builder-sku-copy\.json/);
   assert.equal(readFileSync(join(root, FILE), 'utf8'), '{"b1":');
   assert.deepEqual(await route('GET', 'listing-jobs'), []);
+});
+
+test('the draft of a job that is not being prepared has texts of its own', async t => {
+  const { imported, route } = await openService(t);
+  const { builder_id } = await imported('r1');
+  const { preparation } = await route<DraftWithCopy>('POST', 'builder-sku-copy', { builder_id });
+  assert.equal(preparation.source, '本机上架任务');
 });

@@ -4,7 +4,7 @@ import { create } from './builder-sku-copy.ts';
 
 test('the job that prepares a draft answers for its SKU texts, and only for these', async () => {
   const job = { id: 'job' } as never;
-  const handle = create({
+  const { copySku: handle } = create({
     root: '/nowhere',
     invoke: (() => Promise.reject(new Error('not asked'))) as never,
     linked: draft => (draft === 'b1' ? job : undefined),

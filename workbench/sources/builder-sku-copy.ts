@@ -16,7 +16,7 @@ import { writtenDigest } from '../../platform/digest.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import { create as createEngine, DIMENSIONS, originalValues } from './sop-sku-copy/index.ts';
+import { create as createEngine, DIMENSIONS, originalValues, recordLostApply } from './sop-sku-copy/index.ts';
 
 /** What is known about the SKU texts of a draft that no job prepares. */
 interface CopyRecord {
@@ -82,8 +82,10 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     const stored = store.read(builder_id);
     const { preparation } = stored ? structuredClone(stored) : { preparation: emptyPreparation() };
     preparation.name = draft.form.title || draft.code;
+    const record = { id: builder_id, builder_id, preparation };
+    recordLostApply(record, draft);
     followTypedTexts(preparation, draft.form);
-    return { record: { id: builder_id, builder_id, preparation }, draft };
+    return { record, draft };
   }
 
   async function openForChange(builder_id: string, { revision, preparation_revision }: Payload) {
@@ -143,26 +145,29 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     const originals = originalValues(preparation, form);
     const rows = values(form).map(row => originals[row.id] ?? row);
     const length_budget = budget(form, rows, request.dimension);
+    const { dimension, remaining, platform_remaining } = length_budget;
+    const fits = ({ prefix = '', suffix = '' }: Partial<SkuCopyCandidate>) => {
+      const texts = values(form).map((row, index) => ({
+        ...row,
+        [dimension]: `${prefix}${rows[index]?.[dimension]}${suffix}`,
+      }));
+      return report(form, texts).can_apply;
+    };
+    if ([remaining, platform_remaining].includes(0) || !fits({}))
+      throw refuse('有规格文字已达到长度上限，或含有不允许的内容。请先修改它，再生成文案');
+
     const { name = '' } = preparation;
     const context = { name, facts: [], direction: '', sku_originals: rows, length_budget };
     const reply = await invoke('builder.sop_sku_copy', { id, revision, context, request });
     const latest = await invoke('builder.get', { id });
     if (latest.revision !== revision) throw refuse('生成文案时商品内容已变化，请重新生成');
 
-    const { dimension } = length_budget;
-    const fits = ({ prefix = '', suffix = '' }: SkuCopyCandidate) => {
-      const texts = values(form).map(row => ({
-        ...row,
-        [dimension]: `${prefix}${originals[row.id]?.[dimension] ?? ''}${suffix}`,
-      }));
-      return report(form, texts).can_apply;
-    };
     const candidates = reply.candidates.filter(fits);
     if (candidates.length === 0) throw refuse('生成的文案都超出规格文字的长度限制，请重新生成');
     return { ...reply, candidates, length_budget };
   }
 
-  return async (payload: Payload): Promise<SkuCopyAnswer> => {
+  async function copySku(payload: Payload): Promise<SkuCopyAnswer> {
     const builder_id = requiredText(payload, 'builder_id');
     const action = ACTIONS.find(action => action === (payload.action ?? 'get'));
     if (!action) throw refuse('不支持的规格文案操作');
@@ -174,6 +179,11 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     if (action !== 'get') return inTurn(builder_id, () => change(builder_id, action, payload));
     const { record, draft } = await open(builder_id);
     return view(record, draft);
+  }
+
+  return {
+    copySku /** The last call before the program ends. */,
+    close: async () => (await opening?.catch(() => undefined))?.close(),
   };
 }
 
@@ -194,28 +204,28 @@ function view({ preparation }: CopyRecord, draft: Draft): DraftWithCopy {
  * too. Otherwise the next prefix would bring the earlier text back.
  */
 function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void {
-  const { sku_copy, sku_copy_preview } = preparation;
   const originals = originalValues(preparation, form);
   for (const row of values(form)) {
     const original = originals[row.id];
-    const applied = sku_copy?.applied.find(({ id }) => id === row.id);
+    const applied = preparation.sku_copy?.applied.find(({ id }) => id === row.id);
     if (!original || !applied) continue;
-    // The answer to an apply may have been lost. Then these words weren't typed.
-    const previewed = sku_copy_preview?.rows.find(({ id }) => id === row.id);
     for (const dimension of DIMENSIONS) {
       const text = row[dimension];
-      if (text !== previewed?.[dimension])
-        original[dimension] = typedOriginal(text, applied[dimension], original[dimension]);
+      original[dimension] = typedOriginal(text, applied[dimension], original[dimension]);
+      applied[dimension] = text;
     }
   }
 }
 
 /** The typed text without the words that were applied around the original, if they are still there. */
 function typedOriginal(text: string, applied: string, original: string): string {
-  const start = applied.indexOf(original);
-  const head = applied.slice(0, start);
-  const tail = applied.slice(start + original.length);
+  if (text === applied) return original;
+  const [head = '', tail, ...more] = original ? applied.split(original) : [];
   const kept =
-    text.length > head.length + tail.length && text.startsWith(head) && text.endsWith(tail) && start >= 0;
+    tail !== undefined &&
+    more.length === 0 &&
+    text.length > head.length + tail.length &&
+    text.startsWith(head) &&
+    text.endsWith(tail);
   return kept ? text.slice(head.length, text.length - tail.length) : text;
 }

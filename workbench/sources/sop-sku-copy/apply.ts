@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { AppliedSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
+import type { AppliedSkuCopy, SkuCopyPreview, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
@@ -28,18 +28,16 @@ export async function applyPreview<D extends CopiedDraft>(
     throw refuse('有规格文字过长或含有不允许的内容，请修改后重新预览');
 
   const suggested = preview.rows.map(skuValues);
-  const { rules, originals } = preview;
-  const applied = { rules, originals, suggested };
   if (preview.manual_display) {
+    const { rules, originals } = preview;
     const display = displayedTexts(draft.form, suggested);
-    record(job, { ...applied, applied: suggested, display });
+    record(job, { rules, originals, suggested, applied: suggested, display });
     const updated = structuredClone(draft);
     caller.changed(job, updated);
     return updated;
   }
   const saved = await saveTexts(caller, job, draft, suggested);
-  record(job, { ...applied, applied: values(saved.form) });
-  preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(preview.claims)];
+  recordApplied(job, preview, values(saved.form));
   caller.changed(job, saved);
   return saved;
 }
@@ -56,6 +54,22 @@ export async function saveTexts<D extends CopiedDraft>(
   return saved;
 }
 
+/**
+ * When only the answer to an apply was lost, the draft has the new texts, but nothing is recorded. This does it later.
+ * Otherwise the words would be taken for a part of the originals.
+ */
+export function recordLostApply(job: CopiedProduct, { revision, form }: CopiedDraft): void {
+  const { sku_copy, sku_copy_preview: preview } = job.preparation;
+  // Texts that are only displayed don't tell what the draft had before.
+  if (!preview || preview.revision === revision || sku_copy?.display) return;
+  const previewed = new Map(preview.rows.map(row => [row.id, row]));
+  const arrived = values(form).some(({ id, ...now }) => {
+    const { value1, value2, before1, before2 } = previewed.get(id) ?? {};
+    return (now.value1 === value1 && value1 !== before1) || (now.value2 === value2 && value2 !== before2);
+  });
+  if (arrived) recordApplied(job, preview, preview.rows.map(skuValues));
+}
+
 /** Records what is in force now. A preview that was made before can't be applied any more. */
 export function record(
   { preparation }: CopiedProduct,
@@ -65,6 +79,13 @@ export function record(
   const at = new Date().toISOString();
   preparation.sku_copy = { ...earlier, ...copy, at, ...(Object.keys(display).length > 0 && { display }) };
   delete preparation.sku_copy_preview;
+}
+
+function recordApplied(job: CopiedProduct, preview: SkuCopyPreview, applied: SkuValues[]): void {
+  const { preparation } = job;
+  const { rules, originals, rows, claims } = preview;
+  record(job, { rules, originals, suggested: rows.map(skuValues), applied });
+  preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(claims)];
 }
 
 function withTexts(form: DraftForm, rows: readonly SkuValues[]): DraftForm {

@@ -7,6 +7,7 @@ import { importClaims } from './claims.ts';
 import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
+export { recordLostApply } from './apply.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { DIMENSIONS, factConflictWarnings, originalValues } from './texts.ts';
 

@@ -3,6 +3,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { recordLostApply } from './apply.ts';
 import { claimsOf } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
 import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
@@ -25,10 +26,12 @@ import {
 export function previewTexts(
   { hash, persist }: Pick<SkuCopyCaller, 'hash' | 'persist'>,
   job: CopiedProduct,
-  { revision, form }: CopiedDraft,
+  draft: CopiedDraft,
   request: Payload,
 ): SkuCopyPreview {
+  recordLostApply(job, draft);
   const { preparation } = job;
+  const { revision, form } = draft;
   const restore = request.restore === true;
   const replaces = request.operation === REPLACE;
   const originals = originalValues(preparation, form);

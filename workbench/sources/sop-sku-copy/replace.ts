@@ -5,7 +5,7 @@ import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
-import { record, saveTexts } from './apply.ts';
+import { record, recordLostApply, saveTexts } from './apply.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { isAddition, rowsOf } from './rules.ts';
 import {
@@ -35,6 +35,7 @@ export async function replaceTexts<D extends CopiedDraft>(
   if (search === '') throw refuse('替换原文不能为空');
   if (!isAddition(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
 
+  recordLostApply(job, draft);
   const originals = structuredClone(originalValues(preparation, form));
   const own = new Map(values(form).map(row => [row.id, row]));
   const rows = displayValues(preparation, form);

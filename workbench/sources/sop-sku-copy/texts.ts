@@ -1,12 +1,6 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type {
-  FactConflictWarning,
-  OriginalValues,
-  SkuCopyPreview,
-  SkuTexts,
-  SkuValues,
-} from '../../../contract/sku-copy.ts';
+import type { FactConflictWarning, OriginalValues, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
@@ -23,12 +17,8 @@ const SEALED = '密封';
 
 /** The texts of a draft's SKUs before any words were added to them. */
 export function originalValues(preparation: PreparationRecord, form: DraftForm): OriginalValues {
-  const { sku_copy, sku_copy_preview } = preparation;
-  const originals = values(form).map(row => [
-    row.id,
-    entryOf(sku_copy?.originals, row.id) ?? previewedOriginal(sku_copy_preview, row) ?? row,
-  ]);
-  return Object.fromEntries(originals);
+  const { originals } = preparation.sku_copy ?? {};
+  return Object.fromEntries(values(form).map(row => [row.id, entryOf(originals, row.id) ?? row]));
 }
 
 /** The texts that the seller sees. Some may be set for display only. */
@@ -109,16 +99,4 @@ export function factConflictWarnings(
 /** An id from outside can be any text, also the name of something that every object has. */
 function entryOf<T>(record: Record<string, T> | undefined, id: string): T | undefined {
   return record && Object.hasOwn(record, id) ? record[id] : undefined;
-}
-
-/**
- * When the answer to an apply was lost, nothing was recorded, but the draft may have the new texts. The preview still
- * knows what they were made from. Without it, the same words would be added a second time.
- */
-function previewedOriginal(preview: SkuCopyPreview | undefined, row: SkuValues): SkuValues | undefined {
-  const previewed = preview?.rows.find(({ id }) => id === row.id);
-  const { value1, value2, before1, before2 } = previewed ?? {};
-  const known =
-    (row.value1 === value1 && row.value2 === value2) || (row.value1 === before1 && row.value2 === before2);
-  return known ? entryOf(preview?.originals, row.id) : undefined;
 }
