@@ -9,6 +9,7 @@ test('the link to a product is found in what the seller pastes', () => {
     PRODUCT,
     `我在拼多多发现一个好物：${PRODUCT}，快来看看！`,
     `看${PRODUCT}这款`,
+    `${PRODUCT}🔥快来看`,
     `“${PRODUCT}”、(${PRODUCT}).`,
     `${PRODUCT}\n${PRODUCT}`,
     'https://MOBILE.yangkeduo.com:443/goods.html?goods_id=123',

@@ -2,7 +2,7 @@ import { MARKETPLACE } from '../contract/services.ts';
 import { refuse } from '../platform/refusal.ts';
 
 /** Chinese text that follows without a space doesn't belong to a link, unless the link's next part comes behind it. */
-const LINKS = /https?:\/\/(?:[^\s<>"'\u0080-\uFFFF]|\p{Script=Han}+(?=&))+/gu;
+const LINKS = /https?:\/\/(?:[^\s<>"'\u{80}-\u{10FFFF}]|\p{Script=Han}+(?=&))+/gu;
 const PUNCTUATION_BEHIND = /[),.;!]+$/;
 
 /**

@@ -30,7 +30,10 @@ async function withDraft(t: TestContext, ...texts: string[]) {
   }
   async function type(...texts: string[]): Promise<void> {
     const { revision, form } = await service.invoke('builder.get', { id });
-    const skus = texts.map((value1, index) => ({ ...emptySku(`s${index}`), value1 }));
+    const skus = texts.map((text, index) => {
+      const [value1 = '', value2 = ''] = text.split('/');
+      return { ...emptySku(`s${index}`), value1, value2 };
+    });
     await service.invoke('builder.save', { id, revision, form: { ...form, spec1: '颜色', skus } });
   }
   await type(...texts);
@@ -72,6 +75,14 @@ test('what the seller types and replaces is kept under the next prefix', async t
   await preview({ rules: [] });
   await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
   assert.deepEqual(await texts(), ['热卖酒红色', '热卖550ml', '热卖天蓝色']);
+});
+
+test('a SKU that is added later loses the words of its colour with the others', async t => {
+  const { apply, type, texts } = await withDraft(t, '红色/S', '红色/M');
+  await apply({ rules: [RULE] });
+  await type('精选红色/S', '精选红色/M', '精选红色/L');
+  await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
+  assert.deepEqual(await texts(), ['热卖红色', '热卖红色', '热卖红色']);
 });
 
 test('a change in between makes a preview worthless', async t => {

@@ -10,13 +10,15 @@ import type {
   SkuCopyCandidate,
   SkuCopyCandidates,
   SkuCopyOrder,
+  SkuDimension,
+  SkuValues,
 } from '../../contract/sku-copy.ts';
 import { budget, confirm, report, values } from '../../contract/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import { create as createEngine, DIMENSIONS, originalValues, recordLostApply } from './sop-sku-copy/index.ts';
+import { create as createEngine, originalValues, recordLostApply } from './sop-sku-copy/index.ts';
 
 /** What is known about the SKU texts of a draft that no job prepares. */
 interface CopyRecord {
@@ -182,7 +184,8 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
   }
 
   return {
-    copySku /** The last call before the program ends. */,
+    copySku,
+    /** The last call before the program ends. */
     close: async () => (await opening?.catch(() => undefined))?.close(),
   };
 }
@@ -203,18 +206,24 @@ function view({ preparation }: CopyRecord, draft: Draft): DraftWithCopy {
  * No source stands behind these texts but the draft. So what the seller has typed since the last change is an original,
  * too. Otherwise the next prefix would bring the earlier text back.
  */
-function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void {
-  const originals = originalValues(preparation, form);
-  for (const row of values(form)) {
-    const original = originals[row.id];
-    const applied = preparation.sku_copy?.applied.find(({ id }) => id === row.id);
-    if (!original || !applied) continue;
-    for (const dimension of DIMENSIONS) {
-      const text = row[dimension];
-      original[dimension] = typedOriginal(text, applied[dimension], original[dimension]);
-      applied[dimension] = text;
-    }
-  }
+function followTypedTexts({ sku_copy }: PreparationRecord, form: DraftForm): void {
+  if (!sku_copy) return;
+  const { applied } = sku_copy;
+  const originals = new Map(Object.entries(sku_copy.originals));
+  const originalOf = (row: SkuValues, dimension: SkuDimension): string => {
+    const text = row[dimension];
+    // A new SKU of the same colour has the same original as the others.
+    const known = applied.find(({ id }) => id === row.id) ?? applied.find(other => other[dimension] === text);
+    const original = known && originals.get(known.id);
+    return original ? typedOriginal(text, known[dimension], original[dimension]) : text;
+  };
+  const rows = values(form);
+  const followed = rows.map(row => {
+    const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };
+    return [row.id, original] as const;
+  });
+  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(followed) };
+  sku_copy.applied = rows;
 }
 
 /** The typed text without the words that were applied around the original, if they are still there. */

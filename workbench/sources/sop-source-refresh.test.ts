@@ -18,7 +18,8 @@ test('moved costs arrive, and every SKU keeps its identity', () => {
     identity_key: 'rec1',
     fields: live.records[1]?.fields,
     cost_display_yuan: null,
-    suggested_price: 9.9,
+    freight: 2,
+    suggested_price: null,
   });
   // It had no record yet.
   assert.equal(second?.identity_key, 'A-2');
@@ -116,9 +117,15 @@ function sourceTable(): SourceSnapshot {
 function liveTable(): LiveTable {
   return {
     complete: true,
-    fields: ['SKU编号', '规格名称', '规格说明', '关联商品', '整份成本元', '快递费成本元'].map(
-      (field_name, index) => ({ field_id: `fld${index + 1}`, field_name, type: 1 }),
-    ),
+    fields: [
+      'SKU编号',
+      '规格名称',
+      '规格说明',
+      '关联商品',
+      '整份成本元',
+      '快递费成本元',
+      '源表建议售价元',
+    ].map((field_name, index) => ({ field_id: `fld${index + 1}`, field_name, type: 1 })),
     records: [
       {
         record_id: 'rec1',
@@ -128,7 +135,6 @@ function liveTable(): LiveTable {
           规格说明: ['5', { text: '00ml' }],
           关联商品: [{ text_arr: ['B', 'A'] }],
           整份成本元: 3.5,
-          源表建议售价元: 9.9,
           快递费成本元: 2,
         },
       },

@@ -10,8 +10,9 @@ import { refuse } from '../../platform/refusal.ts';
 type LiveRecord = LiveTable['records'][number];
 
 const COST = '整份成本元';
-const SUGGESTED_PRICE = '源表建议售价元';
 const FREIGHT = '快递费成本元';
+/** A SKU has these columns also under names of its own. Prices are made from both, so both follow the live table. */
+const OWN_NAMES = { freight: FREIGHT, suggested_price: '源表建议售价元' };
 
 /**
  * Brings the present values of the live table into a copy of the source table. Every SKU must be found again without
@@ -28,7 +29,7 @@ export function prepare(snapshot: SourceSnapshot, fresh: LiveTable): RefreshProp
   return {
     snapshot: structuredClone({
       ...snapshot,
-      skus: found.map(([sku, record]) => refreshSku(sku, record)),
+      skus: found.map(([sku, record]) => refreshSku(sku, record, columns)),
       source_schema: fields.map(({ field_id, field_name, type }) => ({
         id: field_id,
         name: field_name,
@@ -87,7 +88,8 @@ function isRecordOf(sku: SourceSku, { record_id, fields }: LiveRecord): boolean 
   );
 }
 
-function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSku {
+function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord, columns: string[]): SourceSku {
+  const live = Object.entries(OWN_NAMES).filter(([, column]) => columns.includes(column));
   return {
     ...sku,
     identity_key: sku.identity_key || sku.source_record_id || sku.code,
@@ -95,8 +97,7 @@ function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSk
     fields,
     // The old cost must not make a price any more. The new one is in `fields`.
     cost_display_yuan: null,
-    // Some prices are taken from this column. It can't be mapped anew when the live table doesn't have it.
-    suggested_price: fields[SUGGESTED_PRICE] ?? sku.suggested_price,
+    ...Object.fromEntries(live.map(([name, column]) => [name, fields[column] ?? null])),
   };
 }
 

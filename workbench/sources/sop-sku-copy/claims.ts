@@ -66,8 +66,8 @@ export function importClaims(
   const { matrix, attachments = [] } = preparation;
   const { texts, conditions, source, confirmed_at, source_sha256 } = record;
   const named = record.scope.split(/[^A-Za-z0-9-]+/);
-  if (!matrix?.spu_code || !named.includes(matrix.spu_code))
-    throw refuse('确认记录不属于这个商品，未导入任何文案');
+  if (!matrix?.spu_code) throw refuse('这个商品没有来源表，不能导入确认记录');
+  if (!named.includes(matrix.spu_code)) throw refuse('确认记录不属于这个商品，未导入任何文案');
   if (!attachments.some(({ sha256 }) => sha256 === source_sha256))
     throw refuse('确认记录的来源文件不在商品资料中，请先添加该文件');
 

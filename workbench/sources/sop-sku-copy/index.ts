@@ -9,7 +9,7 @@ import { replaceTexts } from './replace.ts';
 
 export { recordLostApply } from './apply.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
-export { DIMENSIONS, factConflictWarnings, originalValues } from './texts.ts';
+export { factConflictWarnings, originalValues } from './texts.ts';
 
 /** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
 export interface CopiedProduct {

@@ -39,8 +39,8 @@ export function replaceAroundOriginals(
       const original = originals[row.id]?.[dimension] ?? '';
       if (!text && !original) continue;
       const [head = '', tail, ...more] = original ? text.split(original) : [];
-      if (tail === undefined) throw refuse('有SKU的规格文字已不含原规格，请先恢复原规格');
-      if (more.length > 0) throw refuse('有SKU的规格文字重复了原规格，请先恢复原规格');
+      if (tail === undefined) throw refuse(`“${text}”已不含原规格“${original}”，请先恢复原规格`);
+      if (more.length > 0) throw refuse(`“${text}”重复了原规格“${original}”，请先恢复原规格`);
       const replaced = (words: string, inPart: boolean) =>
         inPart ? words.replaceAll(search, () => replacement) : words;
       row[dimension] = withWords(

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
@@ -45,7 +45,7 @@ export async function replaceTexts<D extends CopiedDraft>(
     for (const dimension of DIMENSIONS) {
       const original = originals[row.id] ?? row;
       if (original[dimension] && own.get(row.id)?.[dimension].split(original[dimension]).length !== 2)
-        throw refuse('有SKU的规格文字与原规格对不上，请先恢复原规格，再替换文字');
+        throw refuse(`“${skuLabel(row)}”与原规格“${original[dimension]}”对不上，请先恢复原规格`);
       const found = row[dimension].split(search).length - 1;
       if (found === 0) continue;
       replacement_count += found;

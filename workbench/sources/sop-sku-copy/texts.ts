@@ -1,4 +1,4 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
+import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, OriginalValues, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
@@ -74,8 +74,12 @@ export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {
 }
 
 export function refuseSameTexts(rows: readonly SkuValues[]): void {
-  const pairs = new Set(rows.map(({ value1, value2 }) => JSON.stringify([value1, value2])));
-  if (pairs.size < rows.length) throw refuse('有两个SKU的规格文字会变得完全相同，请保留能区分它们的文字');
+  const seen = new Set<string>();
+  for (const row of rows) {
+    const texts = JSON.stringify([row.value1, row.value2]);
+    if (seen.has(texts)) throw refuse(`有两个SKU都会变成“${skuLabel(row)}”，请保留能区分它们的文字`);
+    seen.add(texts);
+  }
 }
 
 /** The texts that promise a seal although the product has no lid. */

@@ -31,10 +31,10 @@ test('an amount that could be misread is refused by its name', () => {
     undefined,
     0.1 + 0.2,
   ]) {
-    assert.throws(() => calculate(amount, 1, 1), /^Error: 成本缺失或有误/, String(amount));
+    assert.throws(() => calculate(amount, 1, 1), /^Error: 成本(缺失|“.*”有误)/, String(amount));
   }
-  assert.throws(() => calculate(1, '1e3', 1), /^Error: 快递费缺失或有误/);
-  assert.throws(() => calculate(1, 1, undefined), /^Error: 成本加价系数缺失或有误/);
+  assert.throws(() => calculate(1, '1e3', 1), /^Error: 快递费“1e3”有误/);
+  assert.throws(() => calculate(1, 1, undefined), /^Error: 成本加价系数缺失/);
 });
 
 test('a price needs whole units, a multiplier, and an amount that the program can hold', () => {

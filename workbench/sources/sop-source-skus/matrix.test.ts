@@ -136,9 +136,25 @@ test('all conflicts are listed at once', () => {
     'S3 value2超过用户暂定30字符，请调整映射并保留必要事实',
     'S5的规格含隐藏字符，或只是补差价、邮费等，请调整映射',
     '来源记录身份重复，不能合并',
-    '有SKU的两级规格完全相同，请选择能区分它们的来源字段',
+    'S6、S7的两级规格完全相同，请选择能区分它们的来源字段',
   ]);
   assert.deepEqual({ ready, name, spu_code }, { ready: false, name: '保温杯', spu_code: null });
+});
+
+test('what must not be sold together never becomes one product', () => {
+  const pairs: [name: string, one: string, other: string][] = [
+    ['product_kind', '主商品', '配件'],
+    ['trade_kind', '整套', '单件'],
+    ['condition', '常规', '二手'],
+    ['material', '玻璃', '塑料'],
+  ];
+  for (const [name, one, other] of pairs) {
+    const snapshot = testTable([{}, { spu: 'P2' }], [{ [name]: one }, { [name]: other }]);
+    const mapping = { ...MAPPING, scope_review: true };
+    const { conflicts, ready } = matrix({ ...REQUEST, snapshot, spu_codes: ['P1', 'P2'], mapping });
+    assert.equal(ready, false);
+    assert.match(conflicts.join(), new RegExp(name));
+  }
 });
 
 test('SPUs that the seller has checked become one product', () => {

@@ -75,13 +75,17 @@ function textConflicts({ source_sku_code, value1, value2 }: SkuMatrixRow): strin
 
 function repeatConflicts(rows: SkuMatrixRow[]): string[] {
   // A SKU whose texts are missing has a conflict already.
-  const pairs = rows.filter(row => row.value2).map(({ value1, value2 }) => JSON.stringify([value1, value2]));
+  const same = Map.groupBy(
+    rows.filter(row => row.value2),
+    ({ value1, value2 }) => JSON.stringify([value1, value2]),
+  );
   return [
-    ...(hasRepeats(rows.map(({ id }) => id)) ? ['来源记录身份重复，不能合并'] : []),
-    ...(hasRepeats(pairs) ? ['有SKU的两级规格完全相同，请选择能区分它们的来源字段'] : []),
+    ...(new Set(rows.map(({ id }) => id)).size < rows.length ? ['来源记录身份重复，不能合并'] : []),
+    ...[...same.values()]
+      .filter(({ length }) => length > 1)
+      .map(group => {
+        const codes = group.map(row => row.source_sku_code).join('、');
+        return `${codes}的两级规格完全相同，请选择能区分它们的来源字段`;
+      }),
   ];
-}
-
-function hasRepeats(texts: string[]): boolean {
-  return new Set(texts).size < texts.length;
 }
