@@ -1,5 +1,12 @@
 import type { DraftSku } from './drafts.ts';
-import type { AcceptedClaim, AppliedSkuCopy, ImportedClaim, SkuCopyPreview, SkuValues } from './sku-copy.ts';
+import type {
+  AcceptedClaim,
+  AppliedSkuCopy,
+  ImportedClaim,
+  SentSkuCopy,
+  SkuCopyPreview,
+  SkuValues,
+} from './sku-copy.ts';
 import type { SingleSpuMatrix, SkuMatrix } from './sku-matrix.ts';
 import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
 
@@ -21,6 +28,7 @@ export interface PreparationRecord {
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   sku_copy?: AppliedSkuCopy;
+  sku_copy_sent?: SentSkuCopy;
   /** Texts that wait for the seller's decision. */
   sku_copy_preview?: SkuCopyPreview;
   copy_claims?: AcceptedClaim[];

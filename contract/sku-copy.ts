@@ -72,6 +72,14 @@ export interface SkuTextRepair {
   reason: string;
 }
 
+/** Texts on their way into a draft, until the answer arrives. */
+export interface SentSkuCopy extends Pick<AppliedSkuCopy, 'rules' | 'originals' | 'suggested'> {
+  /** The draft and its texts before. */
+  revision: number;
+  before: SkuValues[];
+  claims: CopyClaim[];
+}
+
 /** By the SKU's id. */
 export type SkuTexts = Record<string, Partial<Record<SkuDimension, string>>>;
 

@@ -66,15 +66,24 @@ test('words around the SKU texts of a draft are applied and removed, also after 
   assert.deepEqual(await texts(), ['红色', '蓝色']);
 });
 
-test('what the seller types and replaces is kept under the next prefix', async t => {
-  const { act, apply, preview, type, texts } = await withDraft(t, '红色', '500ml', '蓝色');
-  await apply({ rules: [RULE] });
-  await type('精选酒红色', '550ml', '精选蓝色');
-  const replaced = await act('sku_copy_replace', { scope: 'all', search: '蓝', replacement: '天蓝' });
-  assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[2]?.value1], [1, '精选天蓝色']);
+test('what the seller types and replaces is kept under the next prefix, and earlier words are not', async t => {
+  const originals = ['红色', '500ml', '蓝色', '绿色', '黑色', '白色'];
+  const { act, apply, preview, type, texts } = await withDraft(t, ...originals);
+  await apply({ rules: [{ ...RULE, suffix: '款' }] });
+  // A preview that nobody applies changes nothing.
+  await preview({ restore: true });
+  await type('精选酒红色款', '550ml', '加绒精选蓝色款', '精选绿色款XL', '精选黑色', '精选白色款');
+  const replaced = await act('sku_copy_replace', { scope: 'all', search: '白', replacement: '米白' });
+  assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[5]?.value1], [1, '精选米白色款']);
   await preview({ rules: [] });
   await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
-  assert.deepEqual(await texts(), ['热卖酒红色', '热卖550ml', '热卖天蓝色']);
+  const kept = ['酒红色', '550ml', '加绒蓝色', '绿色XL', '黑色', '米白色'];
+  assert.deepEqual(
+    await texts(),
+    kept.map(text => `热卖${text}`),
+  );
+  await apply({ restore: true });
+  assert.deepEqual(await texts(), kept);
 });
 
 test('a SKU that is added later loses the words of its colour with the others', async t => {
@@ -92,6 +101,7 @@ test('a change in between makes a preview worthless', async t => {
   const old = { token, revision, preparation_revision };
   await assert.rejects(send('sku_copy_apply', old), { message: '当前任务内容已变化，请刷新规格文案设置' });
   await assert.rejects(act('sku_copy_apply', { token }), { message: 'SKU文案预览已变化，请重新预览' });
+  await assert.rejects(act('sku_copy_preview', { rules: [RULE], preparation_revision: 1 }), /已变化/);
   assert.deepEqual(await texts(), ['蓝色']);
 });
 
@@ -126,6 +136,8 @@ test('proposed words fit every text, and nobody waits while a model thinks about
   const candidates = [
     { prefix: '精选', suffix: '' },
     { prefix: '优选', suffix: '款' },
+    { prefix: '优选', suffix: null },
+    { prefix: '不', suffix: '' },
   ];
   script({ rules: [{ ...rule, result: { candidates } }] });
   const proposed = await act<SkuCopyCandidates>('sku_copy_candidates', { request });

@@ -18,7 +18,12 @@ import { writtenDigest } from '../../platform/digest.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import { create as createEngine, originalValues, recordLostApply } from './sop-sku-copy/index.ts';
+import {
+  applyPrefixSuffixRows,
+  create as createEngine,
+  originalValues,
+  recordLostSave,
+} from './sop-sku-copy/index.ts';
 
 /** What is known about the SKU texts of a draft that no job prepares. */
 interface CopyRecord {
@@ -62,6 +67,7 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     changed: ({ preparation }) => countChange(preparation),
     // Each change is stored when its action ends.
     persist() {},
+    sending: job => store(job as CopyRecord),
     savesReplacements: true,
   });
 
@@ -79,14 +85,15 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
   }
 
   async function open(builder_id: string): Promise<{ record: CopyRecord; draft: Draft }> {
-    const store = await openStore();
+    const records = await openStore();
     const draft = await invoke('builder.get', { id: builder_id });
-    const stored = store.read(builder_id);
-    const { preparation } = stored ? structuredClone(stored) : { preparation: emptyPreparation() };
-    preparation.name = draft.form.title || draft.code;
-    const record = { id: builder_id, builder_id, preparation };
-    recordLostApply(record, draft);
-    followTypedTexts(preparation, draft.form);
+    const stored = records.read(builder_id);
+    const record: CopyRecord = stored
+      ? structuredClone(stored)
+      : { id: builder_id, builder_id, preparation: emptyPreparation() };
+    record.preparation.name = draft.form.title || draft.code;
+    recordLostSave(record, draft);
+    followTypedTexts(record.preparation, draft.form);
     return { record, draft };
   }
 
@@ -104,9 +111,13 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
   async function change(builder_id: string, action: BuilderSkuCopyAction, payload: Payload) {
     const { record, draft } = await openForChange(builder_id, payload);
     const answer = await carryOut(action, record, draft, payload);
-    const store = await openStore();
-    await store.write(record);
+    await store(record);
     return answer;
+  }
+
+  async function store(record: CopyRecord): Promise<void> {
+    const records = await openStore();
+    await records.write(record);
   }
 
   async function carryOut(
@@ -148,12 +159,13 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     const rows = values(form).map(row => originals[row.id] ?? row);
     const length_budget = budget(form, rows, request.dimension);
     const { dimension, remaining, platform_remaining } = length_budget;
-    const fits = ({ prefix = '', suffix = '' }: Partial<SkuCopyCandidate>) => {
-      const texts = values(form).map((row, index) => ({
-        ...row,
-        [dimension]: `${prefix}${rows[index]?.[dimension]}${suffix}`,
-      }));
-      return report(form, texts).can_apply;
+    const fits = (candidate: object) => {
+      const rule = { dimension, prefix: '', suffix: '', conditions: '', ...candidate };
+      try {
+        return report(form, applyPrefixSuffixRows(values(form), originals, [rule])).can_apply;
+      } catch {
+        return false;
+      }
     };
     if ([remaining, platform_remaining].includes(0) || !fits({}))
       throw refuse('有规格文字已达到长度上限，或含有不允许的内容。请先修改它，再生成文案');
@@ -213,28 +225,26 @@ function followTypedTexts({ sku_copy }: PreparationRecord, form: DraftForm): voi
   const originalOf = (row: SkuValues, dimension: SkuDimension): string => {
     const text = row[dimension];
     // A new SKU of the same colour has the same original as the others.
-    const known = applied.find(({ id }) => id === row.id) ?? applied.find(other => other[dimension] === text);
-    const original = known && originals.get(known.id);
-    return original ? typedOriginal(text, known[dimension], original[dimension]) : text;
+    const written = applied.find(({ id }) => id === row.id) ?? applied.find(one => one[dimension] === text);
+    const original = written && originals.get(written.id);
+    return original ? withoutWords(text, written[dimension], original[dimension]) : text;
   };
   const rows = values(form);
-  const followed = rows.map(row => {
+  const typed = rows.map(row => {
     const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };
     return [row.id, original] as const;
   });
-  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(followed) };
+  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed) };
   sku_copy.applied = rows;
 }
 
-/** The typed text without the words that were applied around the original, if they are still there. */
-function typedOriginal(text: string, applied: string, original: string): string {
-  if (text === applied) return original;
-  const [head = '', tail, ...more] = original ? applied.split(original) : [];
-  const kept =
-    tail !== undefined &&
-    more.length === 0 &&
-    text.length > head.length + tail.length &&
-    text.startsWith(head) &&
-    text.endsWith(tail);
-  return kept ? text.slice(head.length, text.length - tail.length) : text;
+/** The text without the words that were written around the original, as far as they are still there. */
+function withoutWords(text: string, written: string, original: string): string {
+  if (text === written) return original;
+  const [head = '', tail, ...more] = original ? written.split(original) : [];
+  if (tail === undefined || more.length > 0) return text;
+  if (text.includes(written)) return text.replace(written, () => original);
+  const start = text.startsWith(head) ? head.length : 0;
+  const end = text.length - (text.endsWith(tail) ? tail.length : 0);
+  return text.slice(start, Math.max(start, end)) || text;
 }

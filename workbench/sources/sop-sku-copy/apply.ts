@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { AppliedSkuCopy, SkuCopyPreview, SkuValues } from '../../../contract/sku-copy.ts';
+import type { AppliedSkuCopy, SentSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { displayedTexts, productScope, skuValues } from './texts.ts';
+import { DIMENSIONS, displayedTexts, productScope, skuValues } from './texts.ts';
 
 export async function applyPreview<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,
@@ -36,38 +36,50 @@ export async function applyPreview<D extends CopiedDraft>(
     caller.changed(job, updated);
     return updated;
   }
-  const saved = await saveTexts(caller, job, draft, suggested);
-  recordApplied(job, preview, values(saved.form));
+  const saved = await saveTexts(caller, job, draft, { ...preview, suggested });
   caller.changed(job, saved);
   return saved;
 }
 
-/** Puts texts into a draft. Fails when the saved draft has other ones. */
+/** Puts texts into a draft, and records them. Fails when the saved draft has other ones. */
 export async function saveTexts<D extends CopiedDraft>(
-  { invoke }: Pick<SkuCopyCaller<D>, 'invoke'>,
-  { builder_id = '' }: CopiedProduct,
+  { sending, invoke }: Pick<SkuCopyCaller<D>, 'sending' | 'invoke'>,
+  job: CopiedProduct,
   { revision, form }: D,
-  rows: readonly SkuValues[],
+  { rules, originals, suggested, claims }: Pick<SentSkuCopy, 'rules' | 'originals' | 'suggested' | 'claims'>,
 ): Promise<D> {
-  const saved = await invoke('builder.save', { id: builder_id, revision, form: withTexts(form, rows) });
-  if (!isDeepStrictEqual(values(saved.form), rows)) throw refuse('SKU文案回读不一致，请核对原任务后继续');
+  const sent: SentSkuCopy = { rules, originals, suggested, revision, before: values(form), claims };
+  job.preparation.sku_copy_sent = sent;
+  await sending?.(job);
+  const { builder_id = '' } = job;
+  const saved = await invoke('builder.save', { id: builder_id, revision, form: withTexts(form, suggested) });
+  if (!isDeepStrictEqual(values(saved.form), suggested))
+    throw refuse('SKU文案回读不一致，请核对原任务后继续');
+  recordSent(job, sent);
   return saved;
 }
 
 /**
- * When only the answer to an apply was lost, the draft has the new texts, but nothing is recorded. This does it later.
- * Otherwise the words would be taken for a part of the originals.
+ * When only the answer to a save was lost, the draft has the new texts, but they aren't recorded. This does it later.
+ * Otherwise the added words would be taken for a part of the originals.
  */
-export function recordLostApply(job: CopiedProduct, { revision, form }: CopiedDraft): void {
-  const { sku_copy, sku_copy_preview: preview } = job.preparation;
-  // Texts that are only displayed don't tell what the draft had before.
-  if (!preview || preview.revision === revision || sku_copy?.display) return;
-  const previewed = new Map(preview.rows.map(row => [row.id, row]));
-  const arrived = values(form).some(({ id, ...now }) => {
-    const { value1, value2, before1, before2 } = previewed.get(id) ?? {};
-    return (now.value1 === value1 && value1 !== before1) || (now.value2 === value2 && value2 !== before2);
-  });
-  if (arrived) recordApplied(job, preview, preview.rows.map(skuValues));
+export function recordLostSave(job: CopiedProduct, { revision, form }: CopiedDraft): void {
+  const { sku_copy_sent: sent } = job.preparation;
+  if (!sent || sent.revision === revision) return;
+  delete job.preparation.sku_copy_sent;
+  // The seller may have changed some texts since.
+  const now = values(form);
+  if (unchanged(sent.suggested, sent.before, now) >= unchanged(sent.before, sent.suggested, now))
+    recordSent(job, sent);
+}
+
+/** How many of the texts that are different in `others` the draft has now. */
+function unchanged(rows: SkuValues[], others: SkuValues[], now: SkuValues[]): number {
+  const texts = (list: SkuValues[]) =>
+    new Map(list.flatMap(row => DIMENSIONS.map(dimension => [`${dimension} ${row.id}`, row[dimension]])));
+  const [other, present] = [texts(others), texts(now)];
+  return [...texts(rows)].filter(([key, text]) => text !== other.get(key) && text === present.get(key))
+    .length;
 }
 
 /** Records what is in force now. A preview that was made before can't be applied any more. */
@@ -79,12 +91,12 @@ export function record(
   const at = new Date().toISOString();
   preparation.sku_copy = { ...earlier, ...copy, at, ...(Object.keys(display).length > 0 && { display }) };
   delete preparation.sku_copy_preview;
+  delete preparation.sku_copy_sent;
 }
 
-function recordApplied(job: CopiedProduct, preview: SkuCopyPreview, applied: SkuValues[]): void {
+function recordSent(job: CopiedProduct, { rules, originals, suggested, claims }: SentSkuCopy): void {
   const { preparation } = job;
-  const { rules, originals, rows, claims } = preview;
-  record(job, { rules, originals, suggested: rows.map(skuValues), applied });
+  record(job, { rules, originals, suggested, applied: suggested });
   preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(claims)];
 }
 

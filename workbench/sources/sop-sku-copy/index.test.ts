@@ -192,6 +192,10 @@ test('no words may change what an original says', () => {
     ['4-6寸', '46寸'],
     ['长5', '长5.5'],
     ['带盖', '不带盖'],
+    ['L', 'XL'],
+    ['XL', '2XL'],
+    ['100m', '100ml'],
+    ['500ml', '2*500ml'],
   ] as const;
   for (const [original, text] of changed) {
     const { preview } = product([['a', original]]);
@@ -200,8 +204,8 @@ test('no words may change what an original says', () => {
   }
   const { preview } = product([['a', '2只装']]);
   assert.throws(() => preview({ rules: [{ ...RULE, prefix: '1' }] }), /必须完整保留/);
-  const bonus = '买2送1 2只装';
-  assert.deepEqual(valuesOf(preview({ rows: [{ id: 'a', value1: bonus, value2: '' }] })), [bonus]);
+  for (const value1 of ['买2送1 2只装', '12只装/2只装', 'NEW2 只装'])
+    assert.deepEqual(valuesOf(preview({ rows: [{ id: 'a', value1, value2: '' }] })), [value1]);
 });
 
 test('a fact supports words only on the SKUs that it is true of', () => {

@@ -7,7 +7,7 @@ import { importClaims } from './claims.ts';
 import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
-export { recordLostApply } from './apply.ts';
+export { recordLostSave } from './apply.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { factConflictWarnings, originalValues } from './texts.ts';
 
@@ -29,6 +29,8 @@ export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
   changed(job: CopiedProduct, draft: D): void;
   /** The caller stores the preparation as it is. */
   persist(): void;
+  /** Texts are about to be saved in the draft. When the caller stores the preparation now, a lost answer does no harm. */
+  sending?(job: CopiedProduct): Promise<void>;
   /** Replacements go into the draft. Without this, they are only displayed, and the draft keeps its texts. */
   savesReplacements?: boolean;
 }

@@ -3,8 +3,8 @@ import { isRecord } from '../../../contract/payload.ts';
 import type { OriginalValues, SkuCopyRow, SkuDimension } from '../../../contract/sku-copy.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { AddedWords } from './claims.ts';
-import { isAddition, isConditions, isDimension, rowsOf } from './rules.ts';
-import { withWords } from './texts.ts';
+import { isAddition, isConditions, isDimension, isPhrase, rowsOf } from './rules.ts';
+import { CONTROL_CHARACTER, withWords } from './texts.ts';
 
 /** As the `operation` of a preview request, it asks for a replacement in the words around the original texts. */
 export const REPLACE = 'replace';
@@ -21,7 +21,7 @@ export function replaceAroundOriginals(
   const { search, replacement, part, rules } = request;
   if (typeof search !== 'string' || typeof replacement !== 'string') throw refuse('请填写要替换的文字');
   if (search === '') throw refuse('请填写要查找的文字');
-  if (!isAddition(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
+  if (!isPhrase(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
   if (!PARTS.includes(part)) throw refuse('请选择替换前缀、后缀或两者');
   if (!Array.isArray(rules) || rules.length === 0 || rules.length > MOST_TARGETS)
     throw refuse('请选择一个或两个要替换的规格');
@@ -31,7 +31,8 @@ export function replaceAroundOriginals(
   for (const target of rules) {
     const { dimension, conditions = '', ...scope } = isRecord(target) ? target : {};
     if (!isDimension(dimension) || used.has(dimension)) throw refuse('营销文案替换维度无效或重复');
-    if (!isConditions(conditions)) throw refuse('文案的适用条件过长');
+    if (!isConditions(conditions) || CONTROL_CHARACTER.test(conditions))
+      throw refuse('文案的适用条件过长，或含有换行');
     used.add(dimension);
     let changed = false;
     for (const row of rowsOf(rows, scope)) {

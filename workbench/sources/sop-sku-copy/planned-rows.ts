@@ -1,4 +1,4 @@
-import { LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
+import { EMOJI, LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { OriginalValues, SkuCopyRow, SkuTextRepair } from '../../../contract/sku-copy.ts';
@@ -6,8 +6,10 @@ import { count } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { CONTROL_CHARACTER, changesOriginal, DIMENSIONS, ORIGINAL_LOST } from './texts.ts';
 
-/** The original texts may stand in another notation: spaces and these characters don't count. */
-const NOTATION = /[\s·/、，,；;：:（）()-]+/gu;
+/** The original texts may stand in another notation: these signs don't count. */
+const SIGNS = '\\s·/、，,；;：:（）()\\-';
+const NOTATION = new RegExp(`[${SIGNS}]+`, 'gu');
+const NUMBERS_APART = '|';
 const SEPARATORS = /[，,；;、\s]+/u;
 /** In UTF-16 units. */
 const LONGEST_SUPPORT = 30;
@@ -50,10 +52,11 @@ export function takePlannedRows(
   for (const row of rows) {
     for (const dimension of DIMENSIONS) {
       const value = planned.get(row.id)?.[dimension];
-      if (!isSpecValue(value)) throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，且不能换行`);
+      if (!isSpecValue(value))
+        throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，不能换行或使用表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
       if (!trusted) {
-        const added = addedTo(plain(original), plain(value));
+        const added = wordsBeside(original, value.normalize('NFC'));
         const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
         if (unsupported.includes(FOOD_GRADE))
           throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
@@ -86,19 +89,32 @@ function isSpecValue(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     count(value, 'unicode') <= LONGEST_SPEC_VALUE &&
-    !CONTROL_CHARACTER.test(value)
+    !CONTROL_CHARACTER.test(value) &&
+    !EMOJI.test(value)
   );
 }
 
 /** What a text says beside its original. Refuses a text that doesn't contain the original as it is. */
-function addedTo(original: string, text: string): string {
-  if (original === text) return '';
-  for (let at = text.indexOf(original); original && at >= 0; at = text.indexOf(original, at + 1)) {
-    const head = text.slice(0, at);
-    const tail = text.slice(at + original.length);
-    if (!changesOriginal(head, original, tail)) return head + tail;
+function wordsBeside(original: string, text: string): string {
+  if (plain(original) === plain(text)) return '';
+  const found = original ? text.matchAll(inAnyNotation(original)) : [];
+  for (const { 0: own, index } of found) {
+    const head = text.slice(0, index);
+    const tail = text.slice(index + own.length);
+    if (!changesOriginal(head, own, tail)) return plain(head + tail);
   }
   throw refuse(ORIGINAL_LOST);
+}
+
+/** Finds a text also when other signs stand in it, or none. */
+function inAnyNotation(text: string): RegExp {
+  const parts = [...plain(text)].map((character, place, all) => {
+    if (character === NUMBERS_APART) return `[${SIGNS}]+`;
+    const next = all[place + 1] ?? '';
+    const signs = next && !/^\d[\d|]$/.test(character + next) ? `[${SIGNS}]*` : '';
+    return `\\u{${character.codePointAt(0)?.toString(16)}}${signs}`;
+  });
+  return new RegExp(parts.join(''), 'gu');
 }
 
 function withoutSupport(added: string, names: string[], support: string[]): string {
@@ -130,12 +146,11 @@ function productNames(name: string): string[] {
   return [name, ...places.map(place => `${product.slice(0, place)}${detail}${product.slice(place)}`)];
 }
 
+/** The text without the signs that don't count. Between two numbers they do: "4-6寸" isn't "46寸". */
 function plain(text: string): string {
   return text.normalize('NFC').replaceAll(NOTATION, (signs, at: number, whole: string) => {
-    const joinsNumbers = /\d$/.test(whole.slice(0, at)) && /^\d/.test(whole.slice(at + signs.length));
-    if (!joinsNumbers) return '';
-    // "4-6寸" isn't "46寸".
-    return signs.trim() ? '-' : ' ';
+    const apart = /\d$/.test(whole.slice(0, at)) && /^\d/.test(whole.slice(at + signs.length));
+    return apart ? NUMBERS_APART : '';
   });
 }
 

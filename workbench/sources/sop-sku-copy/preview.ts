@@ -3,7 +3,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
-import { recordLostApply } from './apply.ts';
+import { recordLostSave } from './apply.ts';
 import { claimsOf } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
 import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
@@ -29,7 +29,7 @@ export function previewTexts(
   draft: CopiedDraft,
   request: Payload,
 ): SkuCopyPreview {
-  recordLostApply(job, draft);
+  recordLostSave(job, draft);
   const { preparation } = job;
   const { revision, form } = draft;
   const restore = request.restore === true;

@@ -5,9 +5,9 @@ import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
-import { record, recordLostApply, saveTexts } from './apply.ts';
+import { record, recordLostSave, saveTexts } from './apply.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
-import { isAddition, rowsOf } from './rules.ts';
+import { isAddition, isPhrase, rowsOf } from './rules.ts';
 import {
   DIMENSIONS,
   displayedTexts,
@@ -33,9 +33,9 @@ export async function replaceTexts<D extends CopiedDraft>(
   if (typeof search !== 'string' || typeof replacement !== 'string')
     throw refuse('营销文案替换文字必须为字符串');
   if (search === '') throw refuse('替换原文不能为空');
-  if (!isAddition(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
+  if (!isPhrase(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
 
-  recordLostApply(job, draft);
+  recordLostSave(job, draft);
   const originals = structuredClone(originalValues(preparation, form));
   const own = new Map(values(form).map(row => [row.id, row]));
   const rows = displayValues(preparation, form);
@@ -44,15 +44,18 @@ export async function replaceTexts<D extends CopiedDraft>(
   for (const row of scope === 'all' ? rows : rowsOf(rows, { sku_ids })) {
     for (const dimension of DIMENSIONS) {
       const original = originals[row.id] ?? row;
-      if (original[dimension] && own.get(row.id)?.[dimension].split(original[dimension]).length !== 2)
+      const places = own.get(row.id)?.[dimension].split(original[dimension]).length;
+      if (original[dimension] && places !== 2 && !caller.savesReplacements)
         throw refuse(`“${skuLabel(row)}”与原规格“${original[dimension]}”对不上，请先恢复原规格`);
       const found = row[dimension].split(search).length - 1;
       if (found === 0) continue;
       replacement_count += found;
       hit.add(row.id);
+      const text = row[dimension].replaceAll(search, () => replacement);
       if (caller.savesReplacements)
-        original[dimension] = replaceInOriginal(row[dimension], original[dimension], search, replacement);
-      row[dimension] = row[dimension].replaceAll(search, () => replacement);
+        original[dimension] =
+          replaceInOriginal(row[dimension], original[dimension], search, replacement) || text;
+      row[dimension] = text;
     }
   }
   if (hit.size === 0)
@@ -64,8 +67,7 @@ export async function replaceTexts<D extends CopiedDraft>(
   const rules = preparation.sku_copy?.rules ?? [];
   let updated: D;
   if (caller.savesReplacements) {
-    updated = await saveTexts(caller, job, draft, rows);
-    record(job, { rules, originals, suggested: rows, applied: rows });
+    updated = await saveTexts(caller, job, draft, { rules, originals, suggested: rows, claims: [] });
   } else {
     updated = structuredClone(draft);
     const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
@@ -84,6 +86,8 @@ export async function replaceTexts<D extends CopiedDraft>(
 /** The original after a replacement in the whole text. What was replaced across its edge belongs to it from now on. */
 function replaceInOriginal(text: string, original: string, search: string, replacement: string): string {
   let start = text.indexOf(original);
+  // The seller has typed something between.
+  if (start < 0) return original.replaceAll(search, () => replacement);
   let end = start + original.length;
   for (let at = text.indexOf(search); at >= 0; at = text.indexOf(search, at + search.length)) {
     const past = at + search.length;

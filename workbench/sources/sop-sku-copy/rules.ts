@@ -1,3 +1,4 @@
+import { EMOJI } from '../../../contract/listing-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -55,8 +56,13 @@ export function isDimension(value: unknown): value is SkuDimension {
 }
 
 /** Whether a text can be a part of a SKU's text. */
-export function isAddition(text: unknown): text is string {
+export function isPhrase(text: unknown): text is string {
   return typeof text === 'string' && text.length <= LONGEST_ADDITION && !CONTROL_CHARACTER.test(text);
+}
+
+/** Whether stores take a text as a part of a SKU's text. */
+export function isAddition(text: unknown): text is string {
+  return isPhrase(text) && !EMOJI.test(text);
 }
 
 export function isConditions(text: unknown): text is string {

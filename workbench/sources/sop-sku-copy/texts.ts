@@ -11,6 +11,8 @@ export const CONTROL_CHARACTER = /\p{Cc}/u;
 
 export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';
 const NEGATION_BEFORE = /[不无非未没]$/;
+/** Across the line break, a number or a foreign word goes on. */
+const RUNS_ON = /[a-z\d]\n[a-z]|\d[-.~～至/*×x]?\n[-.~～至/*×x]?\d/i;
 
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
@@ -60,12 +62,12 @@ export function withWords(head: string, original: string, tail: string): string 
   return `${head}${original}${tail}`;
 }
 
-/** Whether an original says something else between these texts: "2只装" after a "1", "带盖" after "不". */
+/** Whether an original says something else between these texts: "2只装" after a "1", "L" after an "X", "带盖" after "不". */
 export function changesOriginal(head: string, original: string, tail: string): boolean {
   return (
     (original !== '' && NEGATION_BEFORE.test(head)) ||
-    (/^\d/.test(original) && /\d[.-]?$/.test(head)) ||
-    (/\d$/.test(original) && /^[.-]?\d/.test(tail))
+    RUNS_ON.test(`${head}\n${original}`) ||
+    RUNS_ON.test(`${original}\n${tail}`)
   );
 }
 
