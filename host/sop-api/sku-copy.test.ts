@@ -84,6 +84,11 @@ test('what the seller types and replaces is kept under the next prefix, and earl
   );
   await apply({ restore: true });
   assert.deepEqual(await texts(), kept);
+
+  await apply({ rules: [{ ...RULE, prefix: '新' }] });
+  await type('新西兰红');
+  await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
+  assert.deepEqual(await texts(), ['热卖新西兰红']);
 });
 
 test('a SKU that is added later loses the words of its colour with the others', async t => {

@@ -240,11 +240,14 @@ function followTypedTexts({ sku_copy }: PreparationRecord, form: DraftForm): voi
 
 /** The text without the words that were written around the original, as far as they are still there. */
 function withoutWords(text: string, written: string, original: string): string {
-  if (text === written) return original;
+  if (written && text.includes(written)) return text.replace(written, () => original);
   const [head = '', tail, ...more] = original ? written.split(original) : [];
   if (tail === undefined || more.length > 0) return text;
-  if (text.includes(written)) return text.replace(written, () => original);
-  const start = text.startsWith(head) ? head.length : 0;
-  const end = text.length - (text.endsWith(tail) ? tail.length : 0);
+  const starts = text.startsWith(head);
+  const ends = text.endsWith(tail);
+  // A single character alone may belong to the new text. A word too many does less harm than a lost one.
+  const isSure = (words: string) => words.length > 1 || (head !== '' && starts && tail !== '' && ends);
+  const start = starts && isSure(head) ? head.length : 0;
+  const end = text.length - (ends && isSure(tail) ? tail.length : 0);
   return text.slice(start, Math.max(start, end)) || text;
 }

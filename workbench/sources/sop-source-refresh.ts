@@ -11,8 +11,8 @@ type LiveRecord = LiveTable['records'][number];
 
 const COST = '整份成本元';
 const FREIGHT = '快递费成本元';
-/** A SKU has these columns also under names of its own. Prices are made from both, so both follow the live table. */
-const OWN_NAMES = { freight: FREIGHT, suggested_price: '源表建议售价元' };
+/** A SKU has these columns also under names of its own. Its row is made from either, so both follow the live table. */
+const OWN_NAMES = { freight: FREIGHT, suggested_price: '源表建议售价元', stock: '库存' };
 
 /**
  * Brings the present values of the live table into a copy of the source table. Every SKU must be found again without

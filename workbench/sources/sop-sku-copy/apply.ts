@@ -67,19 +67,16 @@ export function recordLostSave(job: CopiedProduct, { revision, form }: CopiedDra
   const { sku_copy_sent: sent } = job.preparation;
   if (!sent || sent.revision === revision) return;
   delete job.preparation.sku_copy_sent;
-  // The seller may have changed some texts since.
-  const now = values(form);
-  if (unchanged(sent.suggested, sent.before, now) >= unchanged(sent.before, sent.suggested, now))
-    recordSent(job, sent);
+  // The seller may have changed some texts since. So the others decide.
+  const now = new Set(textKeys(values(form)));
+  const present = (rows: SkuValues[]) => textKeys(rows).filter(key => now.has(key)).length;
+  if (present(sent.suggested) >= present(sent.before)) recordSent(job, sent);
 }
 
-/** How many of the texts that are different in `others` the draft has now. */
-function unchanged(rows: SkuValues[], others: SkuValues[], now: SkuValues[]): number {
-  const texts = (list: SkuValues[]) =>
-    new Map(list.flatMap(row => DIMENSIONS.map(dimension => [`${dimension} ${row.id}`, row[dimension]])));
-  const [other, present] = [texts(others), texts(now)];
-  return [...texts(rows)].filter(([key, text]) => text !== other.get(key) && text === present.get(key))
-    .length;
+function textKeys(rows: SkuValues[]): string[] {
+  return rows.flatMap(row =>
+    DIMENSIONS.map(dimension => JSON.stringify([row.id, dimension, row[dimension]])),
+  );
 }
 
 /** Records what is in force now. A preview that was made before can't be applied any more. */

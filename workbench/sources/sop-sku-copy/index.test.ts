@@ -162,7 +162,13 @@ test('an apply takes the price proof and the marketplace rules along', async () 
 
 test('a planned text keeps the original, and says nothing that no fact supports', () => {
   const facts = [
-    { id: 'f1', field: '材质', value: '304不锈钢、双层', source: '', status: 'confirmed' as const },
+    {
+      id: 'f1',
+      field: '材质',
+      value: '304不锈钢、双层、SUS304、24小时',
+      source: '',
+      status: 'confirmed' as const,
+    },
     { id: 'f2', field: '', value: '带杯刷', source: '', status: 'pending' as const },
   ];
   const { preview } = product([['a', '500ml（2只装）']], { facts });
@@ -173,7 +179,13 @@ test('a planned text keeps the original, and says nothing that no fact supports'
     assert.equal(repairs.length, rows[0]?.value1 === value1 ? 0 : 1);
     return repairs.length === 1;
   };
-  const kept = ['500ml 2只装', '大号保温杯 500ml/2只装', '双层 500ml(2只装)', '304不锈钢500ml2只装'];
+  const kept = [
+    'SUS304 24小时 500ml2只装',
+    '500ml 2只装',
+    '大号保温杯 500ml/2只装',
+    '双层 500ml(2只装)',
+    '304不锈钢500ml2只装',
+  ];
   for (const text of kept) assert.equal(repaired(text), false, text);
   for (const text of ['带杯刷 500ml 2只装', '抗菌500ml2只装']) assert.equal(repaired(text), true, text);
   assert.deepEqual(valuesOf(planned('抗菌500ml2只装')), ['抗菌500ml2只装']);
@@ -203,7 +215,8 @@ test('no words may change what an original says', () => {
     assert.throws(() => preview({ rows, preserve_unsupported: true }), /必须完整保留/, text);
   }
   const { preview } = product([['a', '2只装']]);
-  assert.throws(() => preview({ rules: [{ ...RULE, prefix: '1' }] }), /必须完整保留/);
+  for (const prefix of ['1', '1+', '不（'])
+    assert.throws(() => preview({ rules: [{ ...RULE, prefix }] }), /误解原规格“2只装”/);
   for (const value1 of ['买2送1 2只装', '12只装/2只装', 'NEW2 只装'])
     assert.deepEqual(valuesOf(preview({ rows: [{ id: 'a', value1, value2: '' }] })), [value1]);
 });
@@ -306,6 +319,13 @@ test('without a source, a replacement is saved, and made in the original as well
     await apply(preview({ restore: true }).token);
     assert.deepEqual(texts(), [original]);
   }
+});
+
+test('a replaced word is never taken for the original', async () => {
+  const { preview, apply, replace, texts } = product([['a', '黑色']], {}, true);
+  await apply(preview({ rules: [{ ...RULE, prefix: '黑色星期五 ' }] }).token);
+  await assert.rejects(replace('黑色星期五', '双十二'), /请先恢复原规格/);
+  assert.deepEqual(texts(), ['黑色星期五 黑色']);
 });
 
 test('a replacement needs a text and a scope', async () => {

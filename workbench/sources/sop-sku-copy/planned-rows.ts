@@ -9,7 +9,8 @@ import { CONTROL_CHARACTER, changesOriginal, DIMENSIONS, ORIGINAL_LOST } from '.
 /** The original texts may stand in another notation: these signs don't count. */
 const SIGNS = '\\s·/、，,；;：:（）()\\-';
 const NOTATION = new RegExp(`[${SIGNS}]+`, 'gu');
-const NUMBERS_APART = '|';
+/** No SKU text has a line break. */
+const NUMBERS_APART = '\n';
 const SEPARATORS = /[，,；;、\s]+/u;
 /** In UTF-16 units. */
 const LONGEST_SUPPORT = 30;
@@ -111,7 +112,7 @@ function inAnyNotation(text: string): RegExp {
   const parts = [...plain(text)].map((character, place, all) => {
     if (character === NUMBERS_APART) return `[${SIGNS}]+`;
     const next = all[place + 1] ?? '';
-    const signs = next && !/^\d[\d|]$/.test(character + next) ? `[${SIGNS}]*` : '';
+    const signs = next && !/^\d[\d\n]$/.test(character + next) ? `[${SIGNS}]*` : '';
     return `\\u{${character.codePointAt(0)?.toString(16)}}${signs}`;
   });
   return new RegExp(parts.join(''), 'gu');
@@ -119,7 +120,7 @@ function inAnyNotation(text: string): RegExp {
 
 function withoutSupport(added: string, names: string[], support: string[]): string {
   const name = names.find(name => added.includes(name)) ?? '';
-  return support.reduce((rest, word) => rest.replaceAll(word, ''), added.replace(name, ''));
+  return support.reduce((rest, word) => rest.replaceAll(word, ''), added.replace(name, '')).trim();
 }
 
 /** The words of the confirmed facts that hold for a SKU. */

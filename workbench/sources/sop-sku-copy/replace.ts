@@ -44,10 +44,12 @@ export async function replaceTexts<D extends CopiedDraft>(
   for (const row of scope === 'all' ? rows : rowsOf(rows, { sku_ids })) {
     for (const dimension of DIMENSIONS) {
       const original = originals[row.id] ?? row;
-      const places = own.get(row.id)?.[dimension].split(original[dimension]).length;
-      if (original[dimension] && places !== 2 && !caller.savesReplacements)
-        throw refuse(`“${skuLabel(row)}”与原规格“${original[dimension]}”对不上，请先恢复原规格`);
       const found = row[dimension].split(search).length - 1;
+      const places = (own.get(row.id)?.[dimension] ?? '').split(original[dimension]).length - 1;
+      // When the replacement is saved, the seller may have typed something into the original.
+      const unclear = caller.savesReplacements ? found > 0 && places > 1 : places !== 1;
+      if (original[dimension] && unclear)
+        throw refuse(`“${skuLabel(row)}”与原规格“${original[dimension]}”对不上，请先恢复原规格`);
       if (found === 0) continue;
       replacement_count += found;
       hit.add(row.id);

@@ -10,9 +10,9 @@ export const DIMENSIONS = ['value1', 'value2'] as const;
 export const CONTROL_CHARACTER = /\p{Cc}/u;
 
 export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';
-const NEGATION_BEFORE = /[不无非未没]$/;
+const NEGATION_BEFORE = /[不无非未没][\s（(]*$/;
 /** Across the line break, a number or a foreign word goes on. */
-const RUNS_ON = /[a-z\d]\n[a-z]|\d[-.~～至/*×x]?\n[-.~～至/*×x]?\d/i;
+const RUNS_ON = /[a-z\d]\n[a-z]|\d[-—–.~～至到/*×x+]*\n[-—–.~～至到/*×x+]*\d/i;
 
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
@@ -58,16 +58,16 @@ export function productScope(
 
 /** Puts words around an original. Refuses words that would change what it says. */
 export function withWords(head: string, original: string, tail: string): string {
-  if (changesOriginal(head, original, tail)) throw refuse(ORIGINAL_LOST);
-  return `${head}${original}${tail}`;
+  const text = `${head}${original}${tail}`;
+  if (changesOriginal(head, original, tail))
+    throw refuse(`“${text}”会让人误解原规格“${original}”，请加空格或换用其他文字`);
+  return text;
 }
 
 /** Whether an original says something else between these texts: "2只装" after a "1", "L" after an "X", "带盖" after "不". */
 export function changesOriginal(head: string, original: string, tail: string): boolean {
   return (
-    (original !== '' && NEGATION_BEFORE.test(head)) ||
-    RUNS_ON.test(`${head}\n${original}`) ||
-    RUNS_ON.test(`${original}\n${tail}`)
+    NEGATION_BEFORE.test(head) || RUNS_ON.test(`${head}\n${original}`) || RUNS_ON.test(`${original}\n${tail}`)
   );
 }
 
