@@ -1,10 +1,10 @@
 import type { Draft, DraftSku } from './drafts.ts';
 import type { PreparationRecord, ProductFact } from './preparation.ts';
-import type { LengthBudget, LengthCheck } from './sop-sku-limits.ts';
+import type { DIMENSIONS, LengthBudget, LengthCheck } from './sop-sku-limits.ts';
 
 /** The two texts of a SKU. */
 export type SkuValues = Pick<DraftSku, 'id' | SkuDimension>;
-export type SkuDimension = 'value1' | 'value2';
+export type SkuDimension = (typeof DIMENSIONS)[number];
 
 /** Puts advertising words around the original texts of SKUs. Without ids it holds for all of them. */
 export interface SkuCopyRule {

@@ -3,6 +3,9 @@ import { LONGEST_SPEC_VALUE } from './listing-texts.ts';
 import { isRecord } from './payload.ts';
 import type { SkuDimension, SkuValues } from './sku-copy.ts';
 
+/** The two texts of a SKU. */
+export const DIMENSIONS = ['value1', 'value2'] as const;
+
 /** How a marketplace counts the length of a text. */
 export type CountingMethod = 'unicode' | 'utf16' | 'utf8' | 'weighted';
 
@@ -63,7 +66,6 @@ export interface LengthBudget {
   platform_rule: SkuTextLimit | null;
 }
 
-const DIMENSIONS = ['value1', 'value2'] as const;
 const LARGEST_LIMIT = 10_000;
 const LONGEST_EVIDENCE = 2000;
 const NOTICE =

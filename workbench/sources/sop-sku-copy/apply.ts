@@ -2,11 +2,11 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { AppliedSkuCopy, SentSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
-import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { DIMENSIONS, displayedTexts, productScope, skuValues } from './texts.ts';
+import { displayedTexts, productScope, skuValues } from './texts.ts';
 
 export async function applyPreview<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,

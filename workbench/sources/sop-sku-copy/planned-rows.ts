@@ -2,9 +2,9 @@ import { EMOJI, LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { OriginalValues, SkuCopyRow, SkuTextRepair } from '../../../contract/sku-copy.ts';
-import { count } from '../../../contract/sop-sku-limits.ts';
+import { count, DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { CONTROL_CHARACTER, changesOriginal, DIMENSIONS, ORIGINAL_LOST } from './texts.ts';
+import { CONTROL_CHARACTER, changesOriginal, ORIGINAL_LOST } from './texts.ts';
 
 /** The original texts may stand in another notation: these signs don't count. */
 const SIGNS = '\\s·/、，,；;：:（）()\\-';

@@ -2,14 +2,13 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
-import { report, values } from '../../../contract/sop-sku-limits.ts';
+import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
 import { record, recordLostSave, saveTexts } from './apply.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { isAddition, isPhrase, rowsOf } from './rules.ts';
 import {
-  DIMENSIONS,
   displayedTexts,
   displayValues,
   factConflictWarnings,

@@ -1,10 +1,8 @@
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, OriginalValues, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
-import { values } from '../../../contract/sop-sku-limits.ts';
+import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-
-export const DIMENSIONS = ['value1', 'value2'] as const;
 
 /** Line breaks and other characters that a SKU's text can't have. */
 export const CONTROL_CHARACTER = /\p{Cc}/u;
