@@ -67,17 +67,17 @@ test('words around the SKU texts of a draft are applied and removed, also after 
 });
 
 test('what the seller types and replaces is kept under the next prefix, and earlier words are not', async t => {
-  const originals = ['红色', '500ml', '蓝色', '绿色', '黑色', '白色'];
+  const originals = ['红色', '500ml', '蓝白', '绿色', '黑色', '白色'];
   const { act, apply, preview, type, texts } = await withDraft(t, ...originals);
   await apply({ rules: [{ ...RULE, suffix: '款' }] });
   // A preview that nobody applies changes nothing.
   await preview({ restore: true });
-  await type('精选酒红色款', '550ml', '加绒精选蓝色款', '精选绿色款XL', '精选黑色', '精选白色款');
+  await type('精选酒红色款', '550ml', '加绒精选蓝白款', '精选绿色款XL', '精选黑色', '精选白色款');
   const replaced = await act('sku_copy_replace', { scope: 'all', search: '白', replacement: '米白' });
-  assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[5]?.value1], [1, '精选米白色款']);
+  assert.deepEqual([replaced.hit_sku_count, replaced.form.skus?.[5]?.value1], [2, '精选米白色款']);
   await preview({ rules: [] });
   await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
-  const kept = ['酒红色', '550ml', '加绒蓝色', '绿色XL', '黑色', '米白色'];
+  const kept = ['酒红色', '550ml', '加绒蓝米白', '绿色XL', '黑色', '米白色'];
   assert.deepEqual(
     await texts(),
     kept.map(text => `热卖${text}`),
@@ -111,25 +111,27 @@ test('a change in between makes a preview worthless', async t => {
 });
 
 test('when only the answer was lost, the words do not become a part of the originals', async t => {
-  const later: ((draft: Awaited<ReturnType<typeof withDraft>>) => Promise<unknown>)[] = [
-    async () => {},
-    ({ apply }) => apply({ rules: [{ ...RULE, prefix: '优选' }] }),
-    ({ preview }) => preview({ rules: [] }),
-    ({ type }) => type('精选酒红色', '精选蓝色'),
-    ({ act }) => act('sku_copy_replace', { scope: 'all', search: '没有', replacement: '' }),
+  const later: [
+    red: string,
+    change: (draft: Awaited<ReturnType<typeof withDraft>>) => Promise<unknown> | undefined,
+  ][] = [
+    ['红色', () => undefined],
+    ['红色', ({ apply }) => apply({ rules: [{ ...RULE, prefix: '优选' }] })],
+    ['红色', ({ preview }) => preview({ rules: [] })],
+    ['酒红色', ({ type }) => type('精选酒红色', '精选蓝色')],
+    ['红色', ({ act }) => act('sku_copy_replace', { scope: 'all', search: '没有', replacement: '' })],
   ];
-  for (const change of later) {
+  for (const [red, change] of later) {
     const draft = await withDraft(t, '红色', '蓝色');
-    const { apply, texts, script, preview } = draft;
+    const { apply, texts, script } = draft;
     script({ rules: [{ type: 'builder.save', do: 'exit_after' }] });
     await assert.rejects(apply({ rules: [RULE] }), /服务退出/);
     script({});
     await change(draft);
-    await preview({ rules: [] });
     await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
-    assert.match((await texts())?.join() ?? '', /^热卖(酒)?红色,热卖蓝色$/);
+    assert.deepEqual(await texts(), [`热卖${red}`, '热卖蓝色']);
     await apply({ restore: true });
-    assert.match((await texts())?.join() ?? '', /^(酒)?红色,蓝色$/);
+    assert.deepEqual(await texts(), [red, '蓝色']);
   }
 });
 

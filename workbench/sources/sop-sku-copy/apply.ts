@@ -70,7 +70,7 @@ export function recordLostSave(job: CopiedProduct, { revision, form }: CopiedDra
   // The seller may have changed some texts since. So the others decide.
   const now = new Set(textKeys(values(form)));
   const present = (rows: SkuValues[]) => textKeys(rows).filter(key => now.has(key)).length;
-  if (present(sent.suggested) >= present(sent.before)) recordSent(job, sent);
+  if (present(sent.suggested) > present(sent.before)) recordSent(job, sent);
 }
 
 function textKeys(rows: SkuValues[]): string[] {

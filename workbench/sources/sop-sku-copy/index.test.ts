@@ -48,10 +48,12 @@ function product(texts: Texts, preparation: PreparationRecord = {}, savesReplace
 const valuesOf = ({ rows }: { rows: { value1: string }[] }) => rows.map(({ value1 }) => value1);
 
 test('words are added to the originals, never to words that were added before, and a restore removes them', async () => {
-  const { preview, apply, texts, job } = product([
+  const skus: Texts = [
     ['constructor', '红色'],
     ['__proto__', '蓝色'],
-  ]);
+  ];
+  const sku_copy = { rules: [], originals: {}, suggested: [], applied: [], at: '', display: {} };
+  const { preview, apply, texts, job } = product(skus, { sku_copy });
   for (const prefix of ['精选', '热卖']) {
     const { token, rows } = preview({ rules: [{ ...RULE, prefix }] });
     assert.deepEqual(valuesOf({ rows }), [`${prefix}红色`, `${prefix}蓝色`]);
@@ -72,6 +74,7 @@ test('a preview can be applied once, and only while nothing has changed', async 
     ({ state }) => Object.assign(state.draft, { revision: 2 }),
     ({ job }) => Object.assign(job.preparation, { revision: 2 }),
     ({ job }) => Object.assign(job.preparation, { name: '杯子' }),
+    ({ job }) => Object.assign(job.preparation, { facts: [{ id: 'f1', field: '材质', value: '玻璃' }] }),
     ({ preview }) => preview({ rules: [] }),
   ];
   for (const change of changes) {
@@ -143,6 +146,24 @@ test('when only the answer to an apply was lost, the same words are not added tw
   assert.deepEqual(texts(), ['红色']);
 });
 
+test('a save that was refused changes no originals, and one that comes late does', async () => {
+  for (const [value1, text] of [
+    ['蓝色', '热卖蓝色'],
+    ['精选红色', '热卖红色'],
+  ] as const) {
+    const { preview, apply, save, state } = product([['a', '红色']]);
+    save.before = () => {
+      throw new Error('没有回答');
+    };
+    await assert.rejects(apply(preview({ rules: [RULE] }).token));
+    preview({ rules: [] });
+    const { form } = structuredClone(state.draft);
+    Object.assign(form.skus?.[0] ?? {}, { value1 });
+    state.draft = { revision: 2, form };
+    assert.deepEqual(valuesOf(preview({ rules: [{ ...RULE, prefix: '热卖' }] })), [text]);
+  }
+});
+
 test('a draft that was stored with other texts is a failure', async () => {
   const { preview, apply, save, job } = product([['a', '红色']]);
   save.before = form => ({ ...form, skus: form.skus?.map(sku => ({ ...sku, value1: '精选' })) });
@@ -200,10 +221,13 @@ test('no words may change what an original says', () => {
     ['2只装', '12只装'],
     ['500ml', '0.500ml'],
     ['1-2人用', '12人用'],
+    ['12人用', '1-2人用'],
     ['2人用', '1-2人用'],
     ['4-6寸', '46寸'],
     ['长5', '长5.5'],
     ['带盖', '不带盖'],
+    ['-25℃', '25℃'],
+    ['25℃', '防冻液-25℃'],
     ['L', 'XL'],
     ['XL', '2XL'],
     ['100m', '100ml'],
@@ -305,14 +329,15 @@ test('a replacement for display leaves the draft alone, and can be adopted as it
 
 test('without a source, a replacement is saved, and made in the original as well', async () => {
   const cases = [
-    ['红', '酒红', '精选酒红色', '酒红色'],
-    ['精选', '热卖', '热卖红色', '红色'],
-    ['选红', '品橙', '精品橙色', '品橙色'],
-    ['色', '', '精选红', '红'],
+    ['红', '酒红', '精选酒红色款', '酒红色'],
+    ['精选', '热卖', '热卖红色款', '红色'],
+    ['选红', '品橙', '精品橙色款', '品橙色'],
+    ['色', '', '精选红款', '红'],
+    ['色款', '调款', '精选红调款', '红调款'],
   ] as const;
   for (const [search, replacement, text, original] of cases) {
     const { preview, apply, replace, texts } = product([['a', '红色']], {}, true);
-    await apply(preview({ rules: [RULE] }).token);
+    await apply(preview({ rules: [{ ...RULE, suffix: '款' }] }).token);
     await replace(search, replacement);
     assert.deepEqual(texts(), [text]);
     await replace('没有这个词', '');
@@ -325,7 +350,22 @@ test('a replaced word is never taken for the original', async () => {
   const { preview, apply, replace, texts } = product([['a', '黑色']], {}, true);
   await apply(preview({ rules: [{ ...RULE, prefix: '黑色星期五 ' }] }).token);
   await assert.rejects(replace('黑色星期五', '双十二'), /请先恢复原规格/);
+  const around = {
+    operation: 'replace',
+    search: '星期五',
+    replacement: '',
+    part: 'both',
+    rules: [{ dimension: 'value1' }],
+  };
+  assert.throws(() => preview(around), /重复了原规格/);
   assert.deepEqual(texts(), ['黑色星期五 黑色']);
+});
+
+test('a replacement next to an original does not change what it says', async () => {
+  const { preview, apply, replace, texts } = product([['a', '500ml']], {}, true);
+  await apply(preview({ rules: [{ ...RULE, prefix: '316不锈钢' }] }).token);
+  await assert.rejects(replace('316不锈钢', '304'), /误解原规格“500ml”/);
+  assert.deepEqual(texts(), ['316不锈钢500ml']);
 });
 
 test('a replacement needs a text and a scope', async () => {

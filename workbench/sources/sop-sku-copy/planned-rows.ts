@@ -9,6 +9,8 @@ import { CONTROL_CHARACTER, changesOriginal, ORIGINAL_LOST } from './texts.ts';
 /** The original texts may stand in another notation: these signs don't count. */
 const SIGNS = '\\s·/、，,；;：:（）()\\-';
 const NOTATION = new RegExp(`[${SIGNS}]+`, 'gu');
+/** This hyphen does: "-25℃" isn't "25℃". */
+const BELOW_ZERO = /(?<!\w)-(?=[\d.]+\s*[℃°度])/g;
 /** No SKU text has a line break. */
 const NUMBERS_APART = '\n';
 const SEPARATORS = /[，,；;、\s]+/u;
@@ -57,7 +59,7 @@ export function takePlannedRows(
         throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，不能换行或使用表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
       if (!trusted) {
-        const added = wordsBeside(original, value.normalize('NFC'));
+        const added = wordsBeside(withMinus(original), withMinus(value.normalize('NFC')));
         const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
         if (unsupported.includes(FOOD_GRADE))
           throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
@@ -105,6 +107,10 @@ function wordsBeside(original: string, text: string): string {
     if (!changesOriginal(head, own, tail)) return plain(head + tail);
   }
   throw refuse(ORIGINAL_LOST);
+}
+
+function withMinus(text: string): string {
+  return text.replaceAll(BELOW_ZERO, '−');
 }
 
 /** Finds a text also when other signs stand in it, or none. */

@@ -14,6 +14,7 @@ import {
   factConflictWarnings,
   originalValues,
   refuseSameTexts,
+  withWords,
 } from './texts.ts';
 
 /** Marks texts that the seller has set for display only. */
@@ -87,15 +88,19 @@ export async function replaceTexts<D extends CopiedDraft>(
 /** The original after a replacement in the whole text. What was replaced across its edge belongs to it from now on. */
 function replaceInOriginal(text: string, original: string, search: string, replacement: string): string {
   let start = text.indexOf(original);
+  const replaced = (part: string) => part.replaceAll(search, () => replacement);
   // The seller has typed something between.
-  if (start < 0) return original.replaceAll(search, () => replacement);
+  if (start < 0) return replaced(original);
   let end = start + original.length;
   for (let at = text.indexOf(search); at >= 0; at = text.indexOf(search, at + search.length)) {
     const past = at + search.length;
     if (at < start && past > start) start = at;
     if (at < end && past > end) end = past;
   }
-  return text.slice(start, end).replaceAll(search, () => replacement);
+  const kept = replaced(text.slice(start, end));
+  // Refuses a replacement beside the original that changes what it says.
+  withWords(replaced(text.slice(0, start)), kept, replaced(text.slice(end)));
+  return kept;
 }
 
 /** The displayed texts of SKUs that the draft doesn't have any more. They may come back. */

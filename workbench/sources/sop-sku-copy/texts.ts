@@ -10,7 +10,7 @@ export const CONTROL_CHARACTER = /\p{Cc}/u;
 export const ORIGINAL_LOST = 'SKU原始容量、装数、盖型和规格事实必须完整保留';
 const NEGATION_BEFORE = /[不无非未没][\s（(]*$/;
 /** Across the line break, a number or a foreign word goes on. */
-const RUNS_ON = /[a-z\d]\n[a-z]|\d[-—–.~～至到/*×x+]*\n[-—–.~～至到/*×x+]*\d/i;
+const RUNS_ON = /−\n\d|[a-z\d]\n[a-z]|\d[-—–.~～至到/*×x+]*\n[-—–.~～至到/*×x+]*\d/i;
 
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
