@@ -38,7 +38,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   const { preparation, sources } = service;
   const skuCopy = createSkuCopy({
     root,
-    invoke,
+    invoke: withTimeLimit(options.invoke, ['builder.save']),
     linked: draft => jobs.all().find(({ builder_id, preparation }) => builder_id === draft && preparation),
     linkedAction: ({ id }, action, payload) => {
       const path = `${PREPARATION_PATH}/${id}`;

@@ -11,14 +11,14 @@ import type {
   SkuCopyCandidates,
   SkuCopyPreview,
 } from '../../contract/sku-copy.ts';
-import { openService } from './test-service.ts';
+import { type Between, openService } from './test-service.ts';
 
 const FILE = 'runtime/sop-api/builder-sku-copy.json';
 const RULE = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
 
 /** A draft that the seller has filled in, with these SKU texts. */
-async function withDraft(t: TestContext, ...texts: string[]) {
-  const service = await openService(t);
+async function withDraft(t: TestContext, texts: string[], between?: Between) {
+  const service = await openService(t, between);
   const { id } = await service.invoke('builder.create', {});
 
   const send = <T = DraftWithCopy>(action: BuilderSkuCopyAction, payload: Payload = {}) =>
@@ -55,7 +55,7 @@ async function withDraft(t: TestContext, ...texts: string[]) {
 }
 
 test('words around the SKU texts of a draft are applied and removed, also after a restart', async t => {
-  const { root, service, send, apply, texts, restart } = await withDraft(t, '红色', '蓝色');
+  const { root, service, send, apply, texts, restart } = await withDraft(t, ['红色', '蓝色']);
   assert.equal((await send('get')).preparation.revision, 0);
   await apply({ rules: [RULE] });
   assert.deepEqual(await texts(), ['精选红色', '精选蓝色']);
@@ -68,7 +68,7 @@ test('words around the SKU texts of a draft are applied and removed, also after 
 
 test('what the seller types and replaces is kept under the next prefix, and earlier words are not', async t => {
   const originals = ['红色', '500ml', '蓝白', '绿色', '黑色', '白色'];
-  const { act, apply, preview, type, texts } = await withDraft(t, ...originals);
+  const { act, apply, preview, type, texts } = await withDraft(t, originals);
   await apply({ rules: [{ ...RULE, suffix: '款' }] });
   // A preview that nobody applies changes nothing.
   await preview({ restore: true });
@@ -92,7 +92,7 @@ test('what the seller types and replaces is kept under the next prefix, and earl
 });
 
 test('a SKU that is added later loses the words of its colour with the others', async t => {
-  const { apply, type, texts } = await withDraft(t, '红色/S', '红色/M');
+  const { apply, type, texts } = await withDraft(t, ['红色/S', '红色/M']);
   await apply({ rules: [RULE] });
   await type('精选红色/S', '精选红色/M', '精选红色/L');
   await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
@@ -100,7 +100,7 @@ test('a SKU that is added later loses the words of its colour with the others', 
 });
 
 test('a change in between makes a preview worthless', async t => {
-  const { act, preview, type, texts, send } = await withDraft(t, '红色');
+  const { act, preview, type, texts, send } = await withDraft(t, ['红色']);
   const { token, revision, preparation_revision } = await preview({ rules: [RULE] });
   await type('蓝色');
   const old = { token, revision, preparation_revision };
@@ -122,7 +122,7 @@ test('when only the answer was lost, the words do not become a part of the origi
     ['红色', ({ act }) => act('sku_copy_replace', { scope: 'all', search: '没有', replacement: '' })],
   ];
   for (const [red, change] of later) {
-    const draft = await withDraft(t, '红色', '蓝色');
+    const draft = await withDraft(t, ['红色', '蓝色']);
     const { apply, texts, script } = draft;
     script({ rules: [{ type: 'builder.save', do: 'exit_after' }] });
     await assert.rejects(apply({ rules: [RULE] }), /服务退出/);
@@ -135,8 +135,29 @@ test('when only the answer was lost, the words do not become a part of the origi
   }
 });
 
+test('a save that gets no answer soon lets the next change go on', async t => {
+  const reached = Promise.withResolvers<void>();
+  let lost = true;
+  const { act, apply, texts } = await withDraft(t, ['红色'], invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type !== 'builder.save' || !JSON.stringify(payload).includes('精选') || !lost) return answer;
+    lost = false;
+    reached.resolve();
+    return new Promise(() => {});
+  });
+  const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [RULE] });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const unanswered = assert.rejects(act('sku_copy_apply', { token }), /是否完成还未知/);
+  await reached.promise;
+  t.mock.timers.tick(2 * 60_000);
+  t.mock.timers.reset();
+  await unanswered;
+  await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
+  assert.deepEqual(await texts(), ['热卖红色']);
+});
+
 test('proposed words fit every text, and nobody waits while a model thinks about them', async t => {
-  const { act, apply, send, script, type, sent } = await withDraft(t, '红色', '红'.repeat(28));
+  const { act, apply, send, script, type, sent } = await withDraft(t, ['红色', '红'.repeat(28)]);
   await apply({ rules: [RULE] });
   const request = { dimension: 'value1', candidate_count: 3, position: 'prefix' };
   const rule = { type: 'builder.sop_sku_copy', do: 'merge', times: 0 };
@@ -162,7 +183,7 @@ test('proposed words fit every text, and nobody waits while a model thinks about
 });
 
 test('the limits of the marketplace are saved in the draft', async t => {
-  const { act, apply, invoke } = await withDraft(t, '红色');
+  const { act, apply, invoke } = await withDraft(t, ['红色']);
   await assert.rejects(act('sku_limits', { limits: {} }), /先选择本商品店铺/);
   const { id, revision, form } = await act('get');
   const place = { store_id: 'recstore01', category1: '家居日用', category2: '收纳整理' };
@@ -174,7 +195,7 @@ test('the limits of the marketplace are saved in the draft', async t => {
 });
 
 test('a damaged file is kept, and only drafts without a job need it', async t => {
-  const { root, send, route } = await withDraft(t, '红色');
+  const { root, send, route } = await withDraft(t, ['红色']);
   mkdirSync(dirname(join(root, FILE)), { recursive: true });
   writeFileSync(join(root, FILE), '{"b1":');
   await assert.rejects(send('get'), /builder-sku-copy\.json/);

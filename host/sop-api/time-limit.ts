@@ -16,12 +16,18 @@ export const STEP_LIMIT_MS = 15 * MINUTE_MS;
 const READ_LIMIT_MS = 2 * MINUTE_MS;
 const READS: readonly CommandType[] = ['builder.get', 'runs.get', 'stores.list', 'tasks.status'];
 
-/** Gives each request a time limit, so that a missing answer doesn't block a job for ever. */
-export function withTimeLimit(invoke: Router['invoke']): Router['invoke'] {
+/**
+ * Gives each request a time limit, so that a missing answer doesn't block a job for ever. The caller names the commands
+ * that it can send again without harm: their limit is as short as that of reads.
+ */
+export function withTimeLimit(
+  invoke: Router['invoke'],
+  repeatable: readonly CommandType[] = [],
+): Router['invoke'] {
   const limited = async (type: CommandType, payload: Payload = {}): Promise<unknown> => {
     const answer: Promise<unknown> = invoke(type, payload as never);
     if (hasNoLimit(type, payload)) return answer;
-    const limitMs = READS.includes(type) ? READ_LIMIT_MS : STEP_LIMIT_MS;
+    const limitMs = [...READS, ...repeatable].includes(type) ? READ_LIMIT_MS : STEP_LIMIT_MS;
     const outcome = answer.then(result => ({ result }));
     const answered = await waitAtMost(limitMs, outcome);
     if (!answered) throw new Unanswered();
