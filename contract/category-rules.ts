@@ -89,3 +89,28 @@ export interface SpecOptions {
   captured_at: number;
   expires_at: number;
 }
+
+/** Asks a model to fill in attributes from what is known about a product. */
+export interface AttributeFillRequest {
+  id: string;
+  revision: number;
+  model_id?: string;
+  context: {
+    store_id: string;
+    category: string[];
+    fields: AttributeDefinition[];
+    evidence: { id: string; field: string; value: string; confirmed: true }[];
+    /** Fill in again what was filled in before. */
+    refill: boolean;
+  };
+}
+
+export interface AttributeSuggestion {
+  name: string;
+  value: string;
+  /** The id of the fact that says so. */
+  evidence_id: string;
+  /** For a value of the marketplace's own list: what was searched for, and what was found. */
+  search_term?: string;
+  platform_candidate?: string;
+}

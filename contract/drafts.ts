@@ -165,6 +165,21 @@ export interface TitleSuggestions {
   notice: string;
 }
 
+/** Asks a model for titles. They are made from the product's name. */
+export interface TitleOrder {
+  id: string;
+  revision: number;
+  source_title: string;
+  context?: unknown;
+}
+
+/** Whether a store takes a title as it is. */
+export interface TitleVerdict {
+  valid: boolean;
+  title: string;
+  reasons: string[];
+}
+
 /** The changes that fixed rules propose for a draft. Nothing changes until the seller applies the patch. */
 export interface TidyPreview {
   /** The id of the draft. */

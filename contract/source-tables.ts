@@ -82,3 +82,27 @@ export interface MatchedSku {
   cost: unknown;
   freight: unknown;
 }
+
+/** Records of a Feishu table. The seller chooses one of them as the source of facts. */
+export interface SourceRecords {
+  records: LiveTable['records'];
+}
+
+/** A product that was found in the seller's source tables. */
+export interface ProductSource {
+  /** Its source table, as a JSON file. Missing when the search has not led to one product. */
+  source_path?: string;
+  name?: string;
+  sku_count?: number;
+  source_url?: string;
+  product_keys?: string[];
+  warnings?: string[];
+  image_paths?: string[];
+  [key: string]: unknown;
+}
+
+/** Reads a live table, lists the records of a table, or looks for a product. */
+export type SourceOrder =
+  | { source_url: string; table_id: string }
+  | { table_id: string; limit: number }
+  | { product_entry: true; [key: string]: unknown };

@@ -1,6 +1,8 @@
 import type {
+  AttributeFillRequest,
   AttributeRequest,
   AttributeSchema,
+  AttributeSuggestion,
   SpecOptions,
   SpecOptionsRequest,
 } from '../category-rules.ts';
@@ -16,9 +18,15 @@ import type {
   PickedImages,
   SkuImageMatch,
   TidyPreview,
+  TitleOrder,
   TitleSuggestions,
+  TitleVerdict,
 } from '../drafts.ts';
+import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../intake.ts';
+import type { ProductTemplate, UploadedFile } from '../product-template.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../sku-copy.ts';
+import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../source-tables.ts';
+import type { StoreObservation, StoreObservationRequest } from '../store-observation.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing drafts, from the empty form to the record that the stores publish. */
@@ -52,17 +60,26 @@ export const draftsCommands = {
   'builder.link_preview': host.toSidecar(),
   'builder.sop_prepare_commit': host.toSidecar<ApprovedDraft, Draft>(),
   'builder.sop_commit': host.toSidecar<ApprovedDraft, Draft>(),
-  'builder.sop_title_validate': host.toSidecar(),
+  'builder.sop_title_validate': host.toSidecar<
+    { id: string; revision: number; title: string },
+    TitleVerdict
+  >(),
   'builder.sop_plan': host.toSidecar(),
-  'builder.sop_titles': host.toSidecar(),
+  'builder.sop_titles': host.toSidecar<TitleOrder, { titles: string[]; model: string }>(),
   'builder.sop_sku_copy': host.toSidecar<SkuCopyOrder, { candidates: SkuCopyCandidate[] }>(),
-  'builder.sop_sources': host.toSidecar(),
-  'builder.sop_store_options': host.toSidecar(),
-  'builder.sop_attribute_fill': host.toSidecar(),
+  'builder.sop_sources': host.toSidecar<SourceOrder, LiveTable | SourceRecords | ProductSource>(),
+  'builder.sop_store_options': host.toSidecar<StoreObservationRequest, StoreObservation>(),
+  'builder.sop_attribute_fill': host.toSidecar<
+    AttributeFillRequest,
+    { suggestions: AttributeSuggestion[]; notice: string }
+  >(),
   'builder.sop_image_review': host.toSidecar(),
   'builder.sop_single_image_review': host.toSidecar(),
   'builder.product_classification': host.toSidecar(),
-  'builder.product_intake_recognize': host.toSidecar(),
-  'builder.product_template': host.toSidecar(),
+  'builder.product_intake_recognize': host.toSidecar<
+    PhotoOrder | SkuTextOrder,
+    RecognizedPhoto | RecognizedSkus
+  >(),
+  'builder.product_template': host.toSidecar<UploadedFile, ProductTemplate>(),
   'builder.category_recommend': host.toSidecar(),
 };
