@@ -1,4 +1,5 @@
-import type { DraftSku } from './drafts.ts';
+import type { PlatformRules } from './category-rules.ts';
+import type { DraftForm, DraftSku } from './drafts.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -7,8 +8,16 @@ import type {
   SkuCopyPreview,
   SkuValues,
 } from './sku-copy.ts';
-import type { SingleSpuMatrix, SkuMatrix } from './sku-matrix.ts';
+import type {
+  PricingRule,
+  SingleSpuMapping,
+  SingleSpuMatrix,
+  SkuMapping,
+  SkuMatrix,
+} from './sku-matrix.ts';
 import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
+import type { LiveTable, MatchedSku, SourceSnapshot } from './source-tables.ts';
+import type { QualificationControl, StoreObservation } from './store-observation.ts';
 
 /**
  * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
@@ -21,12 +30,31 @@ export interface PreparationRecord {
   name?: string;
   /** Where the product comes from: a link, an offer, or a description. */
   source?: string;
+  /** What the listing shall be about, as the seller confirms it. */
+  direction?: string;
+  direction_fields?: Partial<Record<DirectionField, string[]>>;
   status?: PreparationStatus;
   facts?: ProductFact[];
-  options?: { image_intake?: { sku_candidates?: IntakeCandidate[] } };
   attachments?: Attachment[];
+  /** How SKUs without a stock get one, in words. */
+  inventory_source?: string;
+  options?: ProductOptions;
+  pricing?: PricingRule;
+  qualification?: Qualification;
+  /** How closely the plan follows a reference product. */
+  reference_strategy?: 'optimized' | 'mirror';
+  /** The marketplace's rules for the draft's store and category. */
+  category_rules?: FrozenCategoryRules | null;
+  /** The last answer to whether the plan can be carried out. Every change clears it. */
+  execution_readiness?: object | null;
+  workflow?: Workflow;
+  matrix_preview?: MatrixPreview;
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
+  source_refresh?: SourceRefresh;
+  /** The SKUs that the seller has removed. */
+  excluded_sku_ids?: string[];
+  deleted_skus?: DeletedSku[];
   sku_copy?: AppliedSkuCopy;
   sku_copy_sent?: SentSkuCopy;
   /** Texts that wait for the seller's decision. */
@@ -34,15 +62,23 @@ export interface PreparationRecord {
   copy_claims?: AcceptedClaim[];
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
+  platform_qualification?: PlatformQualification;
+  store_verification_attempt?: StoreVerificationAttempt;
   /** What the seller has last confirmed. Every change of the product clears it. */
-  confirmed?: { revision: number; source_images?: SourceImage[]; [key: string]: unknown } | null;
+  confirmed?: Confirmed | null;
   operation_plan?: ProductPlanRecord;
   /** What was ordered for the product, by the order's id. */
   requests?: Record<string, ProductionRequest>;
+  /** What was delivered and accepted, by the receipt's id. */
+  receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: object | null;
+  pending_receipt?: { input: object; form: DraftForm } | null;
   /** Only in a job that was read: whether its draft may be published. It is never stored. */
   listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
+  /** Only in a job that was read: what is missing before it can be published. */
+  issues?: ReadinessIssue[];
+  /** Only in a job that was read. */
+  image_layers?: ImageLayers;
   [key: string]: unknown;
 }
 
@@ -56,6 +92,17 @@ export type PreparationStatus =
   | '待重新确认当前图片版本'
   | '已发布';
 
+export type DirectionField =
+  | 'scenes'
+  | 'selling'
+  | 'effects'
+  | 'style'
+  | 'focus'
+  | 'other'
+  | 'audience'
+  | 'material'
+  | 'taboo';
+
 /** Texts and images may only say what a confirmed fact says. */
 export interface ProductFact {
   id: string;
@@ -68,22 +115,194 @@ export interface ProductFact {
   sku_ids?: string[];
   /** The fact holds only for SKUs whose texts contain this. */
   requires?: string;
+  /** The fact is about a SKU of the source table. It was made with the SKU, not written by the seller. */
+  matrix?: boolean;
 }
 
-/** Images, titles or SKUs that were ordered. An order is stale when the product has changed since. */
+/** Whether the store takes the category and the names of the SKUs' two texts. */
+export interface ProductOptions {
+  verified?: boolean;
+  /** Who has checked it: the seller, or the program on the store's own page. */
+  mode?: 'operator' | 'platform' | 'manual';
+  store_id?: string;
+  /** The digest of what was checked. It holds only for the same store, category and names. */
+  signature?: string;
+  /** How it was checked, in words. */
+  source?: string;
+  checked_at?: string;
+  error?: string;
+  image_intake?: { sku_candidates?: IntakeCandidate[] };
+  [key: string]: unknown;
+}
+
+/** Whether the category needs a certificate, and who says so. */
+export interface Qualification {
+  status: 'unknown' | 'required' | 'not_applicable';
+  source: string;
+}
+
+/** The certificates that the store's own page demands. */
+export interface PlatformQualification {
+  /** An observation that can't be trusted says nothing. */
+  status: 'clear' | 'blocked' | 'untrusted';
+  issues: string[];
+  items: QualificationControl[];
+  rule_hash: string;
+  /** The digest of what was checked. */
+  signature: string;
+  [key: string]: unknown;
+}
+
+export interface StoreVerificationAttempt {
+  matched: boolean;
+  error: string;
+  at: string;
+  observation: StoreObservation | null;
+}
+
+/** The marketplace's rules as they were read for one store and category. */
+export interface FrozenCategoryRules extends PlatformRules {
+  /** Of category and fields. */
+  hash: string;
+}
+
+/** Which source table the SKUs come from, and how far the seller has come with it. */
+export interface Workflow {
+  step?: number;
+  /** The id of the table's attachment. */
+  snapshot?: string;
+  spu_codes?: string[];
+  /** The only SPU; empty when there are several. */
+  spu?: string;
+  mapping?: SkuMapping | SingleSpuMapping;
+}
+
+/** SKUs as they would be made from a source table. Only with its token can they be applied, while nothing else changes. */
+export type MatrixPreview = (SkuMatrix | SingleSpuMatrix) & {
+  token: string;
+  preparation_revision: number;
+  builder_revision: number;
+  /** How many SKUs the seller has removed from the product. */
+  excluded_count: number;
+};
+
+/** The last time that the costs were read again from the live table. */
+export interface SourceRefresh {
+  at: string;
+  /** The ids of the two attachments. */
+  from: string;
+  to: string;
+  source: LiveTable['source'];
+  matched: MatchedSku[];
+  needs_pricing_review: boolean;
+}
+
+/** A SKU that the seller has removed, and can bring back. */
+export interface DeletedSku {
+  row: DraftSku;
+  /** Its place among the SKUs, from 0. */
+  position: number;
+  facts: ProductFact[];
+  deleted_at: string;
+}
+
+export interface Confirmed {
+  revision: number;
+  /** The form as it was confirmed. */
+  builder_digest?: string;
+  at?: string;
+  source_images?: SourceImage[];
+  [key: string]: unknown;
+}
+
+/** What has to be settled before a product can be published. */
+export interface ReadinessIssue {
+  /** A field of the record or of the form, such as "skus.0.price". */
+  field: string;
+  message: string;
+}
+
+/** How many images a product has at each stage. */
+export interface ImageLayers {
+  input: { state: 'confirmed' | 'empty'; count: number };
+  plan: { state: 'planned' | 'missing'; count: number };
+  output: { state: 'accepted' | 'pending'; count: number };
+}
+
+export type ProductionModule = 'images' | 'title' | 'skus';
+
+/** Images, a title or SKUs that were ordered. An order is stale when the product has changed since. */
 export interface ProductionRequest {
   id: string;
+  /** The same value as `id`. */
+  request_id: string;
+  job_id: string;
+  builder_id: string;
+  module: ProductionModule;
   state: 'pending' | 'claimed' | 'completed' | 'stale';
   /** The product's revision that the input was taken from. */
   input_revision: number;
+  /** Of everything that the module is made from. */
+  input_digest: string;
+  created_at: string;
+  /** Absolute. The producer puts its files here. */
+  output_directory: string;
+  /** Who makes it; null until somebody has claimed it. */
+  producer: string | null;
+  claimed_at?: string;
+  progress?: { status: ProgressStatus; evidence: string; at: string };
   input: ProductionInput;
+  requirements: Record<string, unknown>;
+  /** The stale order that this one replaces. */
+  previous_request_id?: string;
+  /** The titles that a model has proposed. */
+  candidates?: { titles: string[]; model: string };
+  error?: string;
+  /** The next four are set when a receipt was accepted. */
+  receipt_id?: string;
+  completed_at?: string;
+  /** The input's digest with the result in the draft. */
+  accepted_digest?: string;
+  /** Of the result as the draft has it. */
+  outcome?: string;
 }
+
+export type ProgressStatus = 'working' | 'uncertain' | 'failed' | 'manual_review';
 
 /** The product as it was when something was ordered for it. */
 export interface ProductionInput {
+  form?: DraftForm;
   source_images?: Partial<SourceImage>[];
   /** They are the source images when there is no list of those. */
   attachments?: Attachment[];
+  [key: string]: unknown;
+}
+
+/** A delivery that was accepted. */
+export interface AcceptedReceipt {
+  /** Of the whole receipt. The same receipt may come again, another one with its id may not. */
+  fingerprint: string;
+  request_id: string;
+  assets: DeliveredAsset[];
+  evidence: string;
+  at: string;
+  [key: string]: unknown;
+}
+
+/** An image that was made for a product. */
+export interface DeliveredAsset {
+  kind: 'main' | 'detail' | 'sku' | 'qualification';
+  /** From 1, in its kind. */
+  order: number;
+  /** Below the output directory of its request. */
+  path: string;
+  sha256: string;
+  width: number;
+  height: number;
+  sku_ids?: string[];
+  /** Somebody has looked at the image, and what they have found. */
+  visual_checked: boolean;
+  visual_evidence: string;
   [key: string]: unknown;
 }
 
@@ -136,7 +355,18 @@ export interface Attachment {
   id: string;
   asset_id?: string;
   name: string;
+  /** Below the job's folder. */
+  relative?: string;
   sha256: string;
+  /** Where the seller's own file was. It is never read again. */
+  source_path?: string;
+  at?: string;
+  /** What was learned from the file, in words. */
+  status?: string;
+  /** Why it can't be used. */
+  error?: string;
+  /** Only in a source table. */
+  snapshot?: SnapshotSummary;
   /** Absolute. Only in the input of an order. */
   path?: string;
   /** Only in a picture that could be measured. */
@@ -149,6 +379,18 @@ export interface Attachment {
   depicted_quantity?: number;
   depicted_unit?: string;
   [key: string]: unknown;
+}
+
+/** What a source table offers. */
+export interface SnapshotSummary {
+  /** The columns that a mapping can name. */
+  columns: string[];
+  spus: { code: string; name?: string; sku_count: number }[];
+  spu_source_url: string;
+  sku_source_url: string;
+  captured_date?: string;
+  source_schema?: SourceSnapshot['source_schema'];
+  source_info?: LiveTable['source'];
 }
 
 /** What a row of the seller's template says about a photo. Several rows can name the same one. */

@@ -3,6 +3,7 @@ import {
   COMMANDS,
   type CommandsTo,
   type CommandType,
+  type Invoke,
   isCommand,
   type Payload,
   type PayloadArguments,
@@ -17,7 +18,7 @@ import { createScreenRequests } from './screen-requests.ts';
 
 export interface Router {
   /** For the host's own modules. */
-  invoke<T extends CommandType>(type: T, ...payload: PayloadArguments<T>): Promise<ResultOf<T>>;
+  invoke: Invoke;
   /** For everything that the page sends, also when it is malformed. */
   fromPage(message: unknown): Promise<unknown>;
   /** Lets the page carry out a step of the task commander, and waits for its answer. */

@@ -14,6 +14,7 @@ import type {
 } from '../../contract/source-images.ts';
 import { refuse } from '../../platform/refusal.ts';
 
+type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
 type DepictedPair = Pick<SourceImage, 'depicted_quantity' | 'depicted_unit'>;
 
 /** The roles of photos that show the product itself. */
@@ -154,7 +155,7 @@ export function classify(
 /** Sources that were looked at since carry an `error` when they can't be used any more. */
 export function imageDiagnostics(
   job: Pick<ListingJob, 'id' | 'preparation'>,
-  request?: ProductionRequest,
+  request?: ImageOrder,
   sources = sourceImages(request?.input ?? {}),
 ): ImageDiagnostics {
   const { attachments = [], operation_plan, confirmed } = job.preparation ?? {};
@@ -241,13 +242,13 @@ function unknownPhoto() {
   return refuse('图片重分类必须引用当前已上传图片且不能重复', 400);
 }
 
-function isOpen({ state }: ProductionRequest): boolean {
+function isOpen({ state }: ImageOrder): boolean {
   return state === 'pending' || state === 'claimed';
 }
 
 /** The photos of an order that it doesn't use. */
 function leftOut(
-  request: ProductionRequest,
+  request: ImageOrder,
   sources: SourceImage[],
   eligible: SourceImage[],
 ): ImageDiagnostics['filtered_out_images'] {
@@ -260,7 +261,7 @@ function leftOut(
   });
 }
 
-function whyLeftOut(image: Partial<Attachment>, request: ProductionRequest, error?: string): string {
+function whyLeftOut(image: Partial<Attachment>, request: ImageOrder, error?: string): string {
   if (!isOpen(request)) return `request_not_open:${request.state}`;
   if (error) return error;
   if (!image.dimensions) return 'missing_dimensions';

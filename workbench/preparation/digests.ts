@@ -1,0 +1,174 @@
+import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { PreparationRecord, ProductionModule, ProductPlan } from '../../contract/preparation.ts';
+import type { SourceImage } from '../../contract/source-images.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { freezeSources, imageSnapshots } from '../sources/sop-source-images.ts';
+import type { ProductDraft, ProductJob } from './record.ts';
+
+type Fields = Record<string, unknown>;
+
+/** An image with one of these words shows a price. */
+const PRICE_WORDS = /售价|价格|价目|报价|单价/;
+/** What is remembered about the recognition of photos. It says nothing about the product. */
+const INTAKE_RECORDS = [
+  'oneclick_intake_pending',
+  'oneclick_intake_receipt',
+  'oneclick_intake_receipt_history',
+];
+
+export function same(one: unknown, other: unknown): boolean {
+  return canonicalDigest(one) === canonicalDigest(other);
+}
+
+/** What a check of store, category and names was made for. */
+export function optionValues({ store_id, category1, category2, category3, spec1, spec2 }: DraftForm) {
+  return [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
+}
+
+export function optionSignature(form: DraftForm): string {
+  return canonicalDigest(optionValues(form));
+}
+
+/** What a check of the certificates was made for. */
+export function qualificationSignature(form: DraftForm): string {
+  return canonicalDigest([...optionValues(form), form.brand ?? '', form.attributes ?? []]);
+}
+
+/** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */
+export function outcome({ form, assets }: Pick<Draft, 'form' | 'assets'>, module: ProductionModule): string {
+  const { title, skus = [] } = form;
+  const results = {
+    images: () => ({ assets, images: skus.map(({ id, image }) => [id, image]) }),
+    title: () => title,
+    skus: () =>
+      skus.map(({ id, code, value1, value2, price, stock }) => [id, code, value1, value2, price, stock]),
+  };
+  return canonicalDigest(results[module]());
+}
+
+/** Everything that a module is made from. An order whose digest is another one is stale. */
+export function moduleInputDigest(job: ProductJob, { form }: ProductDraft, module: ProductionModule): string {
+  const { preparation } = job;
+  const { category1, category2, category3, skus } = form;
+  const base = {
+    ...productInput(preparation),
+    name: preparation.name,
+    direction: preparation.direction,
+    category: [category1, category2, category3],
+  };
+  const inputs = {
+    title: () => ({
+      brand: form.brand,
+      attributes: form.attributes,
+      skus: skus.map(({ value1, value2 }) => [value1, value2]),
+    }),
+    skus: () => ({ pricing: preparation.pricing, skus: skus.map(({ image, ...sku }) => sku) }),
+    images: () => imagesInput(preparation, skus),
+  };
+  return canonicalDigest({ ...base, ...inputs[module]() });
+}
+
+/** What a photo is, for everything that is made from it. */
+export function imageDigestIdentity(image: SourceImage): unknown[] {
+  const { asset_id, sha256, role, sku_ids = [], depicted_quantity, depicted_unit } = image;
+  const depicted = isDepicted(image) ? [depicted_quantity, depicted_unit] : [];
+  return [asset_id, sha256, role, sku_ids, ...depicted];
+}
+
+/** The photos that images are made from: those of the adopted plan, else all that the product has now. */
+export function plannedSources({ operation_plan, attachments = [], ...record }: PreparationRecord) {
+  const { reference_bindings } = (record.material_template ?? {}) as { reference_bindings?: [] };
+  return (
+    operation_plan?.adopted?.source_images ?? freezeSources(attachments, undefined, reference_bindings ?? [])
+  );
+}
+
+function productInput(preparation: PreparationRecord): Fields {
+  const { operation_plan, facts = [], attachments = [], source, options = {}, workflow } = preparation;
+  const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
+  if (operation_plan?.adopted) {
+    return {
+      facts: facts
+        .filter(fact => !fact.matrix)
+        .map(({ id, field, value, status, requires, sku_ids }) => ({
+          id,
+          field,
+          value,
+          status,
+          requires,
+          sku_ids,
+        })),
+      attachments: files(attachments.filter(({ dimensions }) => dimensions)),
+    };
+  }
+  const { spu_codes, snapshot, mapping } = workflow ?? {};
+  return {
+    ...(spu_codes && { source_scope: { spus: spu_codes, snapshot, mapping } }),
+    facts,
+    source,
+    attachments: files(attachments),
+    options: Object.fromEntries(Object.entries(options).filter(([key]) => !INTAKE_RECORDS.includes(key))),
+  };
+}
+
+function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
+  const plan = preparation.operation_plan?.adopted;
+  const images = plannedSources(preparation);
+  const slots = (plan?.images ?? []) as Fields[];
+  const priced = pricedSkus(slots, skus);
+  const depicted = images.some(isDepicted);
+  return {
+    ...designInput(plan),
+    source_images: images.map(imageDigestIdentity),
+    ...imageSnapshots(images),
+    ...(slots.length > 0 && { plan: slots }),
+    skus: skus.map(sku => ({
+      id: sku.id,
+      value1: sku.value1,
+      value2: sku.value2,
+      ...(depicted && sourceSkuFields(sku)),
+      ...(priced.has(sku.id) && { price: sku.price }),
+    })),
+    qualification: preparation.qualification,
+  };
+}
+
+/** The parts of an adopted plan that its images are designed from. */
+function designInput(plan: ProductPlan | undefined): Fields {
+  if (!plan) return {};
+  const pick = (...keys: string[]) => Object.fromEntries(keys.map(key => [key, plan[key]]));
+  const { image_system_version: system, image_content_version: content, count_contract } = plan;
+  return {
+    ...(system === 1 && { image_system_version: 1 }),
+    ...(system === 2 && {
+      image_system_version: 2,
+      image_content_version: content ?? 3,
+      ...(count_contract ? pick('count_contract', 'design_qa_version') : {}),
+      ...pick('detail_plan', 'image_support', 'visual_dna', 'director', 'selling_points'),
+    }),
+    ...(content === 2 && {
+      image_content_version: 2,
+      ...pick('style_references', 'image_support', 'selling_points'),
+    }),
+    ...(plan.style_profiles ? pick('style_profiles') : {}),
+  };
+}
+
+/** The SKUs whose price stands on an image. An image without SKUs shows all of them. */
+function pricedSkus(slots: Fields[], skus: DraftSku[]): Set<unknown> {
+  const shown = slots.filter(({ copy, scene }) => PRICE_WORDS.test(`${copy ?? ''} ${scene ?? ''}`));
+  return new Set(
+    shown.flatMap(({ sku_ids }) =>
+      Array.isArray(sku_ids) && sku_ids.length > 0 ? sku_ids : skus.map(({ id }) => id),
+    ),
+  );
+}
+
+function sourceSkuFields(sku: DraftSku): Fields {
+  const keys = ['source_quantity', 'source_unit', 'source_specification'];
+  return Object.fromEntries(keys.filter(key => Object.hasOwn(sku, key)).map(key => [key, sku[key]]));
+}
+
+function isDepicted({ depicted_quantity, depicted_unit }: SourceImage): boolean {
+  return depicted_quantity !== undefined && depicted_unit !== undefined;
+}

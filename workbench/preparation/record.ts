@@ -1,0 +1,119 @@
+import { type Draft, emptySku } from '../../contract/drafts.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { isRecord } from '../../contract/payload.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import { refuse } from '../../platform/refusal.ts';
+
+/** The record of a product that has a job. It always has these parts. */
+export type Preparation = PreparationRecord &
+  Required<
+    Pick<
+      PreparationRecord,
+      | 'revision'
+      | 'name'
+      | 'source'
+      | 'direction'
+      | 'facts'
+      | 'attachments'
+      | 'options'
+      | 'pricing'
+      | 'qualification'
+      | 'requests'
+      | 'receipts'
+    >
+  >;
+
+/** The listing job of a product that is being prepared. */
+export interface ProductJob extends ListingJob {
+  builder_id: string;
+  preparation: Preparation;
+}
+
+/** A draft whose form has all parts that a product needs. */
+export interface ProductDraft extends Draft {
+  form: Draft['form'] &
+    Required<
+      Pick<
+        Draft['form'],
+        'skus' | 'attributes' | 'category1' | 'category2' | 'category3' | 'spec1' | 'spec2' | 'title'
+      >
+    >;
+}
+
+const TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'];
+const LISTS = ['skus', 'attributes'];
+
+export function newPreparation(name: string, source: string): Preparation {
+  return {
+    revision: 0,
+    name,
+    source,
+    direction: '',
+    facts: [],
+    attachments: [],
+    inventory_source: '用户默认：未特别注明每个SKU库存5000，显式0保留，已有任务不重置',
+    options: { verified: false, source: '', checked_at: '' },
+    pricing: { confirmed: false, mode: 'source_plus', multiplier: '', source: '' },
+    qualification: { status: 'unknown', source: '' },
+    reference_strategy: 'optimized',
+    category_rules: null,
+    execution_readiness: null,
+    requests: {},
+    receipts: {},
+    product_classification: null,
+    benchmark_reference: null,
+    status: '待资料',
+    confirmed: null,
+  };
+}
+
+/** Fails when the job belongs to no product, or when its record is damaged. A damaged record is never repaired. */
+export function requireProduct(job: ListingJob): asserts job is ProductJob {
+  const { preparation } = job;
+  if (!preparation) throw refuse('这个任务没有商品资料，请在商品列表中重新选择', 404);
+  const { facts, attachments, requests, receipts, options, pricing, qualification } = preparation;
+  const intact =
+    [facts, attachments].every(Array.isArray) &&
+    [requests, receipts, options, pricing, qualification].every(isRecord);
+  if (!intact) throw refuse('准备记录结构无效，原任务保留待核对');
+}
+
+/** The draft with empty parts in place of missing ones. Fails when a part can't be used. */
+export function normalizedDraft(draft: Draft): ProductDraft {
+  const { form } = draft;
+  const parts = [
+    ...LISTS.map(key => [key, form[key] ?? [], isListOfRecords] as const),
+    ...TEXTS.map(key => [key, form[key] ?? '', isText] as const),
+  ];
+  const unusable = parts.find(([, value, isUsable]) => !isUsable(value));
+  if (unusable) throw refuse(`填写记录的内容无法读取（${unusable[0]}），请在上架页核对`);
+  return { ...draft, form: { ...form, ...Object.fromEntries(parts) } } as ProductDraft;
+}
+
+/** The form of a new product. Fields that this program doesn't know stay. */
+export function blankForm(form: Draft['form'], skuId: string): Draft['form'] {
+  return {
+    ...form,
+    title: '',
+    description: '',
+    brand: '',
+    store_id: '',
+    store_ids: [],
+    category1: '',
+    category2: '',
+    category3: '',
+    spec1: '',
+    spec2: '',
+    attributes: [],
+    qualifications: [],
+    skus: [emptySku(skuId)],
+  };
+}
+
+function isListOfRecords(value: unknown): boolean {
+  return Array.isArray(value) && value.every(isRecord);
+}
+
+function isText(value: unknown): boolean {
+  return typeof value === 'string';
+}
