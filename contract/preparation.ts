@@ -137,6 +137,8 @@ export interface Attachment {
   asset_id?: string;
   name: string;
   sha256: string;
+  /** The file's path below the folder of the product's job. */
+  relative?: string;
   /** Absolute. Only in the input of an order. */
   path?: string;
   /** Only in a picture that could be measured. */
