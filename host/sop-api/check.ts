@@ -2,10 +2,11 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
+import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
-import { type KnownDigests, materialsDigest, readMaterials } from './materials.ts';
+import { materialsDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 
 interface Checked {

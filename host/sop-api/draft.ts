@@ -2,10 +2,9 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { digestImages, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { digestImages, type KnownDigests } from './materials.ts';
 import type { Service } from './service.ts';
 
 export function readDraft({ invoke }: Service, { builder_id = '' }: ListingJob): Promise<Draft> {

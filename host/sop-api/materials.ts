@@ -1,9 +1,9 @@
-import { lstat, readdir, realpath } from 'node:fs/promises';
-import { basename, join, sep } from 'node:path';
-import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
+import { readdir, realpath } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { fileDigests, writtenDigest } from '../../platform/digest.ts';
+import { digestImages, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
 
@@ -25,9 +25,6 @@ export function materialsDigest(materials: readonly Material[]): string {
   const entries = materials.map(({ path, sha256 }) => ({ path, sha256 }));
   return writtenDigest(entries.toSorted((a, b) => ORDER.compare(a.path, b.path)));
 }
-
-/** The digests of files that were read before, by path. `file` is the result of `identify` at that time. */
-export type KnownDigests = Map<string, { file: string; sha256: string }>;
 
 /** Reads all images of a job's materials. Fails when the folder has any other file. */
 export async function readMaterials(
@@ -73,27 +70,4 @@ async function listImages(folder: string): Promise<string[]> {
     }
   }
   return found;
-}
-
-/** The digests of image files. Fails when a file changes while it is read. */
-export async function digestImages(paths: string[], known: KnownDigests = new Map()): Promise<string[]> {
-  const found = new Map(await Promise.all(paths.map(async path => [path, await identify(path)] as const)));
-  const unread = paths.filter(path => known.get(path)?.file !== found.get(path));
-  const digests = unread.length > 0 ? await fileDigests(unread).catch(() => []) : [];
-  for (const [index, path] of unread.entries()) {
-    const file = await identify(path);
-    const sha256 = digests[index];
-    if (!sha256 || file !== found.get(path)) throw refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
-    known.set(path, { file, sha256 });
-  }
-  return paths.map(path => known.get(path)?.sha256 ?? '');
-}
-
-/** A text that changes when the file changes. */
-async function identify(path: string): Promise<string> {
-  const file = await lstat(path, { bigint: true }).catch(() => null);
-  if (!file?.isFile()) throw refuse(`图片无法读取：${basename(path)}`);
-  if (file.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
-  const { ino, size, mtimeNs, ctimeNs } = file;
-  return [ino, size, mtimeNs, ctimeNs].join(':');
 }

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Attachment } from '../../contract/preparation.ts';
+import { bytesDigest, type KnownDigests } from '../../platform/digest.ts';
+import { noLinks } from '../../platform/test-system.ts';
+import { assertAttachmentsUnchanged, attachmentPath, jobFolder } from './files.ts';
+
+/** A product with two attachments. Each file contains its own name. */
+function product(t: TestContext) {
+  const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
+  t.after(() => rmSync(root, { recursive: true }));
+  const job = { id: 'a'.repeat(64), preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) } };
+  const files = job.preparation.attachments.map(added => attachmentPath(root, job.id, added));
+  for (const [index, file] of files.entries()) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, job.preparation.attachments[index]?.name ?? '');
+  }
+  return { root, job, photo: files[1] ?? '' };
+}
+
+function attachment(name: string): Attachment {
+  return { id: name, name, relative: `inputs/${name}`, sha256: bytesDigest(Buffer.from(name)) };
+}
+
+test('an attachment that is not the file that was added is refused by its name', async t => {
+  const cases: [name: string, spoil: (photo: string) => void, needsLinks?: boolean][] = [
+    ['another byte', photo => writeFileSync(photo, '正面.pnG')],
+    ['no file', photo => rmSync(photo)],
+    [
+      'a link to the same bytes',
+      photo => {
+        renameSync(photo, `${photo}.moved`);
+        symlinkSync(`${photo}.moved`, photo);
+      },
+      true,
+    ],
+  ];
+  for (const [name, spoil, needsLinks] of cases) {
+    if (needsLinks && noLinks) continue;
+    const { root, job, photo } = product(t);
+    const known: KnownDigests = new Map();
+    await assertAttachmentsUnchanged(root, job, known);
+    spoil(photo);
+    await assert.rejects(
+      assertAttachmentsUnchanged(root, job, known),
+      { message: '原始附件已变化：正面.png' },
+      name,
+    );
+  }
+});
+
+test('a known file is read again only when nothing is taken as known', async t => {
+  const { root, job, photo } = product(t);
+  const known: KnownDigests = new Map();
+  await assertAttachmentsUnchanged(root, job, known);
+  const read = known.get(photo);
+  assert.ok(read);
+  read.sha256 = 'not the digest of the bytes';
+  await assert.rejects(assertAttachmentsUnchanged(root, job, known));
+  await assertAttachmentsUnchanged(root, job);
+});
+
+test('an attachment never leads out of the folder of its job', t => {
+  const { root, job } = product(t);
+  const at = (relative: string) => () => attachmentPath(root, job.id, { ...attachment('a.png'), relative });
+  assert.equal(at('inputs/../a.png')(), join(jobFolder(root, job.id), 'a.png'));
+  for (const outside of ['', '../other/a.png', join(root, 'a.png')]) assert.throws(at(outside), outside);
+});

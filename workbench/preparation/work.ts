@@ -1,0 +1,133 @@
+import type { Invoke, Payload } from '../../contract/commands/index.ts';
+import type { Draft, DraftCheck } from '../../contract/drafts.ts';
+import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
+import type { KnownDigests } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { assertAttachmentsUnchanged } from './files.ts';
+import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+
+/** What the actions on products need of the program. */
+export interface Services {
+  /** The project root. */
+  root: string;
+  invoke: Invoke;
+  jobs: {
+    /** The job as it was last stored. */
+    get(id: string): ListingJob;
+    /** Works on a job while nobody else can change it. */
+    inTurn<T>(id: string, work: (save: SaveJob) => Promise<T>): Promise<T>;
+    /** Creates the job of a request with a draft of its own, or returns the one that it has already. */
+    create(external_request_id: string, setUp: SetUp): Promise<ListingJob>;
+    /** The formal check of a listing, in the turn that the caller has. */
+    check(job: ListingJob, revision: number, save: SaveJob): Promise<DraftCheck>;
+  };
+  /** The digests of all attachments that were read since the program's start. */
+  known: KnownDigests;
+}
+
+/** Waits until the changes are safely on disk. */
+export type SaveJob = (changes: Partial<ListingJob>) => Promise<ListingJob>;
+/** Prepares a new job before anybody sees it. Returns what the job has in addition. */
+export type SetUp = (job: ListingJob, draft: Draft) => Promise<Partial<ListingJob>>;
+
+/** A product in the hands of an action. */
+export interface Work {
+  /** A copy that the action may change. What isn't stored with `persist` is dropped. */
+  job: ProductJob;
+  /** The draft as it was when the action began. */
+  draft: ProductDraft;
+  body: Payload;
+  persist(): Promise<void>;
+}
+
+/** A part of an action. Steps call each other directly, because they all have the same turn. */
+export type Step<Result = unknown> = (work: Work, services: Services) => Promise<Result>;
+
+/** Something that a client can do with a product. */
+export type Action = (services: Services, id: string, body: Payload) => Promise<unknown>;
+
+/**
+ * What is checked before a step. "current": the client has seen the latest product, and the seller's files are as they
+ * were added. "editable": only that the product may still change. "own": the step checks itself.
+ */
+export type Checks = 'current' | 'editable' | 'own';
+
+/** An action that changes the product while nobody else can. */
+export function change(step: Step, checks: Checks = 'current'): Action {
+  return (services, id, body) => takeTurn(services, id, body, step, checks);
+}
+
+/** An action that changes nothing. It waits for nobody, and nobody waits for it. */
+export function look(step: Step, checks: Checks = 'current'): Action {
+  return async (services, id, body) => {
+    const work = await open(services, id, body);
+    await check(work, services, checks);
+    return step(work, services);
+  };
+}
+
+/**
+ * An action that first asks somebody: a store, a model, or a live table. This can take minutes, so the product isn't
+ * kept from others meanwhile. Before the answer is used, everything is checked again.
+ */
+export function ask<Answer>(
+  question: Step<Answer>,
+  use: (work: Work, services: Services, answer: Answer) => Promise<unknown>,
+): Action {
+  return async (services, id, body) => {
+    const answer = (await look(question)(services, id, body)) as Answer;
+    return takeTurn(services, id, body, work => use(work, services, answer), 'current');
+  };
+}
+
+/** For actions that take the product's turn several times. */
+export function takeTurn<Result>(
+  services: Services,
+  id: string,
+  body: Payload,
+  step: Step<Result>,
+  checks: Checks,
+): Promise<Result> {
+  return services.jobs.inTurn(id, async save => {
+    const work = await open(services, id, body, save);
+    await check(work, services, checks);
+    return step(work, services);
+  });
+}
+
+export function requireEditable({ state }: ListingJob): void {
+  if (!EDITABLE_JOB_STATES.includes(state)) throw refuse('任务已锁定，先核对原记录');
+}
+
+/** Fails when the client has sent its request for an earlier state of the product or of its draft. */
+export function assertEditVersions({ job, draft, body }: Work): void {
+  requireEditable(job);
+  const { revision, preparation_revision } = body;
+  if (revision !== draft.revision || preparation_revision !== job.preparation.revision)
+    throw refuse('资料版本冲突，请重新打开当前任务');
+}
+
+async function open(services: Services, id: string, body: Payload, save?: SaveJob): Promise<Work> {
+  const job = structuredClone(services.jobs.get(id));
+  requireProduct(job);
+  const draft = await readDraft(services, job);
+  return {
+    job,
+    draft,
+    body,
+    async persist() {
+      await save?.(job);
+    },
+  };
+}
+
+export async function readDraft({ invoke }: Services, { builder_id }: ProductJob): Promise<ProductDraft> {
+  return normalizedDraft(await invoke('builder.get', { id: builder_id }));
+}
+
+async function check(work: Work, { root, known }: Services, checks: Checks): Promise<void> {
+  if (checks === 'own') return;
+  if (checks === 'editable') return requireEditable(work.job);
+  assertEditVersions(work);
+  await assertAttachmentsUnchanged(root, work.job, known);
+}
