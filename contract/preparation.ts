@@ -1,5 +1,5 @@
 import type { PlatformRules } from './category-rules.ts';
-import type { DraftForm, DraftSku } from './drafts.ts';
+import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -8,13 +8,7 @@ import type {
   SkuCopyPreview,
   SkuValues,
 } from './sku-copy.ts';
-import type {
-  PricingRule,
-  SingleSpuMapping,
-  SingleSpuMatrix,
-  SkuMapping,
-  SkuMatrix,
-} from './sku-matrix.ts';
+import type { PricingRule, SingleSpuMapping, SingleSpuMatrix, SkuMapping, SkuMatrix } from './sku-matrix.ts';
 import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
 import type { LiveTable, MatchedSku, SourceSnapshot } from './source-tables.ts';
 import type { QualificationControl, StoreObservation } from './store-observation.ts';
@@ -93,15 +87,7 @@ export type PreparationStatus =
   | '已发布';
 
 export type DirectionField =
-  | 'scenes'
-  | 'selling'
-  | 'effects'
-  | 'style'
-  | 'focus'
-  | 'other'
-  | 'audience'
-  | 'material'
-  | 'taboo';
+  'scenes' | 'selling' | 'effects' | 'style' | 'focus' | 'other' | 'audience' | 'material' | 'taboo';
 
 /** Texts and images may only say what a confirmed fact says. */
 export interface ProductFact {
@@ -326,17 +312,28 @@ export interface ProductPlan {
 
 /** The texts that were proposed for a listing, and those that the seller has adopted. */
 export interface CopySkills {
+  title?: { adopted: AdoptedText | null; candidate: unknown };
+  description?: { adopted: AdoptedText | null; candidate: unknown };
   sku_copy?: { adopted: AdoptedSkuCopy | null; candidate: unknown };
   [skill: string]: unknown;
 }
 
-export interface AdoptedSkuCopy {
+interface Adopted<Skill extends string, Value> {
   id: string;
-  skill: 'sku_copy';
-  value: AdoptedSkuText[];
+  skill: Skill;
+  value: Value;
+  /** Who has written it. */
   source: string;
   status: 'adopted';
   created_at: string;
+}
+
+export interface AdoptedText extends Adopted<'title' | 'description', string> {
+  /** Only of a title: whether stores take it. */
+  title_rule?: TitleVerdict;
+}
+
+export interface AdoptedSkuCopy extends Adopted<'sku_copy', AdoptedSkuText[]> {
   /** The next three are set when the seller has changed the texts for display only. */
   manual_display?: boolean;
   /** Of the draft's own texts. */

@@ -122,11 +122,11 @@ export interface PendingActionConfirmation {
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
 export interface Preparation {
-  /** Answers requests to /api/v1/product-plans, and to /api/v1/preparation-jobs with all paths below it. */
+  /** Answers requests to /api/v1/preparation-jobs and to the actions below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<ListingJob>;
+  view(job: ListingJob): Promise<JobView>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

@@ -8,7 +8,7 @@ import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { refuse } from '../platform/refusal.ts';
-import type { Host, Preparation, SkuSources } from './collaborators.ts';
+import type { Host, SkuSources } from './collaborators.ts';
 
 /** The commands of subsystems that the program doesn't have yet. Each answers that its feature isn't open yet. */
 export const commandsNotOpenYet = {
@@ -26,11 +26,6 @@ export const commandsNotOpenYet = {
 export const modulesNotOpenYet = {
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   createSharedSku: () => () => unavailable('多链接规格文案'),
-  preparation: {
-    handle: () => unavailable('商品方案'),
-    gate: async job => job.preparation && unavailable('商品方案'),
-    view: () => unavailable('商品方案'),
-  },
   sources: {
     freeze: () => unavailable('多链接'),
     previewPrefixSuffix: () => unavailable('多链接规格文案'),
@@ -38,7 +33,6 @@ export const modulesNotOpenYet = {
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
-  preparation: Preparation;
   sources: SkuSources;
 };
 

@@ -39,10 +39,10 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 }
 
 async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
-  const { preparation, sources } = modulesNotOpenYet;
+  const { sources } = modulesNotOpenYet;
   const { root } = paths;
   const confirm = confirmationDialogs(desktop);
-  const jobs = await createService({ root, version, invoke, confirm, preparation, sources });
+  const jobs = await createService({ root, version, invoke, confirm, sources });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();

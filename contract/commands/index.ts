@@ -64,7 +64,10 @@ export type PayloadArguments<T extends CommandType> =
   PayloadOf<T> extends Nothing ? [payload?: Nothing] : [payload: PayloadOf<T>];
 
 /** Sends a command from one of the host's own modules, and waits for its answer. */
-export type Invoke = <T extends CommandType>(type: T, ...payload: PayloadArguments<T>) => Promise<ResultOf<T>>;
+export type Invoke = <T extends CommandType>(
+  type: T,
+  ...payload: PayloadArguments<T>
+) => Promise<ResultOf<T>>;
 
 /**
  * A function for each command that the host, or the sidecar, must answer. `Surroundings` is what the functions work with. A sender can

@@ -16,6 +16,7 @@ import { openJobStore } from './job-store.ts';
 import { changeJob, createJobs, type Jobs, settleInterrupted } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
 import { prepareBind } from './prepare-bind.ts';
+import { openPreparation } from './products.ts';
 import { checkPublish } from './publish-check.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
@@ -23,18 +24,21 @@ import { withTimeLimit } from './time-limit.ts';
 import { createJobList, viewJob } from './views.ts';
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
-const PLANS_PATH = '/api/v1/product-plans';
 const PREPARATION_PATH = '/api/v1/preparation-jobs';
+const PRODUCT_PATH = /^\/api\/v1\/preparation-jobs\/([0-9a-f]{64})$/;
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
 
 /** Opens the listing jobs. Jobs that were interrupted by the last end of the program wait for a person. */
-export async function createService(options: Omit<Service, 'jobs'>): Promise<ListingJobService> {
+export async function createService(
+  options: Omit<Service, 'jobs' | 'preparation'>,
+): Promise<ListingJobService> {
   const root = await realpath(options.root);
   const store = await openJobStore(join(root, 'runtime/sop-api/jobs.json'));
   const jobs = createJobs(store);
   await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));
   const invoke = withTimeLimit(options.invoke);
-  const service: Service = { ...options, root, jobs, invoke };
+  const base = { ...options, root, jobs, invoke };
+  const service: Service = { ...base, preparation: openPreparation(base, options.invoke) };
   const { preparation, sources } = service;
   const skuCopy = createSkuCopy({
     root,
@@ -43,9 +47,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
     linkedAction: ({ id }, action, payload) => {
       const path = `${PREPARATION_PATH}/${id}`;
       const answer =
-        action === 'get'
-          ? preparation.handle('GET', path, {})
-          : preparation.handle('POST', `${path}/${action}`, payload);
+        action === 'get' ? openJob(service, id) : preparation.handle('POST', `${path}/${action}`, payload);
       return answer as Promise<ResultOf<'sop.builder_sku_copy'>>;
     },
   });
@@ -79,9 +81,7 @@ export async function createService(options: Omit<Service, 'jobs'>): Promise<Lis
   };
 
   async function route(method: string, path: string, body: Payload = {}): Promise<unknown> {
-    if (path === PLANS_PATH || path === PREPARATION_PATH || path.startsWith(`${PREPARATION_PATH}/`)) {
-      return preparation.handle(method, path, body);
-    }
+    if (path.startsWith(PREPARATION_PATH)) return answerForProduct(service, method, path, body);
     const answer = routes[`${method} ${path}`];
     if (answer) return answer(body);
 
@@ -129,6 +129,17 @@ async function correctJob(jobs: Jobs, root: string, job: ListingJob): Promise<vo
       await changeJob(jobs, job.id, { materials_directory: present });
     await settleInterrupted(jobs, job.id);
   } catch {}
+}
+
+/** A read of a product is the read of its job. */
+async function answerForProduct(
+  service: Service,
+  method: string,
+  path: string,
+  body: Payload,
+): Promise<unknown> {
+  const [, id] = PRODUCT_PATH.exec(path) ?? [];
+  return id && method === 'GET' ? openJob(service, id) : service.preparation.handle(method, path, body);
 }
 
 /** If a delivery of images was interrupted, it is finished first. So the seller sees the images that were paid for. */

@@ -63,7 +63,6 @@ export async function startService(root: string, between: Between = invoke => in
       root,
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
-      preparation: modulesNotOpenYet.preparation,
       sources: modulesNotOpenYet.sources,
       confirm(question) {
         questions.push(question);

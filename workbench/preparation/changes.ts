@@ -1,7 +1,74 @@
 import type { DraftForm } from '../../contract/drafts.ts';
-import type { AdoptedSkuText, CopySkills, ProductionModule } from '../../contract/preparation.ts';
-import { refuse } from '../../platform/refusal.ts';
+import type { AdoptedSkuCopy, AdoptedText, ProductionModule } from '../../contract/preparation.ts';
+import { values } from '../../contract/sop-sku-limits.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { moduleInputDigest, same } from './digests.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
-import type { Services, Work } from './work.ts';
+import { readDraft, type Services, type Work } from './work.ts';
+
+/** Stores a change of the product or of its draft. The draft is the one after the change. */
+export async function changed({ job, persist }: Work, draft: ProductDraft): Promise<void> {
+  markChanged(job, draft);
+  await persist();
+}
+
+/** What was confirmed, checked or ordered for the earlier product doesn't hold any more. */
+export function markChanged(job: ProductJob, draft: ProductDraft): void {
+  const { preparation } = job;
+  preparation.revision += 1;
+  Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
+  Object.assign(job, { checked_digest: undefined, state: 'editing' });
+
+  const digests = new Map<ProductionModule, string>();
+  for (const request of Object.values(preparation.requests)) {
+    const { module, accepted_digest, input_digest } = request;
+    const digest = digests.get(module) ?? moduleInputDigest(job, draft, module);
+    digests.set(module, digest);
+    if ((accepted_digest ?? input_digest) !== digest) request.state = 'stale';
+  }
+}
+
+/** Saves a form in the product's draft. When only the answer was lost, the draft shows that it was saved. */
+export async function saveForm(
+  services: Services,
+  { job, draft }: Pick<Work, 'job' | 'draft'>,
+  form: DraftForm,
+): Promise<ProductDraft> {
+  const { id, revision } = draft;
+  try {
+    return normalizedDraft(await services.invoke('builder.save', { id, revision, form }));
+  } catch (error) {
+    const current = await readDraft(services, job).catch(() => undefined);
+    if (
+      current &&
+      current.revision > revision &&
+      same(current.form, normalizedDraft({ ...draft, form }).form)
+    )
+      return current;
+    throw error;
+  }
+}
+
+/** Takes over the texts that the seller has changed in a form: no later proposal replaces them by itself. */
+export function syncCopySkills(preparation: Preparation, before: DraftForm, after: DraftForm): void {
+  const skills = { ...preparation.copy_skills };
+  for (const skill of ['title', 'description'] as const) {
+    const value = after[skill];
+    if (!value?.trim() || value === before[skill]) continue;
+    skills[skill] = { adopted: { ...adopted(`manual-${skill}`), skill, value }, candidate: null };
+  }
+  if (!same(values(before), values(after))) {
+    const skus = new Map(after.skus?.map(sku => [sku.id, sku]));
+    const value = values(after).map(row => ({
+      ...row,
+      fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
+    }));
+    const sku_copy: AdoptedSkuCopy = { ...adopted('manual-sku-copy'), skill: 'sku_copy', value };
+    skills.sku_copy = { adopted: sku_copy, candidate: null };
+  }
+  preparation.copy_skills = skills;
+}
+
+function adopted(id: string): Omit<AdoptedText, 'skill' | 'value'> {
+  return { id, source: 'manual', status: 'adopted', created_at: new Date().toISOString() };
+}

@@ -1,5 +1,10 @@
 import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type { PreparationRecord, ProductionModule, ProductPlan } from '../../contract/preparation.ts';
+import type {
+  PlatformQualification,
+  PreparationRecord,
+  ProductionModule,
+  ProductPlan,
+} from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { freezeSources, imageSnapshots } from '../sources/sop-source-images.ts';
@@ -32,6 +37,14 @@ export function optionSignature(form: DraftForm): string {
 /** What a check of the certificates was made for. */
 export function qualificationSignature(form: DraftForm): string {
   return canonicalDigest([...optionValues(form), form.brand ?? '', form.attributes ?? []]);
+}
+
+/** What the store's own page said about certificates, as long as it holds for the draft. */
+export function currentQualification(
+  { platform_qualification: found }: PreparationRecord,
+  form: DraftForm,
+): PlatformQualification | undefined {
+  return found?.status === 'clear' && found.signature === qualificationSignature(form) ? found : undefined;
 }
 
 /** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */

@@ -15,6 +15,11 @@ export function jobFolder(root: string, id: string): string {
   return insideFolder(join(root, 'runtime/sop-api/jobs'), id);
 }
 
+/** Where a producer puts the files for an order. */
+export function requestFolder(root: string, jobId: string, requestId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'requests', requestId);
+}
+
 /** Where an attachment is. Refuses a place outside the job's folder, and a link on the way. */
 export function attachmentPath(root: string, jobId: string, { relative = '' }: Attachment): string {
   return insideFolder(jobFolder(root, jobId), relative);

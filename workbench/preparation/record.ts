@@ -70,7 +70,7 @@ export function newPreparation(name: string, source: string): Preparation {
 /** Fails when the job belongs to no product, or when its record is damaged. A damaged record is never repaired. */
 export function requireProduct(job: ListingJob): asserts job is ProductJob {
   const { preparation } = job;
-  if (!preparation) throw refuse('这个任务没有商品资料，请在商品列表中重新选择', 404);
+  if (!preparation) throw refuse('这个任务没有商品资料，请重新选择商品', 404);
   const { facts, attachments, requests, receipts, options, pricing, qualification } = preparation;
   const intact =
     [facts, attachments].every(Array.isArray) &&

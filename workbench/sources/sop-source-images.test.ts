@@ -1,16 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type {
-  Attachment,
-  ProductionInput,
-  ProductionRequest,
-  ReferenceBinding,
-} from '../../contract/preparation.ts';
+import type { Attachment, ProductionInput, ReferenceBinding } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import {
   classify,
   depictedOf,
   freezeSources,
+  type ImageOrder,
   imageDiagnostics,
   imageSnapshots,
   sourceImages,
@@ -172,7 +168,7 @@ test('one wrong statement about photos changes none of them', () => {
 });
 
 test('an order says which photos it uses, and why not the others', () => {
-  const request = (state: ProductionRequest['state'], input: ProductionInput): ProductionRequest => ({
+  const request = (state: ImageOrder['state'], input: ProductionInput): ImageOrder => ({
     id: 'order',
     state,
     input_revision: 3,
@@ -214,7 +210,7 @@ test('an order says which photos it uses, and why not the others', () => {
   });
 
   const attachments = [photo('good'), photo('certificate', { role: '资质' })];
-  const reasons = (state: ProductionRequest['state']) =>
+  const reasons = (state: ImageOrder['state']) =>
     imageDiagnostics(job, request(state, { attachments })).filtered_out_images.map(({ reason }) => reason);
   assert.deepEqual(reasons('pending'), ['not_frozen']);
   assert.deepEqual(reasons('completed'), ['request_not_open:completed', 'request_not_open:completed']);

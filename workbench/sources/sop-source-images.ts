@@ -14,7 +14,7 @@ import type {
 } from '../../contract/source-images.ts';
 import { refuse } from '../../platform/refusal.ts';
 
-type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
+export type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
 type DepictedPair = Pick<SourceImage, 'depicted_quantity' | 'depicted_unit'>;
 
 /** The roles of photos that show the product itself. */

@@ -1,0 +1,25 @@
+import type { TestContext } from 'node:test';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import { type Between, openService } from './test-service.ts';
+
+/** A product as a client reads it. */
+export type ProductView = JobView & { preparation: PreparationRecord; revision: number };
+
+/** A new product in a service of its own, with the real local sidecar. */
+export async function openProduct(t: TestContext, between?: Between) {
+  const service = await openService(t, between);
+  const { route } = service;
+  const product = { name: '折叠收纳箱', source: '手工录入', external_request_id: 'product-1' };
+  const { id, builder_id = '' } = await route('POST', 'preparation-jobs', product);
+
+  const read = () => route<ProductView>('GET', `preparation-jobs/${id}`);
+  /** Acts on the product as it is now. */
+  async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
+    const { revision, preparation } = await read();
+    const current = { revision, preparation_revision: preparation.revision };
+    return route<T>('POST', `preparation-jobs/${id}/${action}`, { ...current, ...body });
+  }
+  return { ...service, id, builder_id, read, act };
+}

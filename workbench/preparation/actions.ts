@@ -1,0 +1,4 @@
+import type { Action } from './work.ts';
+
+/** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
+export const ACTIONS: Record<string, Action> = {};

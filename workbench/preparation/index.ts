@@ -1,0 +1,39 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { ACTIONS } from './actions.ts';
+import { createProduct } from './creation.ts';
+import { assertAttachmentsUnchanged } from './files.ts';
+import { requireProduct } from './record.ts';
+import { viewProduct } from './view.ts';
+import type { Services } from './work.ts';
+
+const PRODUCTS = '/api/v1/preparation-jobs';
+const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
+
+/** Owns what is known about products before they become listings. It is kept with their jobs. */
+export function create(services: Services) {
+  return {
+    /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
+    async handle(method: string, path: string, body: Payload): Promise<unknown> {
+      if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
+      const [, id, name = ''] = PRODUCT.exec(path) ?? [];
+      const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name as keyof typeof ACTIONS];
+      if (!id || !action) throw refuse('准备接口不存在', 404);
+      if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
+      return action(services, id, body);
+    },
+
+    /** Fails with all reasons why the listing of a product can't be published yet. */
+    async gate(job: ListingJob): Promise<void> {
+      if (!job.preparation) return;
+      requireProduct(job);
+      await assertAttachmentsUnchanged(services.root, job);
+    },
+
+    async view(job: ListingJob): Promise<JobView> {
+      requireProduct(job);
+      return viewProduct(services, job);
+    },
+  };
+}
