@@ -22,8 +22,6 @@ export type CommandsNotOpenYet =
   | 'builder.sop_single_image_review'
   | 'builder.sop_sources'
   | 'builder.sop_store_options'
-  | 'builder.sop_title_validate'
-  | 'builder.sop_titles'
   | 'commander.catalog'
   | 'commander.speech.get'
   | 'commander.transcribe'

@@ -14,7 +14,7 @@ import { imageCommands } from './images.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
 import { previewTidying } from './tidying.ts';
-import { suggestTitles } from './titles.ts';
+import { orderTitles, suggestTitles, validateTitle } from './titles.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
@@ -25,6 +25,8 @@ export const draftsCommands = {
   'builder.check': checkDraft,
   'builder.copy_task': copyTask,
   'builder.titles': suggestTitles,
+  'builder.sop_titles': orderTitles,
+  'builder.sop_title_validate': validateTitle,
   'builder.sop_sku_copy': suggestSkuCopy,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
