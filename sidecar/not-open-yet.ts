@@ -21,7 +21,6 @@ export type CommandsNotOpenYet =
   | 'builder.sop_plan'
   | 'builder.sop_single_image_review'
   | 'builder.sop_sources'
-  | 'builder.sop_store_options'
   | 'commander.catalog'
   | 'commander.speech.get'
   | 'commander.transcribe'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PlatformRules } from '../../contract/category-rules.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { startSidecar, testRoot, writeIn, writeScript } from '../test-process.ts';
 import { FORM, withDraft } from './test-draft.ts';
 
 const CATEGORIES = ['家居日用', '收纳整理', '收纳箱'];
@@ -78,6 +78,33 @@ test("the marketplace's rules are valid for a day, for one store and one categor
       sidecar.invoke('builder.category_attributes', { ...known, ...request, ...read }),
       message,
     );
+});
+
+test("a store's page for new products shows which certificates the store has to upload", async t => {
+  const root = testRoot();
+  const stores = ['', '有', '缺'].map((资质, index) => {
+    return { record_id: `rec${index}`, name: '暖屿', fields: { 资质 }, logged_in: null };
+  });
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
+  const sidecar = startSidecar(t, root);
+  const observe = (request: object = {}) =>
+    sidecar.invoke('builder.sop_store_options', { store_id: 'rec0', categories: CATEGORIES, ...request });
+  const certificates = [];
+  for (const { record_id: store_id } of stores) {
+    const { qualification } = await observe({ store_id });
+    certificates.push(qualification?.controls.map(({ required, satisfied }) => [required, satisfied]).at(-1));
+  }
+  assert.deepEqual(certificates, [
+    [false, true],
+    [true, true],
+    [true, false],
+  ]);
+
+  const editor_url = `${(await observe()).page_url}?goods_id=1`;
+  const { page_url, qualification } = await observe({ editor_url });
+  assert.deepEqual([page_url, qualification?.page_url], [editor_url, editor_url]);
+  await assert.rejects(observe({ editor_url: 'https://example.com/goods/goods_add/index' }), /发布新商品/);
+  await assert.rejects(observe({ categories: ['家居日用', '收纳整理', '没有的'] }), /平台没有类目/);
 });
 
 test('before store and category are chosen there are no rules, but also no error', async t => {

@@ -13,6 +13,7 @@ import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
+import { observeStore } from './store-observation.ts';
 import { previewTidying } from './tidying.ts';
 import { orderTitles, suggestTitles, validateTitle } from './titles.ts';
 
@@ -28,6 +29,7 @@ export const draftsCommands = {
   'builder.sop_titles': orderTitles,
   'builder.sop_title_validate': validateTitle,
   'builder.sop_sku_copy': suggestSkuCopy,
+  'builder.sop_store_options': observeStore,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
   ...categoryRuleCommands,
