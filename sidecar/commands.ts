@@ -8,6 +8,7 @@ import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
+import { sourcesCommands } from './sources.ts';
 import { prepareStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
 import { prepareBatches } from './tasks/batches.ts';
@@ -26,6 +27,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...loginCommands,
   ...runsCommands,
   ...draftsCommands,
+  ...sourcesCommands,
   ...tasksCommands,
   ...commanderCommands,
 };

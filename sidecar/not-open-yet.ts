@@ -20,7 +20,6 @@ export type CommandsNotOpenYet =
   | 'builder.sop_image_review'
   | 'builder.sop_plan'
   | 'builder.sop_single_image_review'
-  | 'builder.sop_sources'
   | 'commander.catalog'
   | 'commander.speech.get'
   | 'commander.transcribe'
