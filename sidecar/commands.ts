@@ -3,6 +3,7 @@ import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
+import { intakeCommands } from './intake.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
@@ -28,6 +29,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...runsCommands,
   ...draftsCommands,
   ...sourcesCommands,
+  ...intakeCommands,
   ...tasksCommands,
   ...commanderCommands,
 };

@@ -127,3 +127,26 @@ test('before store and category are chosen there are no rules, but also no error
   assert.deepEqual(planned.fields.find(({ name }) => name === '容量')?.options, ['60升']);
   assert.equal(planned.fields.filter(({ name }) => name === '材质').length, 1);
 });
+
+test('attributes are filled in from facts of the same name, with values that the marketplace takes', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  const store_id = 'recstore01';
+  const { fields } = await sidecar.invoke('builder.category_attributes', {
+    store_id,
+    categories: CATEGORIES,
+  });
+  const fill = async (facts: Record<string, string>) => {
+    const evidence = Object.entries(facts).map(([field, value], index) => {
+      return { id: `f${index}`, field, value, confirmed: true } as const;
+    });
+    const context = { store_id, category: CATEGORIES, fields, evidence, refill: false };
+    const { revision } = draft;
+    const answer = await sidecar.invoke('builder.sop_attribute_fill', { id, revision, context });
+    return answer.suggestions.map(({ name, value, evidence_id }) => [name, value, evidence_id]);
+  };
+  assert.deepEqual(await fill({ 颜色: '白色', 材质: '玻璃', 产地: '江苏' }), [
+    ['材质', '玻璃', 'f1'],
+    ['产地', '江苏', 'f2'],
+  ]);
+  assert.deepEqual(await fill({ 材质: '月光石' }), []);
+});

@@ -4,6 +4,7 @@ import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../c
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { fillAttributes } from './attribute-fill.ts';
 import { categoryRuleCommands } from './categories.ts';
 import { checkDraft } from './check.ts';
 import { commitCommands } from './commits.ts';
@@ -29,6 +30,7 @@ export const draftsCommands = {
   'builder.sop_titles': orderTitles,
   'builder.sop_title_validate': validateTitle,
   'builder.sop_sku_copy': suggestSkuCopy,
+  'builder.sop_attribute_fill': fillAttributes,
   'builder.sop_store_options': observeStore,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
