@@ -7,4 +7,6 @@ export const MARKETPLACE = {
   productPages: { host: 'mobile.yangkeduo.com', path: '/goods' },
   /** A product with its coupon, as promoters share it. */
   couponPath: '/duo_coupon_landing.html',
+  /** Where a store enters a new product. */
+  newProductPage: 'https://mms.pinduoduo.com/goods/goods_add/index',
 };

@@ -1,3 +1,5 @@
+import { MARKETPLACE } from './services.ts';
+
 /** What a store's own page for new products shows: whether it takes a category, and what it demands for it. */
 export interface StoreObservation {
   complete: boolean;
@@ -44,4 +46,11 @@ export interface QualificationControl {
   satisfied: boolean;
   /** Why it is required, or not. */
   required_basis: string;
+}
+
+/** Whether an address is a store's page for new products. Its parameters may name a product. */
+export function isNewProductPage(address: string): boolean {
+  const page = new URL(MARKETPLACE.newProductPage);
+  const url = URL.parse(address);
+  return url?.origin === page.origin && url.pathname === page.pathname;
 }

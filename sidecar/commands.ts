@@ -3,11 +3,13 @@ import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
+import { intakeCommands } from './intake.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
+import { sourcesCommands } from './sources.ts';
 import { prepareStores, storesCommands } from './stores.ts';
 import { systemCommands } from './system.ts';
 import { prepareBatches } from './tasks/batches.ts';
@@ -26,6 +28,8 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...loginCommands,
   ...runsCommands,
   ...draftsCommands,
+  ...sourcesCommands,
+  ...intakeCommands,
   ...tasksCommands,
   ...commanderCommands,
 };

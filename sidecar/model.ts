@@ -3,6 +3,9 @@ import { MODEL_BUSY } from '../contract/phrases.ts';
 import { refuse } from './refusal.ts';
 import type { Sidecar } from './sidecar.ts';
 
+/** What answers say about the model that made them. */
+export const MODEL_NAME = 'local';
+
 let working = false;
 
 /** Gives an answer after the time that a model takes. As with a real one, another request is refused until then. */

@@ -12,7 +12,7 @@ const OUTDOORS: PlatformIdentity = { platform_id: '670146835', platform_name: '�
 const TERMS = { 运费模板: '全国包邮（偏远地区除外）', 发货时效: '48小时' };
 
 /**
- * The stores of a small seller. Store 3 has no saved identity and requires additional attributes. Until the first login
+ * The stores of a small seller. Store 2 needs certificates and has them. Store 3 has no saved identity and requires additional attributes. Until the first login
  * check, the browser of store 4 shows the wrong shop, and in that of store 6 nobody is logged in.
  */
 export function sampleStores(time: Date): Store[] {
@@ -30,7 +30,10 @@ export function sampleStores(time: Date): Store[] {
     {
       record_id: 'recstore02',
       name: '小满厨房',
-      fields: { 店铺编号: 'ST02', 店铺后台名称: KITCHEN.platform_name, 是否启用: '是', ...TERMS },
+      fields: {
+        ...{ 店铺编号: 'ST02', 店铺后台名称: KITCHEN.platform_name, 是否启用: '是', ...TERMS },
+        资质: '有',
+      },
       local_group: '家居',
       platform_identity: KITCHEN,
       logged_in: KITCHEN,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PlatformRules } from '../../contract/category-rules.ts';
-import { startSidecar, testRoot, writeScript } from '../test-process.ts';
+import { startSidecar, testRoot, writeIn, writeScript } from '../test-process.ts';
 import { FORM, withDraft } from './test-draft.ts';
 
 const CATEGORIES = ['家居日用', '收纳整理', '收纳箱'];
@@ -80,6 +80,33 @@ test("the marketplace's rules are valid for a day, for one store and one categor
     );
 });
 
+test("a store's page for new products shows which certificates the store has to upload", async t => {
+  const root = testRoot();
+  const stores = ['', '有', '缺'].map((资质, index) => {
+    return { record_id: `rec${index}`, name: '暖屿', fields: { 资质 }, logged_in: null };
+  });
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
+  const sidecar = startSidecar(t, root);
+  const observe = (request: object = {}) =>
+    sidecar.invoke('builder.sop_store_options', { store_id: 'rec0', categories: CATEGORIES, ...request });
+  const certificates = [];
+  for (const { record_id: store_id } of stores) {
+    const { qualification } = await observe({ store_id });
+    certificates.push(qualification?.controls.map(({ required, satisfied }) => [required, satisfied]).at(-1));
+  }
+  assert.deepEqual(certificates, [
+    [false, true],
+    [true, true],
+    [true, false],
+  ]);
+
+  const editor_url = `${(await observe()).page_url}?goods_id=1`;
+  const { page_url, qualification } = await observe({ editor_url });
+  assert.deepEqual([page_url, qualification?.page_url], [editor_url, editor_url]);
+  await assert.rejects(observe({ editor_url: 'https://example.com/goods/goods_add/index' }), /发布新商品/);
+  await assert.rejects(observe({ categories: ['家居日用', '收纳整理', '没有的'] }), /平台没有类目/);
+});
+
 test('before store and category are chosen there are no rules, but also no error', async t => {
   const sidecar = startSidecar(t, testRoot());
   const categories = ['家居日用', '收纳整理', ''];
@@ -99,4 +126,27 @@ test('before store and category are chosen there are no rules, but also no error
   });
   assert.deepEqual(planned.fields.find(({ name }) => name === '容量')?.options, ['60升']);
   assert.equal(planned.fields.filter(({ name }) => name === '材质').length, 1);
+});
+
+test('attributes are filled in from facts of the same name, with values that the marketplace takes', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  const store_id = 'recstore01';
+  const { fields } = await sidecar.invoke('builder.category_attributes', {
+    store_id,
+    categories: CATEGORIES,
+  });
+  const fill = async (facts: Record<string, string>) => {
+    const evidence = Object.entries(facts).map(([field, value], index) => {
+      return { id: `f${index}`, field, value, confirmed: true } as const;
+    });
+    const context = { store_id, category: CATEGORIES, fields, evidence, refill: false };
+    const { revision } = draft;
+    const answer = await sidecar.invoke('builder.sop_attribute_fill', { id, revision, context });
+    return answer.suggestions.map(({ name, value, evidence_id }) => [name, value, evidence_id]);
+  };
+  assert.deepEqual(await fill({ 颜色: '白色', 材质: '玻璃', 产地: '江苏' }), [
+    ['材质', '玻璃', 'f1'],
+    ['产地', '江苏', 'f2'],
+  ]);
+  assert.deepEqual(await fill({ 材质: '月光石' }), []);
 });

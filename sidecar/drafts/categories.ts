@@ -26,7 +26,7 @@ const READINGS: Kind<number> = { name: 'rule_readings' };
 
 const DAY_SECONDS = 24 * 3600;
 const LOCAL_SOURCE = '本机类目资料';
-const SPEC_TYPES = ['颜色分类', '规格', '数量', '尺寸', '款式'];
+export const SPEC_TYPES = ['颜色分类', '规格', '数量', '尺寸', '款式'];
 
 /** The category names of the next level. */
 function categoryOptions({ parents }: { parents: string[] }, { categories }: Sidecar): string[] {
@@ -138,7 +138,7 @@ function platformRules(store: Store, path: string[], readAt: number, { categorie
 }
 
 /** The category's path on the marketplace. A category that was moved is found by its name, if the name is unique. */
-function platformPath(categories: string[], bundle: CategoryBundle): string[] {
+export function platformPath(categories: string[], bundle: CategoryBundle): string[] {
   if (!categories.every(Boolean)) throw refuse('请先选择到第三级类目，再读取平台属性', 'no_category');
   if (isCategory(categories, bundle)) return categories;
   const leaf = categories.at(-1) ?? '';

@@ -4,6 +4,7 @@ import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../c
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { fillAttributes } from './attribute-fill.ts';
 import { categoryRuleCommands } from './categories.ts';
 import { checkDraft } from './check.ts';
 import { commitCommands } from './commits.ts';
@@ -13,8 +14,9 @@ import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
+import { observeStore } from './store-observation.ts';
 import { previewTidying } from './tidying.ts';
-import { suggestTitles } from './titles.ts';
+import { orderTitles, suggestTitles, validateTitle } from './titles.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
@@ -25,7 +27,11 @@ export const draftsCommands = {
   'builder.check': checkDraft,
   'builder.copy_task': copyTask,
   'builder.titles': suggestTitles,
+  'builder.sop_titles': orderTitles,
+  'builder.sop_title_validate': validateTitle,
   'builder.sop_sku_copy': suggestSkuCopy,
+  'builder.sop_attribute_fill': fillAttributes,
+  'builder.sop_store_options': observeStore,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
   ...categoryRuleCommands,

@@ -27,6 +27,28 @@ test('titles have the full length, are different, and name the product', async t
   }
 });
 
+test('titles are ordered by the name of the product, are new each time, and pass the check', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  const { revision } = draft;
+  const order = (source_title: string) =>
+    sidecar.invoke('builder.sop_titles', { id, revision, source_title }).then(({ titles }) => titles);
+  await assert.rejects(order(' '), /请先填写商品名称/);
+  const titles: string[] = [];
+  for (const name of ['全网最低价玻璃保鲜盒', '折叠收纳箱加厚大号家用衣物整理可视透明带盖防尘特大']) {
+    for (let run = 0; run < 5; run += 1) titles.push(...(await order(name)));
+  }
+  assert.equal(new Set(titles).size, 30);
+  assert.equal(titles.filter(title => title.includes('玻璃保鲜盒')).length, 15);
+
+  const check = (title: string) => sidecar.invoke('builder.sop_title_validate', { id, revision, title });
+  for (const title of titles) assert.deepEqual(await check(title), { valid: true, title, reasons: [] });
+  const faulty = await check(`全网最低${'收'.repeat(27)}`);
+  assert.deepEqual(
+    [faulty.valid, faulty.reasons],
+    [false, ['标题需要正好30个字，现在有 31 个', '标题不能包含“全网最低”']],
+  );
+});
+
 test('an image is suggested only when no other one has the name of the SKU or of its colour', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const names = ['红色-大号', '大号 蓝色', '蓝色', '绿色', '墨绿色', '黑_L', '1-23', 'blue'];

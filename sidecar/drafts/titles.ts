@@ -1,14 +1,23 @@
-import type { Draft, TitleSuggestions } from '../../contract/drafts.ts';
+import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/drafts.ts';
 import { EMOJI } from '../../contract/listing-texts.ts';
-import { requiredText } from '../../contract/payload.ts';
+import { requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { modelAnswer } from '../model.ts';
+import { MODEL_NAME, modelAnswer } from '../model.ts';
+import type { Kind } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 
 /** Stores show this many characters of a title. A shorter title is found less often. */
 const LENGTH = 30;
+
+/** Words that the marketplace forbids in titles. */
+const BANNED = /全网最低/g;
+
+/** How often titles were ordered for a draft. */
+const TITLE_RUNS: Kind<number> = { name: 'title_runs' };
+/** After these, the titles begin again with the first ones. */
+const MOST_RUNS = 12;
 
 /** Words that fit every product, in three orders: one for each title. */
 const PHRASES = [
@@ -28,7 +37,9 @@ export function suggestTitles(
   sidecar: Sidecar,
 ): Promise<TitleSuggestions> {
   const draft = findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
-  const titles = titlesFor(draft);
+  const name = plainName(trimmed(draft.form.title));
+  if (!name) throw refuse('请先填写商品标题，再生成标题建议', 'no_title');
+  const titles = titlesFor(draft, name);
   const suggestions = {
     id: draft.id,
     titles,
@@ -38,29 +49,65 @@ export function suggestTitles(
   return modelAnswer(suggestions, sidecar);
 }
 
+/** The seller can order titles again. Each time there are others. */
+export async function orderTitles(
+  order: TitleOrder,
+  sidecar: Sidecar,
+): Promise<{ titles: string[]; model: string }> {
+  const { records } = sidecar;
+  const draft = findRevision(records, requiredText(order, 'id'), order.revision);
+  const name = plainName(text(order, 'source_title'));
+  if (!name) throw refuse('请先填写商品名称，再生成标题', 'no_title');
+  const run = records.read(TITLE_RUNS, draft.id) ?? 0;
+  const titles = await modelAnswer(titlesFor(draft, name, run), sidecar);
+  records.write(TITLE_RUNS, draft.id, (run + 1) % MOST_RUNS);
+  return { titles, model: MODEL_NAME };
+}
+
+export function validateTitle(
+  request: { id: string; revision: number; title: string },
+  { records }: Sidecar,
+): TitleVerdict {
+  findRevision(records, requiredText(request, 'id'), request.revision);
+  const title = text(request, 'title').trim();
+  const length = [...title].length;
+  const reasons = [
+    ...(length === LENGTH ? [] : [`标题需要正好${LENGTH}个字，现在有 ${length} 个`]),
+    ...[...new Set(title.match(BANNED))].map(word => `标题不能包含“${word}”`),
+    ...(EMOJI.test(title) ? ['标题不能包含表情符号'] : []),
+  ];
+  return { valid: reasons.length === 0, title, reasons };
+}
+
 /** Removes extra spaces and repeated words. Only whole words count: a name may repeat a syllable. */
 export function tidyTitle(title: string): string {
   const words = title.split(/\s+/).filter(Boolean);
   return words.filter((word, index) => word !== words[index - 1]).join(' ');
 }
 
-function titlesFor({ form }: Draft): string[] {
-  const plain = trimmed(form.title).split(EMOJI).join('');
-  const title = tidyTitle(plain).replace(/(?<=\p{Script=Han}) | (?=\p{Script=Han})/gu, '');
-  if (!title) throw refuse('请先填写商品标题，再生成标题建议', 'no_title');
+/** A product's name without what no title may contain. */
+function plainName(name: string): string {
+  const allowed = name.split(EMOJI).join('').replace(BANNED, '');
+  return tidyTitle(allowed).replace(/(?<=\p{Script=Han}) | (?=\p{Script=Han})/gu, '');
+}
+
+/** Three titles. Those of a later run are different from all earlier ones. */
+function titlesFor({ form }: Draft, name: string, run = 0): string[] {
   const details = (form.attributes ?? [])
     .flatMap(({ value }) => trimmed(value).split('、'))
     .filter(value => USEFUL_VALUE.test(value))
     .slice(0, MOST_DETAILS);
-  const words = [...WORDS.segment(title)].map(({ segment }) => segment);
+  const words = [...WORDS.segment(name)].map(({ segment }) => segment);
   const titles = new Set<string>();
-  for (const [index, phrases] of PHRASES.entries()) {
-    // The first title begins with the product, the others with an added word.
-    titles.add(
-      compose(words, [...new Set([...details, ...phrases])], index > 0, new Set([...titles, form.title])),
-    );
+  for (let first = 0; first <= run; first += 1) {
+    for (const [index, phrases] of PHRASES.entries()) {
+      const additions = [...new Set([...details, ...phrases])];
+      const inOrder = [...additions.slice(first), ...additions.slice(0, first)];
+      // The first title begins with the product, the others with an added word.
+      titles.add(compose(words, inOrder, index > 0, new Set([...titles, name, form.title])));
+    }
   }
-  return [...titles];
+  return [...titles].slice(-PHRASES.length);
 }
 
 /** Removes words from the end of the product's name, until the added words can fill the title to its exact length. */
