@@ -1,4 +1,5 @@
 import type { DraftSku } from './drafts.ts';
+import type { ImageIntake } from './intake.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -23,7 +24,7 @@ export interface PreparationRecord {
   source?: string;
   status?: PreparationStatus;
   facts?: ProductFact[];
-  options?: { image_intake?: { sku_candidates?: IntakeCandidate[] } };
+  options?: { image_intake?: ImageIntake };
   attachments?: Attachment[];
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
@@ -182,4 +183,6 @@ export interface SourcedValue {
   value: string | number | null;
   /** excel, reference, model, default or manual. */
   source?: string;
+  /** The seller hasn't confirmed it yet. */
+  pending?: boolean;
 }
