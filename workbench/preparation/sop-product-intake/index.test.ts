@@ -226,7 +226,8 @@ test('appearance and sizes come from the photos of the product, in whatever form
 
 test('an answer is paid for once, also when the same is asked twice at once', async () => {
   const { asked, recognize } = intake({ '1.png': primary(0.9), '2.jpg': {} });
-  const [paid, free] = await Promise.all([recognize([first, second]), recognize([first, second])]);
+  const receipts = await Promise.all([recognize([first, second]), recognize([first, second])]);
+  const [paid, free] = receipts.toSorted((a, b) => b.attempts - a.attempts) as typeof receipts;
   assert.equal(asked.length, 3);
   const { billing } = paid;
   assert.deepEqual([paid.attempts, paid.model_calls, billing.images.length], [3, 3, 2]);
@@ -281,17 +282,17 @@ test('only an issued receipt counts, and only with all its photos', async () => 
   const receipt = await recognize([first, second], { request_id: 'entry', skus: [{}] });
   const { request_digest, images, sku_candidates } = receipt;
   const kept = { request_digest, images, sku_candidates };
+  const digests = images.map(({ sha256 }) => sha256);
   assert.equal(verifyEntryReceipt(undefined, []), null);
-  assert.deepEqual(verifyEntryReceipt(kept, [third, second, first]), receipt);
+  assert.deepEqual(verifyEntryReceipt(kept, ['other', ...digests]), receipt);
 
-  const outdated = /图片识别结果已失效/;
   const [image, ...others] = images;
-  const forged = { ...kept, images: [{ ...image, role_candidate: 'unused' }, ...others] } as typeof kept;
-  assert.throws(() => verifyEntryReceipt(forged, [first, second]), outdated);
-  assert.throws(() => verifyEntryReceipt({ ...kept, sku_candidates: [] }, [first, second]), outdated);
-  assert.throws(
-    () => verifyEntryReceipt({ ...kept, request_digest: 'constructor' }, [first, second]),
-    outdated,
-  );
-  assert.throws(() => verifyEntryReceipt(kept, [first, third]), /图片识别回执与当前原图不匹配/);
+  const changed: object[] = [
+    { images: [{ ...image, role_candidate: 'unused' }, ...others] },
+    { sku_candidates: [] },
+    { request_digest: 'constructor' },
+  ];
+  for (const part of changed)
+    assert.throws(() => verifyEntryReceipt({ ...kept, ...part }, digests), /图片识别结果已失效/);
+  assert.throws(() => verifyEntryReceipt(kept, digests.slice(1)), /图片识别回执与当前原图不匹配/);
 });

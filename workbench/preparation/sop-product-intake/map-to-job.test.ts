@@ -50,7 +50,7 @@ test('photos get their roles and SKUs, and what the seller says counts more than
       { ref_key: 'c', role: 'qualification', sku_ids: [], sku_manual_override: true, confirmed: false },
     ],
   };
-  const candidates = [{ ref_key: 'row-2' }, { ref_key: 'x', source_template_row: '3' }, { ref_key: 'gone' }];
+  const candidates = [{ ref_key: 'gone' }, { ref_key: 'row-2' }, { ref_key: 'x', source_template_row: '3' }];
   mapToJob(product, receipt(images, candidates), form, confirmed);
   assert.deepEqual(uses(product), [
     ['product_side', ['s2']],
@@ -70,7 +70,7 @@ test('photos get their roles and SKUs, and what the seller says counts more than
   );
   assert.deepEqual(
     intake?.sku_candidates.map(({ id }) => id),
-    ['s2', 's3', null],
+    [null, 's2', 's3'],
   );
   assert.equal(intake?.purposes_confirmed, false);
 
