@@ -5,7 +5,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/intake.ts';
 import type { JobView } from '../../contract/jobs.ts';
-import { isRecord } from '../../contract/payload.ts';
+import { asText, isFilled, isRecord } from '../../contract/payload.ts';
 import type {
   EntryPhoto,
   EntryPhotoNotes,
@@ -22,7 +22,6 @@ import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
-import { asText, isFilled } from './sop-product-intake/request.ts';
 import { isPhotoRole } from './sop-product-intake/roles.ts';
 import { photoExtension, uploadedBytes } from './uploaded-photos.ts';
 

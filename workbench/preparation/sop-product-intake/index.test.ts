@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type {
   IntakeRequest,
   PhotoOrder,
@@ -18,7 +19,12 @@ const [first, second, third] = await Promise.all([
   testPhoto('3.webp', { shade: 3 }),
 ]);
 
-const costs = { usage: { tokens: 9 }, cost: 0.25, request_records: [{ id: 'r1', status: 'completed' }] };
+const costs = {
+  usage: { tokens: 9 },
+  cost: 1,
+  known_cost: 0.25,
+  request_records: [{ id: 'r1', status: 'completed' }],
+};
 
 /** An intake whose model answers what is given for a photo's name, and for the SKUs. */
 function intake(
@@ -29,6 +35,7 @@ function intake(
   const { recognize } = create({
     async invoke(_, order) {
       asked.push(order);
+      await pause(5);
       const answer = order.mode === 'image' ? photos[order.image.name] : skus;
       if (answer instanceof Error) throw answer;
       return (answer && { ...costs, ...answer }) as RecognizedPhoto;
@@ -165,23 +172,26 @@ test('each value of a SKU says where it comes from', async () => {
       sku_ref_keys: ['s2', 's2', 'other'],
       metadata: { depicted_quantity: 2, depicted_unit: ' 瓶 ' },
     },
+    '3.webp': { role_candidate: 'product_side', sku_ref_keys: ['c'], accepted: false },
   };
   const skus = [
-    { ref_key: 'row-4', source_template_row: '4', source_specification: '500ml', source_quantity: 3 },
+    { ref_key: 'row-4', source_template_row: '4', source_specification: '500ml', source_unit: '瓶' },
     {
       ref_key: 'b',
       id: 's2',
       source_template_row: '5',
       source_origin: 'reference',
       source_specification: '1L',
+      source_quantity: 3,
     },
     { ref_key: 'c' },
   ];
   const text = {
     sku_candidates: [{ ref_key: 'c', source_specification: '2L', source_quantity: null }],
-    common_unit: '瓶',
+    common_unit: '箱',
   };
-  const receipt = await intake(photos, text).recognize([first, second], { skus });
+  const { recognize } = intake(photos, text);
+  const receipt = await recognize([first, second, third], { skus });
   const shown = receipt.sku_candidates.map(({ matched_image_ref, provenance }) => [
     matched_image_ref,
     ...Object.values(provenance).map(
@@ -189,15 +199,20 @@ test('each value of a SKU says where it comes from', async () => {
     ),
   ]);
   assert.deepEqual(shown, [
-    ['image-1', '500ml excel', '3 excel', '瓶 default?', '1 model?', '瓶 model?'],
-    ['image-2', '1L reference?', '1 default?', '瓶 default?', '2 model?', '瓶 model?'],
+    ['image-1', '500ml excel', '1 default?', '瓶 excel', '1 model?', '瓶 model?'],
+    ['image-2', '1L reference?', '3 reference?', '瓶 default?', '2 model?', '瓶 model?'],
     ['image-1', '2L model?', '1 default?', '瓶 default?', '1 model?', '瓶 model?'],
   ]);
   assert.deepEqual(receipt.images[1]?.sku_ref_keys, ['s2']);
   assert.deepEqual(receipt.warnings, [
     'SKU“500ml”没有对应的图片，请人工核对',
     'SKU“c”没有对应的图片，请人工核对',
+    '存在不使用的图片，请核对用途',
   ]);
+
+  const mixed = [...skus, { ref_key: 'd', source_unit: '盒' }];
+  const { sku_candidates } = await recognize([first], { skus: mixed });
+  assert.equal(sku_candidates[1]?.source_unit?.value, '箱');
 });
 
 test('appearance and sizes come from the photos of the product, in whatever form the model tells them', async () => {
@@ -209,7 +224,7 @@ test('appearance and sizes come from the photos of the product, in whatever form
     },
     '3.webp': {
       role_candidate: 'style_reference',
-      metadata: { appearance: '木桌', relations: ['桌子大小不明'] },
+      metadata: { appearance: '木桌，高度不明', relations: ['桌子大小不明'] },
     },
   };
   const small = await testPhoto('3.webp', { width: 300 });
@@ -220,7 +235,9 @@ test('appearance and sizes come from the photos of the product, in whatever form
     reason: '反光',
   });
   assert.deepEqual(receipt.relations.value, ['瓶盖大小与瓶身相近', '高度是宽度的两倍']);
-  assert.equal(receipt.image_metadata_candidates['image-1']?.relations.source, 'appearance');
+  const { 'image-1': bottle, 'image-3': table } = receipt.image_metadata_candidates;
+  assert.equal(bottle?.relations.source, 'appearance');
+  assert.deepEqual(table?.relations.value, ['桌子大小不明']);
   assert.deepEqual(receipt.warnings, ['存在模糊图片，请人工核对', '存在分辨率偏小的图片，请人工核对']);
 });
 
@@ -250,7 +267,7 @@ test('a failure leaves what was recognised, and only the failed part is asked ag
     '2.jpg': primary(0.9, { sku_ref_keys: 'row-1' as never, request_records: {} as never }),
     '3.webp': null,
   };
-  const { asked, recognize } = intake(photos, new Error('没有答复'));
+  const { asked, recognize } = intake(photos, { error: { message: '没有答复' } });
   const receipt = await recognize([first, second, third], { skus: [{}] });
   assert.deepEqual(
     receipt.images.map(({ error, role_candidate }) => [error, role_candidate]),
@@ -263,7 +280,7 @@ test('a failure leaves what was recognised, and only the failed part is asked ag
   const { failed, retry_required, attempts, model_calls, usage_status, billing } = receipt;
   assert.deepEqual(
     [failed, retry_required, attempts, model_calls, usage_status],
-    [true, true, 4, 2, 'incomplete'],
+    [true, true, 4, 3, 'incomplete'],
   );
   assert.equal(billing.cost_cny_unknown, true);
   assert.deepEqual(receipt.warnings.slice(-2), ['部分内容识别失败，请重新识别', '没有答复']);

@@ -90,8 +90,9 @@ test('photos that are the same file share it, unless the seller wants two things
   assert.deepEqual(uses(product), [['unused', ['s2']]]);
 
   const before = structuredClone(product);
-  const conflict = same({ manual_override: true }, { role_candidate: 'unused', manual_override: true });
-  assert.throws(() => mapToJob(product, conflict, form), /存在冲突的人工用途/);
+  const conflict = same({}, { role_candidate: 'unused', manual_override: true });
+  const choice = { ref_key: '0', role: 'product_back', manual_override: true } as const;
+  assert.throws(() => mapToJob(product, conflict, form, { images: [choice] }), /存在冲突的人工用途/);
   assert.deepEqual(product, before);
 });
 

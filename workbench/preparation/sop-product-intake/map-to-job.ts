@@ -8,10 +8,9 @@ import type {
   PhotoRole,
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type { Attachment, PreparationRecord } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { asList, asText } from './request.ts';
 import { isPhotoRole, ROLE_RANKS } from './roles.ts';
 
 /** What a file is used for. */
@@ -34,7 +33,7 @@ export function mapToJob(
 ): void {
   const choices = [...asList(confirmed.images), ...asList(confirmed.image_roles)].filter(isRecord);
   const intake = receipt
-    ? takeOver(structuredClone(receipt), preparation.attachments ?? [], form, choices)
+    ? takeOver(receipt, preparation.attachments ?? [], form, choices)
     : preparation.options?.image_intake;
   if (!intake) return;
 

@@ -1,7 +1,7 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { PhotoMetadata } from '../../../contract/intake.ts';
-import { isRecord } from '../../../contract/payload.ts';
-import { asList, isCount, isFilled } from './request.ts';
+import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
+import { isQuantity } from './request.ts';
 
 const SIZE_WORDS = /深浅|深度|长宽|宽度|高度|大小|尺寸|比例|相近|增大|变小/;
 
@@ -43,7 +43,7 @@ export function cleanMetadata(metadata: unknown, ref_key: string): PhotoMetadata
     },
     blur_dimensions: { status: 'pending', value: firstText(inRecord(said.blur_dimensions).value) },
     is_blurry: said.is_blurry === true,
-    depicted_quantity: isCount(said.depicted_quantity) ? said.depicted_quantity : null,
+    depicted_quantity: isQuantity(said.depicted_quantity) ? said.depicted_quantity : null,
     depicted_unit: firstText(said.depicted_unit) || null,
     matched_image_ref: said.matched_image_ref,
   };

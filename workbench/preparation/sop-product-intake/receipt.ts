@@ -6,9 +6,9 @@ import type {
   PhotoRole,
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { type CheckedRequest, isFilled } from './request.ts';
+import type { CheckedRequest } from './request.ts';
 import { type Answered, costsOf, type SeenPhoto } from './seen-photos.ts';
 import { shows, skuCandidates } from './sku-candidates.ts';
 

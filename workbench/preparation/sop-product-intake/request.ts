@@ -8,7 +8,7 @@ import {
   MOST_PHOTOS,
   type PhotoRole,
 } from '../../../contract/intake.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -72,7 +72,7 @@ export async function normalizeImage(image: unknown, index: number): Promise<Che
   return {
     ref_key: asText(image.ref_key) || `image-${index + 1}`,
     name,
-    data: String(image.data),
+    data: asText(image.data),
     sha256,
     mime: format.mime,
     dimensions,
@@ -82,20 +82,7 @@ export async function normalizeImage(image: unknown, index: number): Promise<Che
   };
 }
 
-/** A key from outside can be a number. Anything else that isn't a text counts as missing. */
-export function asText(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-}
-
-export function asList(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
-export function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
-
-export function isCount(value: unknown): value is number {
+export function isQuantity(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) > 0;
 }
 
@@ -104,7 +91,7 @@ function normalizeSku(row: unknown, index: number): IntakeSku {
   const ref_key = asText(sku.ref_key) || `row-${index + 1}`;
   if (!/^[\w-]{1,120}$/.test(ref_key)) throw refuse(`第${index + 1}个SKU的标识无效，请刷新后重试`, 400);
   const source_quantity = sku.source_quantity ?? null;
-  if (source_quantity !== null && !isCount(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
+  if (source_quantity !== null && !isQuantity(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
   const unit = sku.source_unit ?? '';
   if (typeof unit !== 'string' || unit.trim().length > LONGEST_UNIT)
     throw refuse(`第${index + 1}个SKU的单位无效，最多 ${LONGEST_UNIT} 个字`, 400);

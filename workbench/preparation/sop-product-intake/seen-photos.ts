@@ -8,8 +8,9 @@ import type {
   RecognizedSkus,
   ReportedCosts,
 } from '../../../contract/intake.ts';
+import { asList, asText } from '../../../contract/payload.ts';
 import { cleanMetadata } from './photo-metadata.ts';
-import { asList, asText, type CheckedPhoto } from './request.ts';
+import type { CheckedPhoto } from './request.ts';
 import { isPhotoRole } from './roles.ts';
 
 /** What the model said. A request that failed has an answer with an error. */
@@ -37,7 +38,7 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
     const { photo, answer, outcome } = entry;
     const { ref_key, sha256, dimensions, manual_override } = photo;
     const keys = answer.accepted === false ? [] : asList(answer.sku_ref_keys).map(asText);
-    const image = {
+    const image: ReceiptPhoto = {
       ref_key,
       sha256,
       dimensions,
@@ -50,7 +51,7 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
       error: answer.error ?? null,
       usage_counted: outcome !== 'known',
       ...costsOf(answer),
-    } as const;
+    };
     return { image, metadata: cleanMetadata(answer.metadata, ref_key) };
   });
 }

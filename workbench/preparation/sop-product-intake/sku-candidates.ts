@@ -1,9 +1,8 @@
 import type { IntakeSku, ReceiptPhoto, ReceiptSku, RecognizedSkus } from '../../../contract/intake.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type { SourcedValue } from '../../../contract/preparation.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import { emptyMetadata } from './photo-metadata.ts';
-import { asList, asText } from './request.ts';
 import type { SeenPhoto } from './seen-photos.ts';
 
 /** What is known about each SKU, and where it comes from. */
