@@ -82,7 +82,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
   }
 
   async function start(request: PlanStart): Promise<JobView> {
-    const { name, request_id, source_token, template_token, reference_token, attachments = [] } = request;
+    const { name, source_token, template_token, reference_token, attachments = [] } = request;
     const mode = modeOf(request);
     const reference = reference_token ? references.get(reference_token) : null;
     const { source } = previews.get(source_token) ?? {};
@@ -91,7 +91,8 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       throw refuse('模板预览已过期或仍有格式问题，请重新上传；原资料保留');
     if (source_token && !source) throw refuse('来源预览已过期，重新读取后继续；已填写内容保留');
     if (!source && !isFilled(name)) throw refuse('请填写商品名称', 400);
-    if (!/^[\w-]{1,80}$/.test(asText(request_id))) throw refuse('本次商品请求标识无效，请重新打开表单', 400);
+    const request_id = asText(request.request_id);
+    if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效，请重新打开表单', 400);
     if (!Array.isArray(attachments) || attachments.length > MOST_PHOTOS)
       throw refuse(`最多添加 ${MOST_PHOTOS} 张图片，请减少图片`, 400);
 
