@@ -1,5 +1,6 @@
 import type { PlatformRules } from './category-rules.ts';
 import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
+import type { ImageIntake } from './intake.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -117,7 +118,7 @@ export interface ProductOptions {
   source?: string;
   checked_at?: string;
   error?: string;
-  image_intake?: { sku_candidates?: IntakeCandidate[] };
+  image_intake?: ImageIntake;
   [key: string]: unknown;
 }
 
@@ -421,4 +422,6 @@ export interface SourcedValue {
   value: string | number | null;
   /** excel, reference, model, default or manual. */
   source?: string;
+  /** The seller hasn't confirmed it yet. */
+  pending?: boolean;
 }
