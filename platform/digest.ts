@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
+import { lstatSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { canonicalJson } from '../contract/canonical-json.ts';
 import { whenFree } from './files.ts';
@@ -33,12 +33,12 @@ export async function currentDigest(
   path: string,
   known: KnownDigests = new Map(),
 ): Promise<string | undefined> {
-  const file = await identify(path);
+  const file = identify(path);
   if (!file) return undefined;
   const last = known.get(path);
   if (last?.file === file) return last.sha256;
   const read = await readInThread<string>({ path }).catch((error: Error) => error);
-  if ((await identify(path)) !== file) return undefined;
+  if (identify(path) !== file) return undefined;
   if (read instanceof Error) throw read;
   known.set(path, { file, sha256: read });
   return read;
@@ -60,8 +60,8 @@ export async function readUnchanged(path: string, sha256: string): Promise<Buffe
 }
 
 /** A text that changes when the file changes. */
-async function identify(path: string): Promise<string | undefined> {
-  const file = await lstat(path, { bigint: true }).catch(() => undefined);
+function identify(path: string): string | undefined {
+  const file = lstatSync(path, { bigint: true, throwIfNoEntry: false });
   if (!file?.isFile()) return undefined;
   const { ino, size, mtimeNs, ctimeNs } = file;
   return [ino, size, mtimeNs, ctimeNs].join(':');

@@ -24,7 +24,8 @@ function product(t: TestContext) {
   const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
   t.after(() => rmSync(root, { recursive: true }));
   const job = { id: 'a'.repeat(64), preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) } };
-  const files = job.preparation.attachments.map(added => attachmentPath(root, job.id, added));
+  const folder = jobFolder(root, job.id);
+  const files = job.preparation.attachments.map(added => attachmentPath(folder, added));
   for (const [index, file] of files.entries()) {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, job.preparation.attachments[index]?.name ?? '');
@@ -76,8 +77,9 @@ test('a known file is read again only when nothing is taken as known', async t =
 
 test('an attachment never leads out of the folder of its job', t => {
   const { root, job } = product(t);
-  const at = (relative: string) => () => attachmentPath(root, job.id, { ...attachment('a.png'), relative });
-  assert.equal(at('inputs/../a.png')(), join(jobFolder(root, job.id), 'a.png'));
+  const folder = jobFolder(root, job.id);
+  const at = (relative: string) => () => attachmentPath(folder, { ...attachment('a.png'), relative });
+  assert.equal(at('inputs/../a.png')(), join(folder, 'a.png'));
   for (const outside of ['', '../other/a.png', join(root, 'a.png')]) assert.throws(at(outside), outside);
 });
 

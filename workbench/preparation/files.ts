@@ -23,10 +23,10 @@ export function requestFolder(root: string, jobId: string, requestId: string): s
   return insideFolder(jobFolder(root, jobId), 'requests', requestId);
 }
 
-/** Where an attachment is. Refuses a place outside the job's folder, and a link on the way. */
-export function attachmentPath(root: string, jobId: string, attachment: Attachment): string {
+/** Where an attachment is in its job's folder. Refuses a place outside, and a link on the way. */
+export function attachmentPath(folder: string, attachment: Attachment): string {
   try {
-    return insideFolder(jobFolder(root, jobId), attachment.relative ?? '');
+    return insideFolder(folder, attachment.relative ?? '');
   } catch {
     throw attachmentChanged(attachment);
   }
@@ -41,7 +41,8 @@ export async function assertAttachmentsUnchanged(
   { id, preparation: { attachments } }: JobFiles,
   known?: KnownDigests,
 ): Promise<void> {
-  const paths = attachments.map(attachment => attachmentPath(root, id, attachment));
+  const folder = jobFolder(root, id);
+  const paths = attachments.map(attachment => attachmentPath(folder, attachment));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
   const changed = attachments.find(({ sha256 }, index) => !sha256 || sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
@@ -49,6 +50,7 @@ export async function assertAttachmentsUnchanged(
 
 /** The photos of a product with their content. Certificates aren't among them. */
 export function materialsOf(root: string, { id, preparation }: JobFiles): Promise<VerifiedPhoto[]> {
+  const folder = jobFolder(root, id);
   const photos = preparation.attachments.flatMap(attachment => {
     const { dimensions } = attachment;
     return dimensions && !isQualification([attachment]) ? { ...attachment, dimensions } : [];
@@ -56,7 +58,7 @@ export function materialsOf(root: string, { id, preparation }: JobFiles): Promis
   return Promise.all(
     photos.map(async photo => {
       const { id: own, name, role, sha256, dimensions } = photo;
-      const bytes = await readUnchanged(attachmentPath(root, id, photo), sha256);
+      const bytes = await readUnchanged(attachmentPath(folder, photo), sha256);
       if (!bytes) throw attachmentChanged(photo);
       return {
         id: own,
@@ -78,9 +80,10 @@ export function freezeImages(
   { id, preparation }: JobFiles,
   selected?: Attachment[],
 ): SourceImage[] {
+  const folder = jobFolder(root, id);
   const photos = freezeSources(
     selected ?? preparation.attachments,
-    attachment => attachmentPath(root, id, attachment),
+    attachment => attachmentPath(folder, attachment),
     preparation.material_template?.reference_bindings,
   );
   if (!selected) return photos;
