@@ -1,5 +1,6 @@
 import type { PlatformRules } from './category-rules.ts';
 import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
+import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -59,6 +60,8 @@ export interface PreparationRecord {
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
   platform_qualification?: PlatformQualification;
+  product_classification?: ProductClassification | null;
+  benchmark_reference?: BenchmarkReference | null;
   store_verification_attempt?: StoreVerificationAttempt;
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
