@@ -1,6 +1,7 @@
 import type { PlatformRules } from './category-rules.ts';
 import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
 import type { ImageIntake } from './intake.ts';
+import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -44,6 +45,8 @@ export interface PreparationRecord {
   execution_readiness?: object | null;
   workflow?: Workflow;
   matrix_preview?: MatrixPreview;
+  /** What the seller's template says about the photos that came with it. */
+  material_template?: { reference_bindings?: ReferenceBinding[] };
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   source_refresh?: SourceRefresh;
@@ -58,6 +61,8 @@ export interface PreparationRecord {
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
   platform_qualification?: PlatformQualification;
+  product_classification?: ProductClassification | null;
+  benchmark_reference?: BenchmarkReference | null;
   store_verification_attempt?: StoreVerificationAttempt;
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
@@ -389,6 +394,14 @@ export interface SnapshotSummary {
   captured_date?: string;
   source_schema?: SourceSnapshot['source_schema'];
   source_info?: LiveTable['source'];
+}
+
+/** A photo with its content, which was compared with the digest first. */
+export interface VerifiedPhoto extends Pick<Attachment, 'id' | 'name' | 'role' | 'sha256'> {
+  asset_id: string;
+  sku_ids: string[];
+  dimensions: ImageDimensions;
+  data_url: string;
 }
 
 /** What a row of the seller's template says about a photo. Several rows can name the same one. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { bytesDigest, canonicalDigest, textDigest, writtenDigest } from './digest.ts';
+import { Worker } from 'node:worker_threads';
+import { bytesDigest, canonicalDigest, fileDigests, textDigest, writtenDigest } from './digest.ts';
 
 const ABC = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
 
@@ -20,4 +21,16 @@ test('a text has the digest of its UTF-8 bytes', () => {
   assert.equal(textDigest('abc'), ABC);
   assert.equal(bytesDigest(Buffer.from('abc')), ABC);
   assert.equal(textDigest('商品'), bytesDigest(Buffer.from('商品')));
+});
+
+test('files are read again after the thread that reads them has failed', async t => {
+  const file = import.meta.filename;
+  const [digest] = await fileDigests([file]);
+  const send = t.mock.method(Worker.prototype, 'postMessage', function (this: Worker) {
+    this.terminate();
+    this.emit('error', new Error('out of memory'));
+  });
+  await assert.rejects(fileDigests([file]), /out of memory/);
+  send.mock.restore();
+  assert.deepEqual(await fileDigests([file]), [digest]);
 });

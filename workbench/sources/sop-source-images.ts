@@ -81,6 +81,11 @@ export function depictedOf(image: { depicted_quantity?: unknown; depicted_unit?:
   return { depicted_quantity: Number(quantity), depicted_unit };
 }
 
+/** Whether a photo shows a certificate. Rows of the template can say so, too. */
+export function isQualification(described: { role?: string; kind?: string }[]): boolean {
+  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
+}
+
 /** The photos among the attachments as they are now. What a photo doesn't say itself, the template's rows say. */
 export function freezeSources(
   attachments: Attachment[],
@@ -175,10 +180,6 @@ export function imageDiagnostics(
     eligible_image_count: eligible.length,
     filtered_out_images: request ? leftOut(request, sources, eligible) : [],
   };
-}
-
-function isQualification(described: { role?: string; kind?: string }[]): boolean {
-  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
 }
 
 function firstRole(words: unknown[]): SourceImageRole {
