@@ -105,6 +105,7 @@ export async function createService(
     },
     invoke,
     route,
+    attach: preparation.attach,
     copySku: skuCopy.copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),

@@ -17,7 +17,7 @@ import { createService } from './index.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));
 /** An image with one pixel. */
-const PIXEL = Buffer.from(
+export const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
 );
@@ -105,6 +105,7 @@ export async function startService(root: string, between: Between = invoke => in
     },
     invoke,
     route,
+    attach: (id: string, body: Payload, files: string[]) => service.attach(id, body, files),
     questions,
     seller,
     script: (script: Partial<Script>) => writeScript(root, { step_ms: 1, ...script }),

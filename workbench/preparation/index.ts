@@ -2,11 +2,12 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
+import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
-import type { Services } from './work.ts';
+import { type Services, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
@@ -22,6 +23,11 @@ export function create(services: Services) {
       if (!id || !action) throw refuse('准备接口不存在', 404);
       if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
       return action(services, id, body);
+    },
+
+    /** Adds files to a product. The seller has chosen them in a dialog of the program: a client can't name them. */
+    async attach(id: string, body: Payload, files: string[]): Promise<JobView> {
+      return takeTurn(services, id, body, work => attachFiles(work, services, files), 'own');
     },
 
     /** Fails with all reasons why the listing of a product can't be published yet. */

@@ -1,0 +1,22 @@
+import { LARGEST_IMAGE } from '../../contract/drafts.ts';
+import type { Attachment } from '../../contract/preparation.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { readLimited } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { attachmentPath, type JobFiles } from './files.ts';
+
+/** The source table in an attachment. Fails when it isn't the file any more that the seller has added. */
+export async function readTable(root: string, { id }: JobFiles, attachment: Attachment): Promise<unknown> {
+  const bytes = await readLimited(attachmentPath(root, id, attachment), LARGEST_IMAGE).catch(() => undefined);
+  if (!bytes || bytesDigest(bytes) !== attachment.sha256) throw refuse('来源附件变化，请刷新并审核');
+  return parseTable(bytes);
+}
+
+/** The JSON of a file. Some programs begin it with a mark for its encoding. */
+export function parseTable(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  } catch {
+    throw refuse('文件不是UTF-8编码的JSON，请重新导出');
+  }
+}
