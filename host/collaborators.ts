@@ -126,7 +126,8 @@ export interface Preparation {
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<JobView>;
+  /** Reads the draft when the caller doesn't have it. */
+  view(job: ListingJob, draft?: Draft): Promise<JobView>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

@@ -1,13 +1,15 @@
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import { money } from '../../contract/money.ts';
-import type {
-  PreparationRecord,
-  ProductionModule,
-  ProductionRequest,
-  ReadinessIssue,
+import {
+  PRODUCTION_MODULES,
+  type PreparationRecord,
+  type ProductionModule,
+  type ProductionRequest,
+  type ReadinessIssue,
 } from '../../contract/preparation.ts';
 import {
   currentQualification,
+  effectiveDigest,
   moduleInputDigest,
   optionSignature,
   outcome,
@@ -19,7 +21,6 @@ import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 /** Something to settle, and whether it still is. */
 type Point = [open: boolean, field: string, message: string];
 
-const MODULES: ProductionModule[] = ['images', 'title', 'skus'];
 const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
@@ -128,7 +129,7 @@ function listingPoints(job: ProductJob, draft: ProductDraft): Point[] {
     [lacks('main'), 'main', '缺少主图'],
     [lacks('detail'), 'detail', '缺少详情图'],
     [needsCertificate && lacks('qualification'), 'qualification', '缺少资质图片，请上传'],
-    ...MODULES.map((module): Point => {
+    ...PRODUCTION_MODULES.map((module): Point => {
       const isMade = Object.values(preparation.requests).some(request => holds(request, module, job, draft));
       return [!isMade, module, '当前资料版本尚无已验收成果或Builder成果已变化'];
     }),
@@ -146,6 +147,6 @@ function holds(
     request.module === module &&
     request.state === 'completed' &&
     request.outcome === outcome(draft, module) &&
-    (request.accepted_digest ?? request.input_digest) === moduleInputDigest(job, draft, module)
+    effectiveDigest(request) === moduleInputDigest(job, draft, module)
   );
 }
