@@ -1,4 +1,9 @@
-import type { Action } from './work.ts';
+import { claimRequest, openRequest, reportProgress } from './requests.ts';
+import { type Action, change } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
-export const ACTIONS: Record<string, Action> = {};
+export const ACTIONS: Record<string, Action> = {
+  request: change(openRequest),
+  claim: change(claimRequest, 'editable'),
+  progress: change(reportProgress, 'editable'),
+};
