@@ -1,4 +1,5 @@
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
+import { acceptReceipt } from './receipts/index.ts';
 import { type Action, change } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
@@ -6,4 +7,5 @@ export const ACTIONS: Record<string, Action> = {
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),
+  receipt: change(acceptReceipt, 'own'),
 };
