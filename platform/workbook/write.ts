@@ -15,6 +15,8 @@ export type SheetCells = (string | number)[];
 /** By the number of the format in the file's styles. */
 const STYLES = { plain: 0, explanation: 1, example: 2, head: 3 };
 
+const ROWS_WITH_CHOICES = 500;
+
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
@@ -80,20 +82,31 @@ ${parts.map(({ id, name }) => `<Relationship Id="${id}" Type="${RELATIONS}/works
 }
 
 function sheetXml({ columns, rows, frozenRows }: SheetContent): string {
-  const firstFree = frozenRows + 1;
+  const free = frozenRows + 1;
+  const widths = columns.map(({ width }, index) => {
+    return `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`;
+  });
   const choices = columns.flatMap(({ choices }, column) => {
-    if (!choices) return [];
-    const range = `${columnName(column)}${firstFree}:${columnName(column)}${firstFree + 499}`;
-    return `<dataValidation type="list" allowBlank="1" showErrorMessage="1" errorTitle="请从列表选择" error="请点单元格右边的箭头，从列表中选择" sqref="${range}"><formula1>"${escaped(choices.join(','))}"</formula1></dataValidation>`;
+    const name = columnName(column);
+    return choices ? choicesXml(choices, `${name}${free}:${name}${free + ROWS_WITH_CHOICES - 1}`) : [];
   });
   return `<worksheet xmlns="${MAIN}">
-<sheetViews><sheetView workbookViewId="0"><pane ySplit="${frozenRows}" topLeftCell="A${firstFree}" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="A${firstFree}" sqref="A${firstFree}"/></sheetView></sheetViews>
-<cols>${columns.map(({ width }, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`).join('')}</cols>
+<sheetViews><sheetView workbookViewId="0">
+<pane ySplit="${frozenRows}" topLeftCell="A${free}" activePane="bottomLeft" state="frozen"/>
+<selection pane="bottomLeft" activeCell="A${free}" sqref="A${free}"/>
+</sheetView></sheetViews>
+<cols>${widths.join('')}</cols>
 <sheetData>
 ${rows.map((row, index) => rowXml(row, index + 1)).join('\n')}
 </sheetData>
 ${choices.length > 0 ? `<dataValidations count="${choices.length}">${choices.join('')}</dataValidations>` : ''}
 </worksheet>`;
+}
+
+function choicesXml(choices: string[], range: string): string {
+  return `<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="${range}"
+errorTitle="请从列表选择" error="请点单元格右边的箭头，从列表中选择">
+<formula1>"${escaped(choices.join(','))}"</formula1></dataValidation>`;
 }
 
 function rowXml({ style, cells, height }: SheetContent['rows'][number], number: number): string {

@@ -15,11 +15,14 @@ export const PRODUCT_COLUMNS = {
   hint: { header: '填写提示', width: 52, explanation: '只作提示，不会读取', example: '' },
 } satisfies Record<string, TemplateColumn>;
 
+/** The rows that describe the listing itself. All others become facts. */
+export const LISTING_FIELDS = { name: '商品名称', brand: '品牌', description: '商品描述' };
+
 /** The rows that the sheet of the product has from the start, with their hints. */
 export const PRODUCT_FIELDS = {
-  商品名称: '顾客搜索时会用的名称，例如：玻璃保鲜盒',
-  品牌: '没有品牌就留空',
-  商品描述: '几句话介绍商品',
+  [LISTING_FIELDS.name]: '顾客搜索时会用的名称，例如：玻璃保鲜盒',
+  [LISTING_FIELDS.brand]: '没有品牌就留空',
+  [LISTING_FIELDS.description]: '几句话介绍商品',
   材质: '',
   产地: '',
   适用场景: '例如：冰箱收纳、上班带饭',
@@ -87,7 +90,5 @@ export const IMAGE_COLUMNS = {
 
 export const SHEETS = { 商品: PRODUCT_COLUMNS, SKU: SKU_COLUMNS, 图片: IMAGE_COLUMNS };
 
-/** An example stands above the headers, where nothing is read. So it never becomes a product. */
-export function exampleText({ example }: TemplateColumn): string {
-  return example && `例：${example}`;
-}
+/** Examples stand above the headers, where nothing is read. So they never become a product. */
+export const EXAMPLE_MARK = '例：';

@@ -1,5 +1,5 @@
 import { type SheetCells, type SheetContent, writeWorkbook } from '../../platform/workbook/write.ts';
-import { exampleText, PRODUCT_FIELDS, SHEETS, type TemplateColumn } from './columns.ts';
+import { EXAMPLE_MARK, PRODUCT_FIELDS, SHEETS, type TemplateColumn } from './columns.ts';
 
 /** The rows below the headers of each sheet, with one cell for each column. */
 export type TemplateContent = Partial<Record<keyof typeof SHEETS, SheetCells[]>>;
@@ -21,7 +21,11 @@ function sheetOf(name: string, columns: TemplateColumn[], content: SheetCells[])
     columns,
     rows: [
       { style: 'explanation', height: 48, cells: columns.map(({ explanation }) => explanation) },
-      { style: 'example', height: 20, cells: columns.map(exampleText) },
+      {
+        style: 'example',
+        height: 20,
+        cells: columns.map(({ example }) => example && EXAMPLE_MARK + example),
+      },
       { style: 'head', height: 24, cells: columns.map(({ header }) => header) },
       ...content.map(cells => ({ style: 'plain' as const, cells })),
     ],

@@ -19,7 +19,7 @@ function templateReader(t: TestContext) {
 
 test('the template that is shipped asks for what is read, and its examples are no product', async t => {
   const shipped = readFileSync(FILE);
-  assert.ok(shipped.equals(await emptyTemplate()), 'Run scripts/product-template.ts');
+  assert.ok(shipped.equals(await emptyTemplate()), 'Run node scripts/run.mjs scripts/product-template.ts');
   const { valid, skus, materials, facts } = await templateReader(t)(shipped);
   assert.deepEqual([valid, skus, materials, facts], [true, [], [], []]);
 });

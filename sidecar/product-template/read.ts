@@ -6,7 +6,7 @@ import type {
   TemplateSku,
 } from '../../contract/product-template.ts';
 import type { Sheet } from '../../platform/workbook/read.ts';
-import { IMAGE_COLUMNS, PRODUCT_COLUMNS, SKU_COLUMNS } from './columns.ts';
+import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_COLUMNS, SKU_COLUMNS } from './columns.ts';
 import { filledRows, type TemplateRow } from './rows.ts';
 
 /** What a number in a SKU's row must be, with the words for a seller who wrote something else. */
@@ -19,10 +19,8 @@ const NUMBERS = {
   pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
 } satisfies Partial<Record<keyof typeof SKU_COLUMNS, { isValid(value: number): boolean; demand: string }>>;
 
-type Issues = TemplateIssue[];
-
 export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
-  const issues: Issues = [];
+  const issues: TemplateIssue[] = [];
   const product = readProduct(filledRows(sheets, '商品', PRODUCT_COLUMNS, issues), issues);
   const skuRows = filledRows(sheets, 'SKU', SKU_COLUMNS, issues);
   if (skuRows.length > MOST_SKUS) {
@@ -38,55 +36,51 @@ export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   return { valid, ...product, skus, materials, issues, warnings: [], reference: null };
 }
 
-/** The rows with these names describe the listing. All others are facts. */
-const LISTING = { name: '商品名称', brand: '品牌', description: '商品描述' };
-
 function readProduct(
   rows: TemplateRow<'field' | 'value'>[],
-  issues: Issues,
+  issues: TemplateIssue[],
 ): Pick<ProductTemplate, 'name' | 'brand' | 'description' | 'facts'> {
-  const filled = rows.filter(({ texts }) => texts.value);
   const listing = new Map<string, string>();
   const facts: ProductTemplate['facts'] = [];
-  for (const { number, texts } of filled) {
+  for (const { number, texts } of rows.filter(row => row.texts.value)) {
     const { field, value } = texts;
-    const place = `商品 第${number}行`;
-    if (!field) issues.push({ field: place, level: 'error', message: '有内容，但没有项目名称，请补上' });
-    else if (listing.has(field))
-      issues.push({ field: place, level: 'error', message: `“${field}”重复，请只保留一行` });
-    else if (Object.values(LISTING).includes(field)) listing.set(field, value);
+    const report = (message: string) => issues.push({ field: `商品 第${number}行`, level: 'error', message });
+    if (!field) report('有内容，但没有项目名称，请补上');
+    else if (listing.has(field)) report(`“${field}”重复，请只保留一行`);
+    else if (Object.values(LISTING_FIELDS).includes(field)) listing.set(field, value);
     else facts.push({ field, value, source: '商品资料模板', status: 'confirmed' });
   }
-  if (!listing.has(LISTING.name))
-    issues.push({ field: '商品', level: 'warning', message: '没有填写商品名称，请在创建商品时填写' });
-  return {
-    name: listing.get(LISTING.name) ?? '',
-    brand: listing.get(LISTING.brand) ?? '',
-    description: listing.get(LISTING.description) ?? '',
-    facts,
-  };
+  const [name = '', brand = '', description = ''] = Object.values(LISTING_FIELDS).map(field =>
+    listing.get(field),
+  );
+  if (!name) issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+  return { name, brand, description, facts };
 }
 
-function readSku({ number, texts }: TemplateRow<keyof typeof SKU_COLUMNS>, issues: Issues): TemplateSku {
-  const field = `SKU 第${number}行`;
+function readSku(
+  { number, texts }: TemplateRow<keyof typeof SKU_COLUMNS>,
+  issues: TemplateIssue[],
+): TemplateSku {
+  const report = (level: TemplateIssue['level'], message: string) =>
+    issues.push({ field: `SKU 第${number}行`, level, message });
   const numberIn = (column: keyof typeof NUMBERS): number | null => {
     const text = texts[column];
     if (!text) return null;
     const { isValid, demand } = NUMBERS[column];
     const value = numberOf(text);
     if (value !== undefined && isValid(value)) return value;
-    issues.push({ field, level: 'error', message: `${SKU_COLUMNS[column].header}“${text}”有误，${demand}` });
+    report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
     return null;
   };
-  if (!texts.specification) issues.push({ field, level: 'pending', message: '还没有规格，上架前请补上' });
-  if (!texts.price) issues.push({ field, level: 'pending', message: '还没有售价，上架前请补上' });
+  if (!texts.specification) report('pending', '还没有规格，上架前请补上');
+  if (!texts.price) report('pending', '还没有售价，上架前请补上');
   const { unit, lid, code, image_name, note } = texts;
-  const specification = texts.specification.replace(/\s+/g, ' ');
-  if (lid && !SKU_COLUMNS.lid.choices.includes(lid))
-    issues.push({ field, level: 'error', message: `盖型“${lid}”有误，请从列表选择` });
+  if (lid && !SKU_COLUMNS.lid.choices.includes(lid)) report('error', `盖型“${lid}”有误，请从列表选择`);
   return {
     row: number,
-    ...{ image_name, code, specification, unit, lid, note },
+    ...{ image_name, code, unit, lid, note },
+    // Sellers break long texts into lines.
+    specification: texts.specification.replace(/\s+/g, ' '),
     quantity: numberIn('quantity'),
     price: numberIn('price'),
     stock: numberIn('stock') ?? USUAL_STOCK,
@@ -100,7 +94,7 @@ function readSku({ number, texts }: TemplateRow<keyof typeof SKU_COLUMNS>, issue
 function readMaterial(
   { number, texts }: TemplateRow<keyof typeof IMAGE_COLUMNS>,
   skuRows: Set<number>,
-  issues: Issues,
+  issues: TemplateIssue[],
 ): TemplateMaterial {
   const report = (message: string) => issues.push({ field: `图片 第${number}行`, level: 'error', message });
   const { file_name, type, note } = texts;

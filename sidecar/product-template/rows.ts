@@ -1,7 +1,7 @@
 import type { TemplateIssue } from '../../contract/product-template.ts';
 import type { Sheet, SheetRow } from '../../platform/workbook/read.ts';
 import { refuse } from '../refusal.ts';
-import { exampleText, type TemplateColumn } from './columns.ts';
+import { EXAMPLE_MARK, type TemplateColumn } from './columns.ts';
 
 export interface TemplateRow<Column extends string> {
   /** As the sheet shows it. */
@@ -29,14 +29,11 @@ export function filledRows<Column extends string>(
   if (!found)
     throw refuse(`没有找到工作表“${name}”或它的表头，请重新下载商品资料模板，填写后上传`, 'not_a_template');
 
-  const own = new Set(keys.flatMap(key => [columns[key].explanation, exampleText(columns[key])]));
-  for (const { number, texts } of rows.slice(0, head)) {
-    if (texts.some(text => text && !own.has(text)))
-      issues.push({
-        field: `${name} 第${number}行`,
-        level: 'error',
-        message: '表头上方的内容不会读取，请移到表头下面',
-      });
+  // The first row explains the columns. Its words are different in templates of other versions.
+  for (const { number, texts } of rows.slice(1, head)) {
+    if (texts.every(text => !text || text.startsWith(EXAMPLE_MARK))) continue;
+    const message = '表头上方的内容不会读取，请移到表头下面，或删除这一行';
+    issues.push({ field: `${name} 第${number}行`, level: 'error', message });
   }
   const filled = rows.slice(head + 1).filter(({ texts }) => texts.some(Boolean));
   const places = headers.map(header => found.indexOf(header));
