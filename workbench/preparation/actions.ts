@@ -1,5 +1,5 @@
-import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { acceptReceipt } from './receipts/index.ts';
+import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { type Action, change } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
