@@ -155,7 +155,6 @@ async function deliverSkus(
   const { job, draft, body } = work;
   const request = await openRequest({ ...work, body: { ...body, module: 'skus' } }, services);
   if (request.state === 'completed') return viewProduct(services, job, draft);
-  if (request.producer && request.producer !== producer) throw refuse('SKU已由其他生产方接单，请等待其交付');
   const result = await make();
   await claim(work, request, producer);
   const { id: request_id, input_revision, input_digest } = request;
@@ -181,7 +180,7 @@ async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
   return { rows, source_hash: projection.source_hash };
 }
 
-/** The same for a matrix of a single SPU. The texts are those that the seller has accepted. */
+/** The same for a matrix of a single SPU. A SKU is left out when nobody has reviewed the texts that it has now. */
 async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: AppliedSingleSpu) {
   const { pricing, sku_copy } = job.preparation;
   const { spu_code, mapping, source_attachment_id, applied_rows = [] } = matrix;
@@ -190,15 +189,14 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
   const product = { snapshot, job, current: draft, pricing, attachment };
   const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
 
-  const ids = new Set(draft.form.skus.map(({ id }) => id));
-  const accepted = new Map([...applied_rows, ...(sku_copy?.applied ?? [])].map(row => [row.id, row]));
-  const priced = rows
-    .filter(({ id }) => ids.has(id))
-    .map(row => {
-      const texts = accepted.get(row.id);
-      if (!texts) throw refuse(`SKU尚未审核，请重新生成并审核SKU矩阵：${row.source_sku_code}`);
-      return { ...row, value1: texts.value1, value2: texts.value2 };
-    });
+  const reviewed = [...applied_rows, ...(sku_copy?.applied ?? [])];
+  const priced = rows.flatMap(row => {
+    const sku = draft.form.skus.find(({ id }) => id === row.id);
+    const texts = reviewed.find(
+      ({ id, value1, value2 }) => id === sku?.id && value1 === sku.value1 && value2 === sku.value2,
+    );
+    return texts ? { ...row, value1: texts.value1, value2: texts.value2 } : [];
+  });
   return { rows: priced, source_hash };
 }
 

@@ -12,6 +12,7 @@ import { read } from '../sources/sop-snapshot/index.ts';
 import { prepare } from '../sources/sop-source-refresh.ts';
 import { columns } from '../sources/sop-source-skus/index.ts';
 import { isGiven } from '../sources/source-rows.ts';
+import { MOST_ATTACHMENTS } from './attach.ts';
 import { changed } from './changes.ts';
 import { candidateFacts, requireFewFacts } from './facts.ts';
 import { attachmentPath, jobFolder } from './files.ts';
@@ -35,7 +36,6 @@ interface LiveReading extends RefreshProposal {
 
 const SHOWN_FOR_MS = 5 * 60_000;
 const MOST_SHOWN = 20;
-const MOST_ATTACHMENTS = 30;
 const MOST_RECORDS = 100;
 const TABLE_ID = /^tbl\w+$/;
 

@@ -1,3 +1,4 @@
+import type { TitleOrder } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { ProductionRequest } from '../../contract/preparation.ts';
 import { messageOf } from '../../platform/failure.ts';
@@ -21,7 +22,7 @@ export interface ProposedTitles {
  * the answer is there gets the same titles: each answer is paid for.
  */
 export const proposeTitles: Action = async (services, id, body) => {
-  const order = await takeTurn(services, id, body, claimTitle, 'current');
+  const { order, question } = await takeTurn(services, id, body, claimTitle, 'current');
   const { id: request_id, state, candidates } = order;
   if (state === 'completed') return { titles: [], notice: '标题已经完成，无需重新生成' };
   // The seller has changed the title that was chosen. The proposals are still good.
@@ -30,7 +31,7 @@ export const proposeTitles: Action = async (services, id, body) => {
   const { titlesInWork } = services;
   const titles =
     titlesInWork.get(request_id) ??
-    askForTitles(services, order, Number(body.revision)).finally(() => titlesInWork.delete(request_id));
+    askForTitles(services, order, question).finally(() => titlesInWork.delete(request_id));
   titlesInWork.set(request_id, titles);
   return titles;
 };
@@ -58,29 +59,30 @@ export const selectTitle: Step<JobView> = async (work, services) => {
   return acceptReceipt({ ...work, body: receipt }, services);
 };
 
-/** The order for a title as it was before it was claimed. */
-const claimTitle: Step<ProductionRequest> = async (work, services) => {
-  const order = await openRequest({ ...work, body: { ...work.body, module: 'title' } }, services);
-  if (order.state === 'completed') return order;
-  if (order.producer && order.producer !== PRODUCER) throw refuse('标题已由其他生产方接单');
-  await claim(work, order, PRODUCER);
-  return order;
+/** Claims the order for a title. Returns it as it was before. */
+const claimTitle: Step<{ order: ProductionRequest; question: TitleOrder }> = async (work, services) => {
+  const { job, draft, body } = work;
+  const order = await openRequest({ ...work, body: { ...body, module: 'title' } }, services);
+  if (order.state !== 'completed') {
+    if (order.producer && order.producer !== PRODUCER) throw refuse('标题已由其他生产方接单');
+    await claim(work, order, PRODUCER);
+  }
+  const question = { id: job.builder_id, revision: draft.revision, source_title: job.preparation.name };
+  return { order, question };
 };
 
 async function askForTitles(
   services: Services,
   order: ProductionRequest,
-  revision: number,
+  question: TitleOrder,
 ): Promise<ProposedTitles> {
-  const { id: request_id, builder_id, input, candidates: earlier } = order;
-  const question = { id: builder_id, revision, source_title: String(input.name ?? '') };
   const answer = await services.invoke('builder.sop_titles', question).catch(async error => {
     await noteOutcome(services, order, { error: messageOf(error) });
     throw error;
   });
-  const titles = [...answer.titles, ...(earlier?.titles ?? [])];
+  const titles = [...answer.titles, ...(order.candidates?.titles ?? [])];
   await noteOutcome(services, order, { candidates: { ...answer, titles } });
-  return { ...answer, request_id };
+  return { ...answer, request_id: order.id };
 }
 
 /** Notes what came of an order. Other changes of the product since don't matter. */
