@@ -56,10 +56,10 @@ async function openSourced(t: TestContext) {
     });
   const confirm = () => act('confirm', CONFIRMATION);
   /** The supplier asks another price for the first SKU. */
-  async function moveCost() {
+  async function moveCost(others = {}) {
     const order = { source_url: SKU_TABLE, table_id: 'tblSampleSkus' };
     const live = (await invoke('builder.sop_sources', order)) as LiveTable;
-    if (live.records[0]) live.records[0].fields.整份成本元 = 6.6;
+    Object.assign(live.records[0]?.fields ?? {}, { 整份成本元: 6.6, ...others });
     writeIn(root, 'runtime/sidecar-fixtures/live-table.json', live);
   }
   return { ...product, attachment_id, preview, confirm, moveCost };
@@ -106,9 +106,16 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
 
   const again = await preview();
   script({ rules: [{ type: 'builder.save', do: 'fail_after', message: '连接超时' }] });
-  const { form, preparation } = await act('apply_matrix', { token: again.token });
-  assert.deepEqual(preparation.matrix?.applied_rows, form?.skus);
-  assert.equal(preparation.workflow?.snapshot, preparation.attachments?.[0]?.id);
+  await act('apply_matrix', { token: again.token });
+  const sku_copy = { rules: [], originals: {}, suggested: [], applied: [], at: '' };
+  await fill({}, { sku_copy });
+  const last = await preview();
+  const { form, preparation } = await act('apply_matrix', { token: last.token });
+  const { matrix, workflow, facts = [] } = preparation;
+  assert.deepEqual(matrix?.applied_rows, form?.skus);
+  assert.equal(workflow?.snapshot, matrix?.source_attachment_id);
+  assert.equal(facts.length, 11, 'one for each SKU, and that of the seller');
+  assert.equal(preparation.sku_copy, undefined);
 
   const [removed = '', ...others] = form?.skus?.map(({ id }) => id) ?? [];
   await fill({}, { excluded_sku_ids: [removed] });
@@ -117,7 +124,7 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
 });
 
 test('a refresh that fails or that the seller has not seen changes nothing', async t => {
-  const { root, id, act, read, moveCost, attachment_id } = await openSourced(t);
+  const { root, id, act, attachNew, read, moveCost, attachment_id } = await openSourced(t);
   const refresh = (body = {}) => act<{ token: string }>('refresh_source', { attachment_id, ...body });
   const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
   const before = [await read(), readdirSync(folder)];
@@ -139,6 +146,15 @@ test('a refresh that fails or that the seller has not seen changes nothing', asy
 
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 5 * 60_000 });
   await assert.rejects(refresh({ token: seen.token, confirm_source: true }), /重新预览/);
+
+  await moveCost({ 备注: '长'.repeat(7_000_000) });
+  const large = await refresh();
+  await assert.rejects(refresh({ token: large.token, confirm_source: true }), /来源表超过20MB/);
+  await moveCost({ 备注: '' });
+  const notes = Array.from({ length: 29 }, (_, index) => [`${index}.txt`, `${index}`]);
+  await attachNew(Object.fromEntries(notes));
+  const late = await refresh();
+  await assert.rejects(refresh({ token: late.token, confirm_source: true }), /原始附件已达30个/);
 });
 
 test('the SKUs of a single SPU keep their reviewed texts and get a price from its costs', async t => {
