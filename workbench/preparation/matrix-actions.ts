@@ -110,7 +110,6 @@ export const confirmSkus: Step<JobView> = async (work, services) => {
     throw refuse(
       '直接确认仅适用于人工已核对的直接售价规则；来源计价或成本计价请改用"按已确认来源与规则制作SKU"',
     );
-  if (!pricing.confirmed || !pricing.source) throw refuse('计价规则尚未确认');
   if (confirmed?.revision !== revision || confirmed.builder_digest !== canonicalDigest(draft.form)) {
     requireProducible(job, draft);
     markConfirmed(services, job, draft);

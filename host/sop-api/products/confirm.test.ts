@@ -29,17 +29,17 @@ test('a product is confirmed as the seller sees it, and only when its basics are
 
   await fill({ category3 });
   const basics = { options_confirmation, basics_only: true, next_step: 3 };
-  const { options, confirmed, workflow } = (await act('confirm', basics)).preparation;
+  const { options, confirmed, workflow, revision } = (await act('confirm', basics)).preparation;
   assert.deepEqual(
     [options?.verified, options?.oneclick_intake_receipt, confirmed],
     [true, oneclick_intake_receipt, null],
   );
-  assert.equal(workflow?.step, 3);
+  assert.deepEqual([options?.preparation_revision, workflow?.step], [revision, 3]);
   await assert.rejects(act('confirm'), /事实/);
   const fact = { id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' } as const;
   await fill({}, { direction: '家用', facts: [fact], pricing: { mode: 'direct' } });
   const done = (await act('confirm')).preparation;
-  assert.equal(done.confirmed?.revision, done.revision);
+  assert.deepEqual([done.confirmed?.revision, done.workflow?.step], [done.revision, 3]);
 });
 
 test('the fields of a Feishu record become facts to confirm, once for each state of the record', async t => {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { DraftSku } from '../../../contract/drafts.ts';
 import type { MatrixPreview } from '../../../contract/preparation.ts';
 import type { PricingRule, SkuMapping } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
@@ -75,10 +76,6 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   const made = await act('sku_produce');
   const [first, ...others] = prices(made);
   assert.equal(first, 17.6);
-  assert.deepEqual(
-    (await confirm().then(() => act('sku_produce'))).preparation.receipts,
-    made.preparation.receipts,
-  );
 
   await moveCost();
   const shown = await act<{ token: string }>('refresh_source', { attachment_id });
@@ -88,7 +85,10 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
 
   await fill({}, { pricing: PRICING });
   await confirm();
-  assert.deepEqual(prices(await act('sku_produce')), [19.6, ...others]);
+  const remade = await act('sku_produce');
+  assert.deepEqual(prices(remade), [19.6, ...others]);
+  await confirm();
+  assert.deepEqual((await act('sku_produce')).preparation.receipts, remade.preparation.receipts);
 });
 
 test('SKU candidates are applied only as they were reviewed, also when the answer is lost', async t => {
@@ -102,6 +102,9 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
   assert.equal(sent('builder.save'), saved);
   await fill({ brand: '另一个品牌' });
   await assert.rejects(act('apply_matrix', { token }), /SKU候选已变化/);
+  const outdated = await preview();
+  await act('source', { table_id: 'tblSampleSpus', record_id: 'recSampleF' });
+  await assert.rejects(act('apply_matrix', { token: outdated.token }), /SKU候选已变化/);
   assert.deepEqual((await read()).form?.skus, before.form?.skus);
 
   const again = await preview();
@@ -114,13 +117,15 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
   const { matrix, workflow, facts = [] } = preparation;
   assert.deepEqual(matrix?.applied_rows, form?.skus);
   assert.equal(workflow?.snapshot, matrix?.source_attachment_id);
-  assert.equal(facts.length, 11, 'one for each SKU, and that of the seller');
+  assert.equal(facts.filter(fact => fact.matrix).length, 10);
   assert.equal(preparation.sku_copy, undefined);
 
-  const [removed = '', ...others] = form?.skus?.map(({ id }) => id) ?? [];
-  await fill({}, { excluded_sku_ids: [removed] });
+  const ids = form?.skus?.map(({ id }) => id) ?? [];
+  await fill({}, { excluded_sku_ids: ids.slice(0, 1) });
   const { rows, excluded_count } = await preview();
-  assert.deepEqual([rows.map(({ id }) => id), excluded_count], [others, 1]);
+  assert.deepEqual([rows.map(({ id }) => id), excluded_count], [ids.slice(1), 1]);
+  await fill({}, { excluded_sku_ids: ids });
+  await assert.rejects(preview(), /先恢复需要的SKU/);
 });
 
 test('a refresh that fails or that the seller has not seen changes nothing', async t => {
@@ -129,6 +134,7 @@ test('a refresh that fails or that the seller has not seen changes nothing', asy
   const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
   const before = [await read(), readdirSync(folder)];
 
+  await assert.rejects(refresh({ table_id: 'tblOther' }), /不是这份快照的来源表/);
   const { token } = await refresh();
   await assert.rejects(refresh({ token }), /确认来源/);
   await assert.rejects(refresh({ token: 'constructor', confirm_source: true }), /重新预览/);
@@ -202,6 +208,21 @@ test('prices that the seller has checked one by one are delivered once', async t
   const again = await act('sku_confirm');
   assert.deepEqual(again.preparation.receipts, preparation.receipts);
   assert.equal(Object.keys(again.preparation.requests ?? {}).length, 1);
+});
+
+test('a price that the seller has typed counts more than that of the source, but not for another SKU', async t => {
+  const { act, preview, confirm, fill } = await openSourced(t);
+  await fill({}, { pricing: { ...PRICING, mode: 'direct' } });
+  const { token } = await preview({ mapping: { ...MAPPING, price_field: 'suggested_price' } });
+  const { form } = await act('apply_matrix', { token });
+  const [first, ...others] = form?.skus ?? [];
+  assert.equal(first?.price, 15.9);
+  await fill({ skus: [{ ...first, price: 14 } as DraftSku, ...others] });
+  await confirm();
+  assert.equal(prices(await act('sku_produce'))[0], 14);
+  await fill({ skus: [{ ...first, value2: '2个装' } as DraftSku, ...others] });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /仍有缺项/);
 });
 
 function prices({ form }: ProductView) {
