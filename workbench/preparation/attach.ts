@@ -5,12 +5,12 @@ import { basename, extname } from 'node:path';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { Attachment } from '../../contract/preparation.ts';
-import { digestImages, fileDigests } from '../../platform/digest.ts';
-import { removeIfPresent, replaceFile } from '../../platform/files.ts';
+import { currentDigest, fileDigests } from '../../platform/digest.ts';
+import { insideFolder, removeIfPresent, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { changed } from './changes.ts';
 import { readContent } from './file-content.ts';
-import { attachmentPath } from './files.ts';
+import { jobFolder } from './files.ts';
 import { viewProduct } from './view.ts';
 import { assertEditVersions, type Services, type Work } from './work.ts';
 
@@ -44,10 +44,11 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
     throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);
 
   const id = randomUUID();
+  const relative = `inputs/${id}${extname(name).toLowerCase()}`;
   const attachment: Attachment = {
     id,
     name,
-    relative: `inputs/${id}${extname(name).toLowerCase()}`,
+    relative,
     sha256,
     source_path: file,
     at: new Date().toISOString(),
@@ -55,11 +56,10 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
     error: '',
     ...(body.role === 'style_reference' && { role: body.role, sku_ids: [] }),
   };
-  const path = attachmentPath(root, job.id, attachment);
+  const path = insideFolder(jobFolder(root, job.id), relative);
   // The id is new, so this replaces nothing.
   await replaceFile(path, createReadStream(file));
-  const [copied] = await digestImages([path], known);
-  if (copied !== sha256) {
+  if ((await currentDigest(path, known)) !== sha256) {
     await removeIfPresent(path);
     throw refuse(`文件在读取时发生变化，请重新添加：${name}`);
   }

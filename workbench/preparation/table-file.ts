@@ -1,14 +1,12 @@
-import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import type { Attachment } from '../../contract/preparation.ts';
-import { bytesDigest } from '../../platform/digest.ts';
-import { readLimited } from '../../platform/files.ts';
+import { readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { attachmentPath, type JobFiles } from './files.ts';
+import { attachmentPath, type JobFiles, jobFolder } from './files.ts';
 
 /** The source table in an attachment. Fails when it isn't the file any more that the seller has added. */
 export async function readTable(root: string, { id }: JobFiles, attachment: Attachment): Promise<unknown> {
-  const bytes = await readLimited(attachmentPath(root, id, attachment), LARGEST_IMAGE).catch(() => undefined);
-  if (!bytes || bytesDigest(bytes) !== attachment.sha256) throw refuse('来源附件变化，请刷新并审核');
+  const bytes = await readUnchanged(attachmentPath(jobFolder(root, id), attachment), attachment.sha256);
+  if (!bytes) throw refuse('来源附件变化，请刷新并审核');
   return parseTable(bytes);
 }
 
