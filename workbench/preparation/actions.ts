@@ -1,4 +1,7 @@
-import type { Action } from './work.ts';
+import { saveProduct } from './save/index.ts';
+import { type Action, change } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
-export const ACTIONS: Record<string, Action> = {};
+export const ACTIONS: Record<string, Action> = {
+  save: change(saveProduct),
+};
