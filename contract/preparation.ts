@@ -231,7 +231,9 @@ export interface ImageLayers {
   output: { state: 'accepted' | 'pending'; count: number };
 }
 
-export type ProductionModule = 'images' | 'title' | 'skus';
+/** What is made for a product before its listing can be published. */
+export const PRODUCTION_MODULES = ['images', 'title', 'skus'] as const;
+export type ProductionModule = (typeof PRODUCTION_MODULES)[number];
 
 /** Images, a title or SKUs that were ordered. An order is stale when the product has changed since. */
 export interface ProductionRequest {
@@ -255,7 +257,7 @@ export interface ProductionRequest {
   progress?: { status: ProgressStatus; evidence: string; at: string };
   input: ProductionInput;
   requirements: Record<string, unknown>;
-  /** The stale order that this one replaces. */
+  /** An earlier order that this one replaces. What was paid for it may still fit. */
   previous_request_id?: string;
   /** The titles that a model has proposed. */
   candidates?: { titles: string[]; model: string };

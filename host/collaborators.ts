@@ -130,7 +130,8 @@ export interface Preparation {
   attach(id: string, body: Payload, files: string[]): Promise<JobView>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<JobView>;
+  /** Reads the draft when the caller doesn't have it. */
+  view(job: ListingJob, draft?: Draft): Promise<JobView>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

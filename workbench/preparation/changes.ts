@@ -2,7 +2,7 @@ import type { DraftForm } from '../../contract/drafts.ts';
 import type { AdoptedSkuCopy, AdoptedText, ProductionModule } from '../../contract/preparation.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
-import { moduleInputDigest, same } from './digests.ts';
+import { effectiveDigest, moduleInputDigest, same } from './digests.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 
@@ -21,10 +21,10 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
 
   const digests = new Map<ProductionModule, string>();
   for (const request of Object.values(preparation.requests)) {
-    const { module, accepted_digest, input_digest } = request;
+    const { module } = request;
     const digest = digests.get(module) ?? moduleInputDigest(job, draft, module);
     digests.set(module, digest);
-    if ((accepted_digest ?? input_digest) !== digest) request.state = 'stale';
+    if (effectiveDigest(request) !== digest) request.state = 'stale';
   }
 }
 

@@ -3,6 +3,7 @@ import type {
   PlatformQualification,
   PreparationRecord,
   ProductionModule,
+  ProductionRequest,
   ProductPlan,
 } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
@@ -57,6 +58,11 @@ export function outcome({ form, assets }: Pick<Draft, 'form' | 'assets'>, module
       skus.map(({ id, code, value1, value2, price, stock }) => [id, code, value1, value2, price, stock]),
   };
   return canonicalDigest(results[module]());
+}
+
+/** The state of the product that an order is good for. */
+export function effectiveDigest({ accepted_digest, input_digest }: ProductionRequest): string {
+  return accepted_digest ?? input_digest;
 }
 
 /** Everything that a module is made from. An order whose digest is another one is stale. */

@@ -1,11 +1,19 @@
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { imageFormat } from '../../contract/image-formats.ts';
-import type { Attachment, PreparationRecord, VerifiedPhoto } from '../../contract/preparation.ts';
+import type {
+  AcceptedReceipt,
+  Attachment,
+  PreparationRecord,
+  ProductionRequest,
+  VerifiedPhoto,
+} from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { currentDigest, type KnownDigests, readUnchanged } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { freezeSources, isQualification } from '../sources/sop-source-images.ts';
+
+const JOBS = 'runtime/sop-api/jobs';
 
 /** A product's job, as far as its files need it. */
 export interface JobFiles {
@@ -15,12 +23,23 @@ export interface JobFiles {
 
 /** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
 export function jobFolder(root: string, id: string): string {
-  return insideFolder(join(root, 'runtime/sop-api/jobs'), id);
+  return insideFolder(join(root, JOBS), id);
 }
 
 /** Where a producer puts the files for an order. */
 export function requestFolder(root: string, jobId: string, requestId: string): string {
   return insideFolder(jobFolder(root, jobId), 'requests', requestId);
+}
+
+/** An order with the paths that its files have now. The seller may have moved the project folder since it was opened. */
+export function presentRequest(root: string, request: ProductionRequest): ProductionRequest {
+  const { id, job_id, output_directory } = request;
+  const before = output_directory.slice(0, -join(JOBS, job_id, 'requests', id).length);
+  const now = root + sep;
+  if (before === now) return request;
+  return JSON.parse(JSON.stringify(request), (_key, value) =>
+    typeof value === 'string' && value.startsWith(before) ? now + value.slice(before.length) : value,
+  );
 }
 
 /** Where an attachment is in its job's folder. Refuses a place outside, and a link on the way. */
@@ -91,6 +110,19 @@ export function freezeImages(
     const entry = selected.find(({ asset_id, id: own }) => (asset_id || own) === photo.asset_id);
     return { ...photo, planning_primary: entry?.planning_primary === true };
   });
+}
+
+/** Fails when a delivered image isn't the one that was accepted. Every byte is read. */
+export async function assertDeliveryUnchanged(
+  root: string,
+  jobId: string,
+  { request_id, assets }: Pick<AcceptedReceipt, 'request_id' | 'assets'>,
+): Promise<void> {
+  const folder = requestFolder(root, jobId, request_id);
+  for (const { path, sha256 } of assets) {
+    if ((await currentDigest(insideFolder(folder, path))) !== sha256)
+      throw refuse(`已交付文件发生变化：${path}`);
+  }
 }
 
 function attachmentChanged({ name }: Attachment) {

@@ -1,13 +1,15 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
-import { assertAttachmentsUnchanged } from './files.ts';
-import { requireProduct } from './record.ts';
+import { assertAttachmentsUnchanged, assertDeliveryUnchanged } from './files.ts';
+import { readinessIssues } from './readiness.ts';
+import { normalizedDraft, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
-import { type Services, takeTurn } from './work.ts';
+import { readDraft, type Services, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
@@ -34,12 +36,21 @@ export function create(services: Services) {
     async gate(job: ListingJob): Promise<void> {
       if (!job.preparation) return;
       requireProduct(job);
+      const draft = await readDraft(services, job);
       await assertAttachmentsUnchanged(services.root, job);
+      const issues = readinessIssues(job, draft, true);
+      if (issues.length > 0)
+        throw refuse(issues.map(({ field, message }) => `${field}：${message}`).join('；'));
+      const { receipts, requests } = job.preparation;
+      for (const receipt of Object.values(receipts)) {
+        if (requests[receipt.request_id]?.state === 'completed')
+          await assertDeliveryUnchanged(services.root, job.id, receipt);
+      }
     },
 
-    async view(job: ListingJob): Promise<JobView> {
+    async view(job: ListingJob, draft?: Draft): Promise<JobView> {
       requireProduct(job);
-      return viewProduct(services, job);
+      return viewProduct(services, job, draft && normalizedDraft(draft));
     },
   };
 }

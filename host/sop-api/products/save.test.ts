@@ -3,40 +3,31 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import { DRAFT_IMAGES, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import { DRAFT_IMAGES, type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import { matrix } from '../../../workbench/sources/sop-source-skus/index.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openProduct, type ProductView } from '../test-product.ts';
+import { openOrders } from '../test-order.ts';
+import type { ProductView } from '../test-product.ts';
 import { PIXEL } from '../test-service.ts';
 
-/** A product with these SKUs that the seller has filled in. Its prices are the seller's own. */
+/** A product with these SKUs. Their prices are the seller's own. */
 async function openFilled(t: TestContext, skus: Partial<DraftSku>[]) {
-  const product = await openProduct(t);
-  const { act, read, service, id, invoke, builder_id } = product;
+  const product = await openOrders(t);
+  const { act, read, fill } = product;
+  const rows = skus.map((sku, index) => ({ ...emptySku(`s${index + 1}`), price: 9.9, ...sku }));
+  await fill({ skus: rows }, { pricing: { mode: 'direct' } });
   /** Changes fields of the draft, and fields of the record. */
   async function save(form: Payload, data?: Payload): Promise<ProductView> {
     const { form: current } = await read();
     return act('save', { form: { ...current, ...form }, data });
   }
-  const rows = skus.map((sku, index) => ({ ...emptySku(`s${index + 1}`), price: 9.9, ...sku }));
-  await save({ skus: rows }, { pricing: { mode: 'direct' } });
-  /** Changes the draft in the listing builder. */
-  async function inBuilder(form: DraftForm): Promise<void> {
-    const { form: current, revision } = await read();
-    await invoke('builder.save', { id: builder_id, revision, form: { ...current, ...form } });
-  }
-  /** Changes the record itself, as other actions do. */
-  async function record(changes: PreparationRecord): Promise<void> {
-    await service.inTurn(id, store => store({ preparation: { ...service.get(id).preparation, ...changes } }));
-  }
-  return { ...product, save, record, inBuilder };
+  return { ...product, save };
 }
 
 /** A product whose two SKUs come from a source table. */
 async function openSourced(t: TestContext) {
   const product = await openFilled(t, []);
-  const { attachNew, read, record, save, service, id } = product;
+  const { attachNew, read, store, save, service, id } = product;
   const table = testTable([{}, {}]);
   const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
   const [attachment] = preparation.attachments ?? [];
@@ -67,7 +58,7 @@ async function openSourced(t: TestContext) {
     status: 'confirmed' as const,
     matrix: true,
   }));
-  await record({ matrix: { ...applied, applied_rows: applied.rows }, facts });
+  await store({ matrix: { ...applied, applied_rows: applied.rows }, facts });
   const workflow = { snapshot: attachment.id, spu_codes: ['P1'], mapping };
   const { form: priced } = await save({ skus: applied.rows }, { workflow, pricing });
   return { ...product, workflow, skus: priced?.skus ?? [] };
@@ -91,8 +82,19 @@ test('with a source table, no price comes from the page', async t => {
   assert.deepEqual(errors(waiting)?.at(2), ['先绑定并审核来源SKU']);
 });
 
+test('advertising words keep the price of a source, and other changes of its texts lose it', async t => {
+  const { save, skus, store } = await openSourced(t);
+  const [{ id, value1, value2 }] = skus as [DraftSku];
+  const copied = { rules: [], suggested: [], applied: [{ id, value1, value2: '热卖1个装' }], at: '' };
+  await store({ sku_copy: { ...copied, originals: { [id]: { id, value1, value2 } } } });
+  const typed = async (text: string) => errors(await save({ skus: [{ ...skus[0], value2: text }] }))?.flat();
+  assert.deepEqual(await typed('热卖1个装'), []);
+  assert.match(String(await typed('热卖10个装')), /^售卖规格与来源不一致/);
+  assert.deepEqual(await typed('1个装'), []);
+});
+
 test('a removed SKU comes back to its place with its facts, unless another one has taken it over', async t => {
-  const { act, save, skus, inBuilder } = await openSourced(t);
+  const { act, save, skus, fill } = await openSourced(t);
   const [first, second] = skus as [DraftSku, DraftSku];
   const factsOf = ({ preparation }: ProductView) => preparation.facts?.map(({ field }) => field).toSorted();
   const shown = { id: first.id, stock: 7, price: 'free' };
@@ -107,10 +109,10 @@ test('a removed SKU comes back to its place with its facts, unless another one h
     [{ source_sku_code: 'S1' }, /来源SKU已被当前行使用/],
   ];
   for (const [changes, message] of taken) {
-    await inBuilder({ skus: [{ ...second, ...changes }] });
+    await fill({ skus: [{ ...second, ...changes }] });
     await assert.rejects(restore(), { message });
   }
-  await inBuilder({ skus: [second] });
+  await fill({ skus: [second] });
   await assert.rejects(restore({ data: {} }), /先保存/);
   const restored = await restore();
   assert.deepEqual(
@@ -126,10 +128,7 @@ test('a removed SKU comes back to its place with its facts, unless another one h
 });
 
 test('a removed SKU comes back with its image, and without one that the draft has lost', async t => {
-  const { act, save, inBuilder, invoke, read, root, builder_id } = await openFilled(t, [
-    { value1: '红' },
-    {},
-  ]);
+  const { act, save, fill, invoke, read, root, builder_id } = await openFilled(t, [{ value1: '红' }, {}]);
   const file = join(root, '红.png');
   writeFileSync(file, PIXEL);
   const { revision } = await read();
@@ -140,7 +139,7 @@ test('a removed SKU comes back with its image, and without one that the draft ha
     const { form } = await act('save', { restore_sku_id: 's1' });
     return form?.skus?.[0]?.image;
   };
-  await inBuilder({ skus: [{ ...emptySku('s1'), value1: '红', image: asset?.id ?? '' }] });
+  await fill({ skus: [{ ...emptySku('s1'), value1: '红', image: asset?.id ?? '' }] });
   assert.equal(await restored(), asset?.id);
   writeFileSync(join(root, DRAFT_IMAGES, builder_id, asset?.file ?? ''), 'damaged');
   await assert.rejects(restored(), { message: '恢复失败：原SKU图片无法读取，请先核对原图片' });
@@ -219,7 +218,7 @@ test('a product is stored with its draft, also when an answer is lost or the tit
 });
 
 test('a check of store and category lapses with them, and only the program confirms or forgets', async t => {
-  const { save, record } = await openFilled(t, [{}]);
+  const { save, store } = await openFilled(t, [{}]);
   const manual = { mode: 'manual', verified: true, source: '后台', checked_at: '1', store_id: 'recstore01' };
   const stored = async (form: Payload, options: Payload) =>
     (await save(form, { options })).preparation.options;
@@ -234,17 +233,17 @@ test('a check of store and category lapses with them, and only the program confi
   assert.equal(again?.verified, true);
 
   const oneclick_intake_pending = { request_id: 'oc-1' };
-  await record({ options: { ...again, oneclick_intake_pending } as never });
+  await store({ options: { ...again, oneclick_intake_pending } as never });
   const kept = await stored({}, { ...again, oneclick_intake_pending: null, oneclick_intake_receipt: {} });
   assert.deepEqual(kept, { ...again, oneclick_intake_pending });
   assert.deepEqual(await stored({}, { mode: 'operator', verified: false }), kept);
 });
 
 test('a typed SKU text is shown in place of the one that was set for display', async t => {
-  const { save, record } = await openFilled(t, [{ value1: '红', value2: 'S' }, { value1: '蓝' }]);
+  const { save, store } = await openFilled(t, [{ value1: '红', value2: 'S' }, { value1: '蓝' }]);
   const texts = { rules: [], originals: {}, suggested: [], applied: [], at: '' };
   const display = { s1: { value1: '酒红', value2: '小号' }, s2: { value1: '天蓝' } };
-  await record({ sku_copy: { ...texts, display } });
+  await store({ sku_copy: { ...texts, display } });
   const skus = [
     { ...emptySku('s1'), value1: '大红', value2: 'S' },
     { ...emptySku('s2'), value1: '蓝' },

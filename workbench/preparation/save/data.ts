@@ -29,34 +29,9 @@ const LONGEST_DIRECTION = 500;
 const LONGEST_WORKFLOW = 5000;
 const LAST_STEP = 4;
 
-const text: Check = value => typeof value === 'string';
+const text = textUpTo(Number.POSITIVE_INFINITY);
 const flag: Check = value => typeof value === 'boolean';
-const oneOf =
-  (...allowed: unknown[]): Check =>
-  value =>
-    allowed.includes(value);
-const listOf =
-  (check: Check): Check =>
-  value =>
-    Array.isArray(value) && value.every(check);
-const optional =
-  (check: Check): Check =>
-  value =>
-    value === undefined || check(value);
-/** Other fields can have any value. */
-const recordOf =
-  (fields: Record<string, Check>): Check =>
-  value =>
-    isRecord(value) && Object.entries(fields).every(([key, check]) => check(value[key]));
-
-const isDirections: Check = value =>
-  isRecord(value) &&
-  Object.entries(value).every(
-    ([key, texts]) =>
-      oneOf(...DIRECTION_FIELDS)(key) &&
-      listOf(item => text(item) && String(item).length <= LONGEST_DIRECTION)(texts) &&
-      (texts as string[]).length <= MOST_DIRECTIONS,
-  );
+const amount: Check = value => typeof value === 'string' || typeof value === 'number';
 
 const isWorkflow = recordOf({
   // Applying a source table doesn't need one.
@@ -85,7 +60,13 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
   name: [text, '商品名称格式错误'],
   source: [text, '商品来源格式错误'],
   direction: [text, '商品方向格式错误'],
-  direction_fields: [isDirections, `商品方向每项最多${MOST_DIRECTIONS}条，每条最多${LONGEST_DIRECTION}字`],
+  direction_fields: [
+    value =>
+      isRecord(value) &&
+      Object.keys(value).every(oneOf(...DIRECTION_FIELDS)) &&
+      Object.values(value).every(listOf(textUpTo(LONGEST_DIRECTION), MOST_DIRECTIONS)),
+    `商品方向每项最多${MOST_DIRECTIONS}条，每条最多${LONGEST_DIRECTION}字`,
+  ],
   workflow: [
     value => isWorkflow(value) && JSON.stringify(value).length <= LONGEST_WORKFLOW,
     '准备步骤格式错误',
@@ -108,9 +89,9 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
     recordOf({
       mode: oneOf('source_plus', 'cost_plus', 'direct'),
       confirmed: optional(flag),
-      multiplier: optional(isAmount),
+      multiplier: optional(amount),
       source: optional(text),
-      fee: optional(isAmount),
+      fee: optional(amount),
     }),
     MISSING,
   ],
@@ -119,8 +100,7 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
     MISSING,
   ],
   removed_skus: [
-    value =>
-      listOf(recordOf({ id: id => text(id) && id !== '' }))(value) && (value as []).length <= MOST_REMOVED,
+    listOf(recordOf({ id: id => text(id) && id !== '' }), MOST_REMOVED),
     '待保存的删除记录格式错误',
   ],
 };
@@ -138,6 +118,23 @@ export function readData(data: unknown = {}): ProductData {
   return read;
 }
 
-function isAmount(value: unknown): boolean {
-  return typeof value === 'string' || typeof value === 'number';
+function textUpTo(longest: number): Check {
+  return value => typeof value === 'string' && value.length <= longest;
+}
+
+function oneOf(...allowed: unknown[]): Check {
+  return value => allowed.includes(value);
+}
+
+function optional(check: Check): Check {
+  return value => value === undefined || check(value);
+}
+
+function listOf(check: Check, most = Number.POSITIVE_INFINITY): Check {
+  return value => Array.isArray(value) && value.length <= most && value.every(check);
+}
+
+/** Other fields can have any value. */
+function recordOf(fields: Record<string, Check>): Check {
+  return value => isRecord(value) && Object.entries(fields).every(([key, check]) => check(value[key]));
 }

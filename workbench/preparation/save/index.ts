@@ -3,7 +3,7 @@ import type { JobView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { values } from '../../../contract/sop-sku-limits.ts';
+import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
 import { INTAKE_RECORDS, optionSignature } from '../digests.ts';
@@ -80,9 +80,9 @@ function hasPricingErrors({ pricing_errors }: DraftSku): boolean {
 function withoutTyped(display: SkuTexts, before: SkuValues[], after: SkuValues[]): SkuTexts {
   const entries = Object.entries(display).map(([id, shown]) => {
     const [old, now] = [before, after].map(rows => rows.find(row => row.id === id));
-    const isTyped = (dimension: string) =>
-      old && now && old[dimension as SkuDimension] !== now[dimension as SkuDimension];
-    return [id, Object.fromEntries(Object.entries(shown).filter(([dimension]) => !isTyped(dimension)))];
+    const isTyped = (dimension: SkuDimension) => old && now && old[dimension] !== now[dimension];
+    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
+    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
   });
   return Object.fromEntries(entries);
 }

@@ -1,13 +1,12 @@
 import { unusableField } from '../../../contract/draft-form.ts';
 import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { isGiven } from '../../sources/source-rows.ts';
-import { same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
-import { normalizedDraft, type Preparation, type ProductDraft } from '../record.ts';
+import { sourceIssue } from '../readiness.ts';
+import { normalizedDraft, type ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
 /** What a SKU has before it is bound to a source. */
@@ -41,8 +40,8 @@ export async function priceSkus(
   const { job, draft } = work;
   const { pricing, matrix } = job.preparation;
   if (pricing.mode !== 'source_plus') return form.skus;
-  const current = currentMatrix(job.preparation);
-  if (current) return project(await matrixProjection(work, services, current), form);
+  if (matrix && 'version' in matrix && !sourceIssue(job.preparation))
+    return project(await matrixProjection(work, services, matrix), form);
 
   // Until the seller has applied the source that was chosen since, the earlier prices stay.
   const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));
@@ -50,14 +49,6 @@ export async function priceSkus(
     const { price, pricing_errors } = priced.get(sku.id) ?? UNPRICED;
     return { ...sku, price, pricing_errors };
   });
-}
-
-/** The source of the SKUs, if it is the one that the seller has chosen now. */
-function currentMatrix({ matrix, workflow = {} }: Preparation): SkuMatrix | undefined {
-  if (!matrix || !('version' in matrix)) return undefined;
-  const { spu_codes, source_attachment_id, mapping } = matrix;
-  const chosen = [workflow.spu_codes, workflow.snapshot, workflow.mapping];
-  return same([spu_codes, source_attachment_id, mapping], chosen) ? matrix : undefined;
 }
 
 function withStock(sku: Record<string, unknown>, stored?: DraftSku): DraftSku {
