@@ -13,7 +13,7 @@ export function openPreparation(
   const { root, jobs } = service;
   const preparation = create({
     root,
-    invoke: withTimeLimit(invoke, ['builder.save']),
+    invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
     known: new Map(),
     jobs: {
       get: jobs.get,

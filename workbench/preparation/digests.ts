@@ -16,7 +16,7 @@ type Fields = Record<string, unknown>;
 /** An image with one of these words shows a price. */
 const PRICE_WORDS = /售价|价格|价目|报价|单价/;
 /** What is remembered about the recognition of photos. It says nothing about the product. */
-const INTAKE_RECORDS = [
+export const INTAKE_RECORDS = [
   'oneclick_intake_pending',
   'oneclick_intake_receipt',
   'oneclick_intake_receipt_history',
