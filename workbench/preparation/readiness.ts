@@ -3,16 +3,14 @@ import { money } from '../../contract/money.ts';
 import {
   PRODUCTION_MODULES,
   type PreparationRecord,
-  type ProductionModule,
-  type ProductionRequest,
   type ReadinessIssue,
 } from '../../contract/preparation.ts';
 import {
   currentQualification,
-  effectiveDigest,
-  moduleInputDigest,
+  holds,
+  type InputDigests,
+  inputDigests,
   optionSignature,
-  outcome,
   qualificationSignature,
   same,
 } from './digests.ts';
@@ -24,14 +22,19 @@ type Point = [open: boolean, field: string, message: string];
 const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
-export function readinessIssues(job: ProductJob, draft: ProductDraft, strict = false): ReadinessIssue[] {
+export function readinessIssues(
+  job: ProductJob,
+  draft: ProductDraft,
+  strict = false,
+  digestOf = inputDigests(job, draft),
+): ReadinessIssue[] {
   const { preparation } = job;
   const { form } = draft;
   const points = [
     ...productPoints(preparation, form),
     ...skuSourcePoints(preparation, form.skus),
     ...form.skus.flatMap((sku, index) => skuPoints(sku, `skus.${index}`, strict)),
-    ...(strict ? listingPoints(job, draft) : []),
+    ...(strict ? listingPoints(preparation, draft, digestOf) : []),
   ];
   return points.filter(([open]) => open).map(([, field, message]) => ({ field, message }));
 }
@@ -118,35 +121,23 @@ function skuPoints({ value1, price, stock, image }: DraftSku, field: string, str
   ];
 }
 
-function listingPoints(job: ProductJob, draft: ProductDraft): Point[] {
-  const { preparation } = job;
+function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: InputDigests): Point[] {
   const { form, assets } = draft;
   const lacks = (category: string) => !assets.some(asset => asset.category === category);
   const needsCertificate =
     preparation.qualification.status === 'required' && !currentQualification(preparation, form);
+  const made = Object.values(preparation.requests).filter(request => holds(request, draft, digestOf));
   return [
     [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
     [lacks('main'), 'main', '缺少主图'],
     [lacks('detail'), 'detail', '缺少详情图'],
     [needsCertificate && lacks('qualification'), 'qualification', '缺少资质图片，请上传'],
-    ...PRODUCTION_MODULES.map((module): Point => {
-      const isMade = Object.values(preparation.requests).some(request => holds(request, module, job, draft));
-      return [!isMade, module, '当前资料版本尚无已验收成果或Builder成果已变化'];
-    }),
+    ...PRODUCTION_MODULES.map(
+      (module): Point => [
+        !made.some(request => request.module === module),
+        module,
+        '当前资料版本尚无已验收成果或Builder成果已变化',
+      ],
+    ),
   ];
-}
-
-/** Whether a result was accepted for the product as it is now, and is still in the draft. */
-function holds(
-  request: ProductionRequest,
-  module: ProductionModule,
-  job: ProductJob,
-  draft: ProductDraft,
-): boolean {
-  return (
-    request.module === module &&
-    request.state === 'completed' &&
-    request.outcome === outcome(draft, module) &&
-    effectiveDigest(request) === moduleInputDigest(job, draft, module)
-  );
 }

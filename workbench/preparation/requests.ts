@@ -10,7 +10,7 @@ import {
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
-import { effectiveDigest, moduleInputDigest, outcome } from './digests.ts';
+import { effectiveDigest, holds, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { frozenInput, requirementsFor } from './production-input.ts';
@@ -52,8 +52,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   );
   // When the seller has changed a result, it has to be accepted again. A completed order can't do that.
   const current = earlier.find(
-    ({ state, outcome: made }) =>
-      state !== 'stale' && (state !== 'completed' || made === outcome(draft, module)),
+    request =>
+      request.state === 'pending' || request.state === 'claimed' || holds(request, draft, () => input_digest),
   );
   if (current) {
     if (linkToPlan(preparation, current)) await persist();
