@@ -38,7 +38,7 @@ export function readyPreparation(): Preparation {
 }
 
 /** A product that can be published: its images, its title and its SKUs were accepted. */
-export function readyProduct(): { job: ProductJob; draft: ProductDraft } {
+export function readyProduct(changes: Partial<Preparation> = {}): { job: ProductJob; draft: ProductDraft } {
   const asset = (id: string, category: 'main' | 'detail' | 'sku') => {
     return { id, category, name: `${id}.png`, file: `${id}.png`, sha256: id };
   };
@@ -56,7 +56,7 @@ export function readyProduct(): { job: ProductJob; draft: ProductDraft } {
     external_request_id: 'product-1',
     state: 'editing',
     builder_id: 'b1',
-    preparation: readyPreparation(),
+    preparation: { ...readyPreparation(), ...changes },
   };
   for (const module of PRODUCTION_MODULES) acceptResult(job, draft, module);
   return { job, draft };
