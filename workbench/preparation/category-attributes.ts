@@ -7,6 +7,7 @@ import type {
 import { categoryNames, type DraftAttribute } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { FrozenCategoryRules } from '../../contract/preparation.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { changed, saveForm } from './changes.ts';
@@ -88,14 +89,9 @@ export async function fillAttributes(
     if (!field || fact?.field !== name || !isSupported(suggestion, fact.value, field)) continue;
     const index = attributes.findIndex(attribute => attribute.name === name);
     const known = attributes[index];
-    if (known?.value?.trim() && !(body.overwrite_ai === true && known.source === 'ai')) continue;
-    attributes.splice(known ? index : attributes.length, 1, {
-      ...known,
-      name,
-      value,
-      source: 'ai',
-      evidence_id,
-    });
+    const mayReplace = body.overwrite_ai === true && known?.source === 'ai';
+    if (trimmed(known?.value) && !mayReplace) continue;
+    attributes[known ? index : attributes.length] = { ...known, name, value, source: 'ai', evidence_id };
     applied_count += 1;
   }
 

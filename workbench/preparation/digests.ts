@@ -8,7 +8,7 @@ import type {
 } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { freezeSources, imageSnapshots } from '../sources/sop-source-images.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 type Fields = Record<string, unknown>;
@@ -168,7 +168,7 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   return {
     ...designInput(plan),
     source_images: images.map(imageDigestIdentity),
-    ...imageSnapshots(images),
+    style_domains: images.map(({ style_domain }) => style_domain),
     ...(slots.length > 0 && { plan: slots }),
     skus: skus.map(sku => ({
       id: sku.id,

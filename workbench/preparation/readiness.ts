@@ -5,6 +5,7 @@ import {
   type PreparationRecord,
   type ReadinessIssue,
 } from '../../contract/preparation.ts';
+import type { SkuMatrix } from '../../contract/sku-matrix.ts';
 import {
   currentQualification,
   holds,
@@ -19,6 +20,7 @@ import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 /** Something to settle, and whether it still is. */
 type Point = [open: boolean, field: string, message: string];
 
+export const SOURCE_CHANGED = '来源选择或映射变化，请重新核对并应用SKU候选';
 const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
@@ -39,15 +41,12 @@ export function readinessIssues(
   return points.filter(([open]) => open).map(([, field, message]) => ({ field, message }));
 }
 
-/** Why the SKUs don't come from the source table as the seller has chosen and read it; undefined when they do. */
-export function sourceIssue({ pricing, matrix, workflow }: PreparationRecord): string | undefined {
-  if (pricing?.mode !== 'source_plus') return undefined;
+/** The source of the SKUs, as long as it is the one that the seller has chosen last. */
+export function currentMatrix({ matrix, workflow }: PreparationRecord): SkuMatrix | undefined {
+  if (!matrix || !('version' in matrix)) return undefined;
   const { spu_codes, snapshot, mapping } = workflow ?? {};
-  const isCurrent =
-    matrix &&
-    'version' in matrix &&
-    same([matrix.spu_codes, matrix.source_attachment_id, matrix.mapping], [spu_codes, snapshot, mapping]);
-  return isCurrent ? undefined : '来源选择或映射变化，请重新核对并应用SKU候选';
+  const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
+  return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
 }
 
 /**
@@ -68,7 +67,7 @@ export function qualificationIssue(preparation: PreparationRecord, form: DraftFo
   return found?.issues.join('；') || '确认这个类目是否需要资质，或读取店铺后台的要求';
 }
 
-export function isPriced(price: unknown): boolean {
+function isPriced(price: unknown): boolean {
   try {
     return money(price) > 0;
   } catch {
@@ -95,11 +94,11 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
 
 function skuSourcePoints(preparation: Preparation, skus: DraftSku[]): Point[] {
   const { pricing } = preparation;
-  const source = sourceIssue(preparation);
-  const errors = pricing.mode === 'source_plus' ? skus.flatMap(pricingErrors) : [];
+  const isSourced = pricing.mode === 'source_plus';
+  const errors = isSourced ? skus.flatMap(pricingErrors) : [];
   return [
     [skus.length === 0, 'skus', '至少添加一个SKU'],
-    [source !== undefined, 'matrix', source ?? ''],
+    [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
     ...errors.map((error): Point => [true, 'pricing', error]),
     [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
   ];

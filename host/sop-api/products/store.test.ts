@@ -41,6 +41,14 @@ test('the store page settles store, category and certificates, and what was made
   );
   const refused = await act('verify_store');
   assert.match(refused.preparation.options?.error ?? '', /不一致/);
+  await fill({ spec2: '' });
+  for (const result of [{ platform: false }, { store_id: 'another' }, { category: ['家居日用'] }]) {
+    script({ rules: [{ type: 'builder.sop_store_options', do: 'merge', result }] });
+    const { preparation } = await act('verify_store');
+    const { options, platform_qualification } = preparation;
+    assert.deepEqual([options?.verified, platform_qualification?.status], [false, 'untrusted']);
+  }
+  assert.equal((await act('verify_store')).preparation.options?.verified, true);
 
   script({ rules: [{ type: 'builder.sop_store_options', do: 'error', message: '店铺浏览器没有登录' }] });
   const { preparation: unread } = await act('verify_store');
@@ -68,6 +76,34 @@ test('an answer of the store for an earlier version of the product is dropped', 
   meanwhile = () => fill({ category3: '收纳盒' });
   await assert.rejects(act('verify_store'), /资料版本冲突/);
   assert.equal((await read()).preparation.platform_qualification, undefined);
+});
+
+test('only rules of the store and the category are kept, and only until they expire', async t => {
+  const { act, read, fill, script } = await openStore(t);
+  const answer = (result: object) =>
+    script({ rules: [{ type: 'builder.category_attributes', do: 'merge', result }] });
+  await act('category_rules');
+  const { category_rules } = (await read()).preparation;
+  for (const result of [
+    { store_id: 'another' },
+    { category: ['家居日用'] },
+    { category_id: '' },
+    { platform: false },
+  ]) {
+    answer(result);
+    await assert.rejects(act('category_rules'), /属性规则与当前店铺或内置类目身份不一致，未应用/);
+  }
+  assert.deepEqual((await read()).preparation.category_rules, category_rules);
+
+  answer({ expires_at: 1 });
+  await act('category_rules');
+  await assert.rejects(act('attribute_ai_fill'), /先刷新属性规则/);
+  await act('category_rules');
+  await act('attribute_ai_fill');
+  await fill({ store_id: 'recstore02' });
+  await assert.rejects(act('attribute_ai_fill'), /先刷新属性规则/);
+  await fill({ store_id: 'constructor' });
+  await assert.rejects(act('category_rules'), /目标店铺已不在店铺配置中/);
 });
 
 test('attributes are filled in only with what a confirmed fact says, and never over those of the seller', async t => {
