@@ -15,6 +15,8 @@ export function openPreparation(
     root,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
     known: new Map(),
+    shownRefreshes: new Map(),
+    titlesInWork: new Map(),
     jobs: {
       get: jobs.get,
       inTurn: jobs.inTurn,
