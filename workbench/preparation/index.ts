@@ -7,6 +7,7 @@ import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { assertAttachmentsUnchanged, assertDeliveryUnchanged } from './files.ts';
 import { readinessIssues } from './readiness.ts';
+import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
 import { readDraft, type Services, takeTurn } from './work.ts';
@@ -47,6 +48,8 @@ export function create(services: Services) {
           await assertDeliveryUnchanged(services.root, job.id, receipt);
       }
     },
+
+    finishDelivery: (id: string) => finishDelivery(services, id),
 
     async view(job: ListingJob, draft?: Draft): Promise<JobView> {
       requireProduct(job);
