@@ -246,6 +246,11 @@ export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
 }
 
+/** The rest of a form. With new images, a form may lose the images that were chosen in it. */
+export function withoutImages(form: DraftForm): DraftForm {
+  return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
+}
+
 /** The three levels of a product's category. A missing level is an empty text. */
 export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
   return [category1, category2, category3].map(name => name ?? '');

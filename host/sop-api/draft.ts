@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft, withoutImages } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
@@ -41,11 +41,6 @@ export async function importFolder(
   if (!isDeepStrictEqual(withoutImages(filled.form), withoutImages(form)))
     throw refuse('记录版本或阶段已变化');
   return filled;
-}
-
-/** With new images, the form may lose the images that were chosen in it. */
-function withoutImages(form: DraftForm): unknown {
-  return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
 }
 
 /** Fails when an image file of the draft isn't the one that the sidecar has stored. */

@@ -31,6 +31,11 @@ export function requestFolder(root: string, jobId: string, requestId: string): s
   return insideFolder(jobFolder(root, jobId), 'requests', requestId);
 }
 
+/** The materials of a listing whose images were delivered with this receipt. */
+export function deliveryFolder(root: string, jobId: string, receiptId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'delivered', receiptId);
+}
+
 /** An order with the paths that its files have now. The seller may have moved the project folder since it was opened. */
 export function presentRequest(root: string, request: ProductionRequest): ProductionRequest {
   const { id, job_id, output_directory } = request;

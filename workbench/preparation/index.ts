@@ -6,6 +6,7 @@ import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { requirePublishable } from './gate.ts';
+import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
 import { type Services, takeTurn } from './work.ts';
@@ -37,6 +38,8 @@ export function create(services: Services) {
       requireProduct(job);
       await requirePublishable(services, job);
     },
+
+    finishDelivery: (id: string) => finishDelivery(services, id),
 
     async view(job: ListingJob, draft?: Draft): Promise<JobView> {
       requireProduct(job);
