@@ -36,7 +36,10 @@ test('everything that is missing is named by its field', () => {
     [product => Object.assign(sku(product), { price: 0 }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { price: 1.005 }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { stock: 0 }), ['skus.0.stock', 'skus']],
-    [({ job }) => Object.assign(job.preparation.requests['order-title'] ?? {}, { state: 'stale' }), ['title']],
+    [
+      ({ job }) => Object.assign(job.preparation.requests['order-title'] ?? {}, { state: 'stale' }),
+      ['title'],
+    ],
     // The formal check gives SKUs their codes. The seller gives other ones.
     [product => Object.assign(sku(product), { code: 'SP-1-1' }), []],
     [product => Object.assign(sku(product), { code: 'BOX-1' }), ['skus']],
