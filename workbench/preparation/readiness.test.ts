@@ -27,11 +27,19 @@ test('everything that is missing is named by its field', () => {
     [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
     [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],
     [({ draft }) => Object.assign(draft, { assets: [] }), ['main', 'detail', 'images']],
+    [
+      ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
+      ['qualification', 'images'],
+    ],
     [product => Object.assign(sku(product), { image: '' }), ['skus.0.image', 'images']],
     [product => Object.assign(sku(product), { price: '' }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { price: 0 }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { price: 1.005 }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { stock: 0 }), ['skus.0.stock', 'skus']],
+    [
+      ({ job }) => Object.assign(job.preparation.requests['order-title'] ?? {}, { state: 'stale' }),
+      ['title'],
+    ],
     // The formal check gives SKUs their codes. The seller gives other ones.
     [product => Object.assign(sku(product), { code: 'SP-1-1' }), []],
     [product => Object.assign(sku(product), { code: 'BOX-1' }), ['skus']],
@@ -49,10 +57,10 @@ test('everything that is missing is named by its field', () => {
 });
 
 test('an open fact stops everything that would be made from it', () => {
-  const issues = issuesAfter(({ job }) => {
-    for (const fact of job.preparation.facts) fact.status = 'pending';
-  }, false);
-  assert.deepEqual(issues, [{ field: 'facts', message: '事实缺少依据或仍待确认/冲突' }]);
+  for (const change of [{ status: 'pending' }, { status: 'conflict' }, { source: '' }, { field: '' }]) {
+    const issues = issuesAfter(({ job }) => Object.assign(job.preparation.facts[0] ?? {}, change), false);
+    assert.deepEqual(issues, [{ field: 'facts', message: '事实缺少依据或仍待确认/冲突' }]);
+  }
 });
 
 test('the store page decides about certificates, but only when it could be read for this draft', () => {

@@ -1,9 +1,19 @@
-import type { Draft } from '../../contract/drafts.ts';
+import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import { PRODUCTION_MODULES } from '../../contract/preparation.ts';
 import { moduleInputDigest, optionSignature, outcome } from './digests.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 
 const AT = '2026-01-01T08:00:00.000Z';
+
+export const READY_SKU: DraftSku = {
+  id: 's1',
+  code: '',
+  value1: '蓝色',
+  value2: '大号',
+  price: 39.9,
+  stock: 100,
+  image: 'a3',
+};
 
 export const READY_FORM = {
   title: '折叠收纳箱家用大容量衣物整理箱带盖透明塑料儿童玩具储物大箱子',
@@ -16,7 +26,7 @@ export const READY_FORM = {
   spec1: '颜色分类',
   spec2: '规格',
   attributes: [{ name: '材质', value: '塑料' }],
-  skus: [{ id: 's1', code: '', value1: '蓝色', value2: '大号', price: 39.9, stock: 100, image: 'a3' }],
+  skus: [READY_SKU],
 } satisfies Draft['form'];
 
 /** All that the seller has to settle before anything is made. */

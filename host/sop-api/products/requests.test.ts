@@ -3,8 +3,10 @@ import { existsSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ProductionRequest } from '../../../contract/preparation.ts';
+import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { READY_FORM, readyPreparation } from '../../../workbench/preparation/test-product.ts';
+import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
 
 const PRODUCER = 'test-producer';
@@ -41,6 +43,7 @@ test('a result is ordered once for the same product, and made by one producer', 
   await tell('claim', { request_id });
   await assert.rejects(tell('claim', { request_id, producer: 'another' }), /其他执行方/);
   await assert.rejects(tell('progress', { ...progress, status: 'constructor' }), /生产进度无效/);
+  await assert.rejects(tell('progress', { ...progress, producer: 'another' }), /执行方不匹配/);
   assert.equal((await tell('progress', progress)).state, 'claimed');
   assert.equal((await read()).preparation.status, '阻塞：生产失败');
 
@@ -57,10 +60,38 @@ test('nothing is ordered for a product that the seller has not confirmed as it i
   await store({ pricing: { mode: 'direct', confirmed: false } });
   await assert.rejects(order('skus'), /计价规则尚未确认/);
   await order('title');
+  await store({ revision: 1 });
+  await assert.rejects(order('title'), /先审核并确认当前准备方向/);
   await store({ pricing: { mode: 'source_plus', confirmed: true, source: '来源表' } });
   await assert.rejects(order('title'), /重新核对并应用SKU候选/);
-  await fill({ brand: '暖屿' }, { pricing: readyPreparation().pricing });
+  await fill({ brand: '暖屿' }, { pricing: readyPreparation().pricing, revision: 0 });
   await assert.rejects(order('title'), /先审核并确认当前准备方向/);
+});
+
+test('SKUs without a cost have no price yet, but texts that are not the source’s stop everything', async t => {
+  const { order, fill, attachNew, confirm } = await openReady(t);
+  const table = testTable([{ cost_display_yuan: '' }]);
+  const { preparation } = await attachNew({ '来源.json': JSON.stringify(table) });
+  const [snapshot = ''] = preparation.attachments?.map(({ id }) => id) ?? [];
+  const mapping: SkuMapping = {
+    value1: 'source_specification_description',
+    value2: 'source_specification_name',
+    freight_field: 'freight',
+    unit_mode: 'same',
+    confirmed: true,
+  };
+  const choice = { spu_codes: ['P1'], mapping };
+  const matrix = { version: 2, ...choice, source_attachment_id: snapshot } as SkuMatrix;
+  const sku = { ...READY_SKU, source_sku_code: 'S1', value1: '白色', value2: '1个装' };
+  const pricing: PricingRule = { mode: 'source_plus', confirmed: true, source: '来源表', multiplier: '1.5' };
+  await fill({ skus: [sku] }, { pricing, matrix, workflow: { ...choice, snapshot } });
+  await confirm();
+  await assert.rejects(order('skus'), /成本/);
+  await order('title');
+
+  await fill({ skus: [{ ...sku, value2: '2个装' }] });
+  await confirm();
+  await assert.rejects(order('title'), /不能仅改文字改变计价数量/);
 });
 
 test('a title that the seller has changed can be accepted again, from the proposals that were paid for', async t => {

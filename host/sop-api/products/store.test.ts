@@ -57,13 +57,16 @@ test('the store page settles store, category and certificates, and what was made
 });
 
 test('what the seller has confirmed about the store stands, whatever its page shows', async t => {
-  const { act, store, script } = await openStore(t);
+  const { act, store, script, fill } = await openStore(t);
   const { options, qualification } = readyPreparation();
   await store({ options, qualification });
   script({ rules: [{ type: 'builder.sop_store_options', do: 'error', message: '页面打不开' }] });
   const view = await act('verify_store');
   assert.deepEqual([view.preparation.options, view.preparation.revision], [options, 0]);
   assert.ok(!fields(view).includes('qualification'));
+
+  await fill({ spec2: '' });
+  assert.equal((await act('verify_store')).preparation.options?.mode, 'platform');
 });
 
 test('an answer of the store for an earlier version of the product is dropped', async t => {
@@ -135,9 +138,11 @@ test('attributes are filled in only with what a confirmed fact says, and never o
     { name: '材质', value: '塑料', evidence_id: 'f2', search_term: '江苏', platform_candidate: '塑料' },
     { name: '产地', value: '江苏省', evidence_id: 'f2', search_term: '江苏', platform_candidate: '江苏' },
     { name: '适用场景', value: '家用', evidence_id: 'f3' },
+    { name: '适用场景', value: '家用', evidence_id: 'f4' },
     { name: '没有的属性', value: '塑料', evidence_id: 'f1' },
   ];
   script({ rules: [{ type: 'builder.sop_attribute_fill', do: 'merge', times: 0, result: { suggestions } }] });
-  await fill({ attributes: [] });
+  const scene = { ...fact, id: 'f4', field: '适用场景', value: '办公' };
+  await fill({ attributes: [] }, { facts: [...facts, scene] });
   assert.deepEqual(await attributes(), []);
 });
