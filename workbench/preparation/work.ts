@@ -23,6 +23,8 @@ export interface Services {
     /** The formal check of a listing, in the turn that the caller has. */
     check(job: ListingJob, revision: number, save: SaveJob): Promise<DraftCheck>;
   };
+  /** The digest of a listing's materials. Its check computes the same from their folder. */
+  materialsDigest(materials: { path: string; sha256: string }[]): string;
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
   /** By the token that confirms them. */
