@@ -27,7 +27,7 @@ export interface Services {
   materialsDigest(materials: { path: string; sha256: string }[]): string;
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
-  /** By the token that confirms them. */
+  /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
   shownRefreshes: Map<string, ShownRefresh>;
   /** Titles that a model is writing now, by the id of their order. */
   titlesInWork: Map<string, Promise<ProposedTitles>>;

@@ -36,13 +36,15 @@ const CONFIRMATION = { options_confirmation: { selection: Object.values(SELECTIO
 /** A product with the sample source table, that lacks only its SKUs. */
 async function openSourced(t: TestContext) {
   const product = await openOrders(t);
-  const { root, invoke, attach, act, fill } = product;
-  await fill(SELECTION, {
+  const { root, invoke, attach, act, read } = product;
+  const data = {
     direction: '家用',
     facts: [{ id: 'f1', field: '材质', value: '玻璃', source: '包装', status: 'confirmed' }],
     pricing: PRICING,
     qualification: { status: 'not_applicable', source: '无需资质' },
-  });
+  };
+  const { form: empty } = await read();
+  await act('save', { data, form: { ...empty, ...SELECTION } });
   const { source_path = '' } = (await invoke('builder.sop_sources', {
     product_entry: true,
   })) as ProductSource;
@@ -67,7 +69,7 @@ async function openSourced(t: TestContext) {
 }
 
 test('SKUs come from a source table with their prices, and a refresh brings in new costs', async t => {
-  const { act, preview, confirm, moveCost, fill, attachment_id } = await openSourced(t);
+  const { act, preview, confirm, moveCost, attachment_id } = await openSourced(t);
   const { token } = await preview();
   const { form, preparation } = await act('apply_matrix', { token });
   assert.equal(form?.skus?.length, 10);
@@ -83,7 +85,8 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   assert.equal(refreshed.preparation.pricing?.confirmed, false);
   await assert.rejects(act('sku_produce'), /确认/);
 
-  await fill({}, { pricing: PRICING });
+  const saved = await act('save', { data: { pricing: PRICING }, form: refreshed.form });
+  assert.deepEqual(prices(saved), [19.6, ...others]);
   await confirm();
   const remade = await act('sku_produce');
   assert.deepEqual(prices(remade), [19.6, ...others]);
