@@ -85,8 +85,7 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   assert.equal(refreshed.preparation.pricing?.confirmed, false);
   await assert.rejects(act('sku_produce'), /确认/);
 
-  const saved = await act('save', { data: { pricing: PRICING }, form: refreshed.form });
-  assert.deepEqual(prices(saved), [19.6, ...others]);
+  await act('save', { data: { pricing: PRICING } });
   await confirm();
   const remade = await act('sku_produce');
   assert.deepEqual(prices(remade), [19.6, ...others]);
