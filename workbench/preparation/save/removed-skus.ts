@@ -54,10 +54,8 @@ export function keepRemovedSkus(
   const isKnown = ({ id, field }: ProductFact) => left.some(fact => fact.id === id || fact.field === field);
 
   preparation.facts = [...left, ...back.filter(fact => !isKnown(fact))];
-  preparation.deleted_skus = [
-    ...deleted_skus.filter(({ row }) => !present.has(row.id) && !rows.has(row.id)),
-    ...deleted,
-  ];
+  const kept = new Map([...deleted_skus, ...deleted].map(entry => [entry.row.id, entry]));
+  preparation.deleted_skus = [...kept.values()].filter(({ row }) => !present.has(row.id));
   const excluded = new Set([...excluded_sku_ids, ...rows.keys()]);
   preparation.excluded_sku_ids = [...excluded].filter(id => !present.has(id));
 }
