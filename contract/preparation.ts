@@ -72,7 +72,7 @@ export interface PreparationRecord {
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: { input: object; form: DraftForm } | null;
+  pending_receipt?: { input: Record<string, unknown>; form: DraftForm } | null;
   /** Only in a job that was read: whether its draft may be published. It is never stored. */
   listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
   /** Only in a job that was read: what is missing before it can be published. */
@@ -300,6 +300,8 @@ export interface DeliveredAsset {
   order: number;
   /** Below the output directory of its request. */
   path: string;
+  /** Below the listing's materials, as soon as it was accepted. */
+  material_relative?: string;
   sha256: string;
   width: number;
   height: number;

@@ -132,6 +132,8 @@ export interface Preparation {
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. */
   view(job: ListingJob, draft?: Draft): Promise<JobView>;
+  /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
+  finishDelivery(id: string): Promise<void>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

@@ -14,7 +14,7 @@ import { jobFolder } from './files.ts';
 import { viewProduct } from './view.ts';
 import { assertEditVersions, type Services, type Work } from './work.ts';
 
-const MOST_ATTACHMENTS = 30;
+export const MOST_ATTACHMENTS = 30;
 
 /** Adds files that the seller has chosen. When one of them is refused, those before it stay. */
 export async function attachFiles(work: Work, services: Services, files: string[]): Promise<JobView> {

@@ -6,7 +6,7 @@ import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
-import { INTAKE_RECORDS, optionSignature } from '../digests.ts';
+import { optionSignature } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import type { Step } from '../work.ts';
@@ -18,6 +18,13 @@ import { priceSkus, readForm } from './skus.ts';
 type ProductForm = ProductDraft['form'];
 
 const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
+
+/** What is remembered about the recognition of photos. It says nothing about the product. */
+const INTAKE_RECORDS = [
+  'oneclick_intake_pending',
+  'oneclick_intake_receipt',
+  'oneclick_intake_receipt_history',
+];
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
 export const saveProduct: Step<JobView> = async (work, services) => {
