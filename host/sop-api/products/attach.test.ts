@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { noLinks } from '../../../platform/test-system.ts';
@@ -50,6 +58,18 @@ test('photos are measured, source tables are recognised, and other records becom
   );
   const photo = join(root, 'runtime/sop-api/jobs', id, attachments[0]?.relative ?? '');
   assert.deepEqual(readFileSync(photo), PIXEL);
+});
+
+test('a lost or changed photo stops every action until the seller adds it again', async t => {
+  const { attachNew, act, root, id } = await openProduct(t);
+  const { preparation } = await attachNew({ 'a.png': PIXEL });
+  const photo = join(root, 'runtime/sop-api/jobs', id, preparation.attachments?.[0]?.relative ?? '');
+  for (const damage of [() => rmSync(photo), () => writeFileSync(photo, 'x')]) {
+    damage();
+    await assert.rejects(act('review'), { message: '原始附件已变化：a.png' });
+    await attachNew({ '另一个名称.png': PIXEL });
+    await act('review');
+  }
 });
 
 test('a refused file keeps those before it, and leaves nothing behind', async t => {
