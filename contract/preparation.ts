@@ -43,6 +43,8 @@ export interface PreparationRecord {
   execution_readiness?: object | null;
   workflow?: Workflow;
   matrix_preview?: MatrixPreview;
+  /** What the seller's template says about the photos that came with it. */
+  material_template?: { reference_bindings?: ReferenceBinding[] };
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   source_refresh?: SourceRefresh;

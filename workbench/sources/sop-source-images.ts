@@ -15,6 +15,7 @@ import type {
 import { refuse } from '../../platform/refusal.ts';
 
 export type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
+type Photo = Attachment & Required<Pick<Attachment, 'dimensions'>>;
 type DepictedPair = Pick<SourceImage, 'depicted_quantity' | 'depicted_unit'>;
 
 /** The roles of photos that show the product itself. */
@@ -81,26 +82,33 @@ export function depictedOf(image: { depicted_quantity?: unknown; depicted_unit?:
   return { depicted_quantity: Number(quantity), depicted_unit };
 }
 
+/** The attachments that images can be made from. A certificate isn't one of them. */
+export function usablePhotos(attachments: Attachment[], bindings: ReferenceBinding[] = []): Photo[] {
+  return attachments.filter(
+    (attachment): attachment is Photo =>
+      Boolean(attachment.dimensions) && !isQualification([attachment, ...bindingsOf(attachment, bindings)]),
+  );
+}
+
 /** The photos among the attachments as they are now. What a photo doesn't say itself, the template's rows say. */
 export function freezeSources(
   attachments: Attachment[],
   pathOf: (attachment: Attachment) => string = ({ path = '' }) => path,
   bindings: ReferenceBinding[] = [],
 ): SourceImage[] {
-  return attachments.flatMap(attachment => {
-    const { dimensions, name, sha256 } = attachment;
-    const rows = bindings.filter(binding => binding.attachment_id === attachment.id);
-    if (!dimensions || isQualification([attachment, ...rows])) return [];
-    const asset_id = attachment.asset_id || attachment.id;
-    const style_domain = styleDomain(attachment.style_domain);
+  return usablePhotos(attachments, bindings).map(photo => {
+    const { dimensions, name, sha256 } = photo;
+    const rows = bindingsOf(photo, bindings);
+    const asset_id = photo.asset_id || photo.id;
+    const style_domain = styleDomain(photo.style_domain);
     return {
       asset_id,
       id: asset_id,
-      path: pathOf(attachment),
-      role: firstRole([attachment.role, ...rows.flatMap(row => [row.role, row.kind])]),
+      path: pathOf(photo),
+      role: firstRole([photo.role, ...rows.flatMap(row => [row.role, row.kind])]),
       ...(style_domain && { style_domain }),
-      ...skuIds(attachment.sku_ids ?? rows.flatMap(row => row.sku_ids ?? [row.sku_id])),
-      ...depictedOf(attachment),
+      ...skuIds(photo.sku_ids ?? rows.flatMap(row => row.sku_ids ?? [row.sku_id])),
+      ...depictedOf(photo),
       confirmed: true,
       name,
       sha256,
@@ -130,14 +138,18 @@ export function imageSnapshots(list: SourceImage[]) {
   };
 }
 
-/** Changes what the attachments show, as the seller says. A refusal leaves all of them as they were. */
+/**
+ * Changes what the attachments show, as the seller says. They can only show SKUs of the product. A refusal leaves all of
+ * them as they were.
+ */
 export function classify(
   attachments: Attachment[],
   payload: { images?: unknown; source_images?: unknown },
+  productSkus: readonly string[],
 ): Attachment[] {
   const entries: unknown[] = [payload.images, payload.source_images].find(Array.isArray) ?? [];
   if (entries.length === 0) throw refuse('请提供当前已上传图片的明确角色', 400);
-  const changes = entries.map(entry => checkedChange(entry, attachments));
+  const changes = entries.map(entry => checkedChange(entry, attachments, productSkus));
   if (new Set(changes.map(({ attachment }) => attachment)).size < changes.length) throw unknownPhoto();
 
   for (const { attachment, role, sku_ids, style_domain, depicted, clear_depicted } of changes) {
@@ -175,6 +187,10 @@ export function imageDiagnostics(
     eligible_image_count: eligible.length,
     filtered_out_images: request ? leftOut(request, sources, eligible) : [],
   };
+}
+
+function bindingsOf({ id }: Attachment, bindings: ReferenceBinding[]): ReferenceBinding[] {
+  return bindings.filter(({ attachment_id }) => attachment_id === id);
 }
 
 function isQualification(described: { role?: string; kind?: string }[]): boolean {
@@ -217,7 +233,7 @@ function flaw(image: Partial<Attachment>): string | undefined {
   return undefined;
 }
 
-function checkedChange(entry: unknown, attachments: Attachment[]) {
+function checkedChange(entry: unknown, attachments: Attachment[], productSkus: readonly string[]) {
   const change = isRecord(entry) ? entry : {};
   const id = change.attachment_id || change.asset_id || change.id;
   const attachment = attachments.find(({ asset_id, id: own }) => (asset_id || own) === id);
@@ -228,6 +244,8 @@ function checkedChange(entry: unknown, attachments: Attachment[]) {
     throw refuse(`请为图片“${attachment.name}”选择产品图、风格参考或不使用`, 400);
   if (!Array.isArray(change.sku_ids) || !change.sku_ids.every(isId))
     throw refuse('sku_ids必须为SKU编号数组，可为空数组', 400);
+  if (!change.sku_ids.every(id => productSkus.includes(id)))
+    throw refuse('图片关联SKU必须属于当前商品，通用锚点请使用空sku_ids', 400);
   return {
     attachment,
     role,
