@@ -1,6 +1,12 @@
 import type { DraftSku } from './drafts.ts';
+import type { IntakeCandidate, IntakeField, SourcedValue } from './preparation.ts';
+import type { ImageDimensions } from './source-images.ts';
 
 /** What the seller says or a model recognises about a product's photos and SKUs before they become facts. */
+
+export const MOST_PHOTOS = 25;
+/** All photos of a product together, in bytes: 100 MB. */
+export const LARGEST_PHOTOS = 100 * 1024 * 1024;
 
 /** What a photo of the product is used for. */
 export type PhotoRole =
@@ -12,6 +18,24 @@ export type PhotoRole =
   | 'style_reference'
   | 'qualification'
   | 'unused';
+
+/** What the seller hands in for one product. */
+export interface IntakeRequest {
+  request_id: string;
+  images: {
+    ref_key?: string;
+    name: string;
+    /** Base64. */
+    data: string;
+    sha256?: string;
+    role?: PhotoRole;
+    sku_ids?: string[];
+    /** The seller has chosen the role. */
+    manual_override?: boolean;
+  }[];
+  skus?: Partial<IntakeSku>[];
+  text?: string;
+}
 
 /** A SKU as its recognition gets it. */
 export interface IntakeSku {
@@ -34,7 +58,7 @@ export interface IntakePhoto {
   data: string;
   sha256: string;
   mime: string;
-  dimensions: { width: number | null; height: number | null };
+  dimensions: ImageDimensions;
 }
 
 /** Asks a model what a photo shows. */
@@ -92,4 +116,157 @@ export interface RecognizedSkus extends ModelCosts {
   common_unit?: string;
   error?: unknown;
   status?: string;
+}
+
+/**
+ * What was recognised in one request. The seller looks at it and hands it back with the product. It counts only as it
+ * was issued.
+ */
+export interface IntakeReceipt {
+  schema_version: 1;
+  status: 'preview';
+  request_id: string;
+  /** Of everything that was asked. */
+  request_digest: string;
+  images: ReceiptPhoto[];
+  /** The `ref_key` of the main photo. */
+  primary_candidates: string[];
+  /** By the `ref_key` of the photo. */
+  image_metadata_candidates: Record<string, PhotoMetadata>;
+  sku_candidates: ReceiptSku[];
+  appearance: Finding<string>;
+  relations: Finding<string[]>;
+  model_info: unknown;
+  /** For the seller. */
+  warnings: string[];
+  /** How often the model was asked, and how often it answered. */
+  attempts: number;
+  model_calls: number;
+  usage: unknown;
+  billing: IntakeBilling;
+  usage_status: 'reported' | 'incomplete';
+  batch_stopped: false;
+  /** A part wasn't recognised. */
+  failed: boolean;
+  retry_required: boolean;
+}
+
+/** The costs of an answer as they were reported. */
+export type ReportedCosts = Required<Omit<ModelCosts, 'model_info'>>;
+
+export interface ReceiptPhoto extends ReportedCosts {
+  ref_key: string;
+  sha256: string;
+  dimensions: ImageDimensions;
+  manual_override: boolean;
+  role_candidate: PhotoRole;
+  /** From 0 to 1, as the next one. */
+  confidence: number | null;
+  primary_score: number | null;
+  reason: string;
+  /** The SKUs that the photo shows, by `ref_key` or `id`. */
+  sku_ref_keys: string[];
+  error: unknown;
+  /** False when the answer was known already and has cost nothing. */
+  usage_counted: boolean;
+}
+
+export interface ReceiptSku extends IntakeCandidate {
+  ref_key: string;
+  /** The photo that shows the SKU. */
+  matched_image_ref: string | null;
+  appearance: Finding<string>;
+  relations: Finding<string[]>;
+  provenance: Record<IntakeField | 'depicted_unit', SourcedValue>;
+  confirmed: boolean;
+}
+
+/** What a photo tells about the product. The model may add further fields. */
+export interface PhotoMetadata {
+  appearance: Finding<string>;
+  /** How the sizes of the product's parts compare. */
+  relations: Finding<string[]>;
+  blur_dimensions: Finding<string>;
+  is_blurry: boolean;
+  depicted_quantity: number | null;
+  depicted_unit: string | null;
+  matched_image_ref: unknown;
+  [key: string]: unknown;
+}
+
+export interface Finding<T> {
+  status: 'pending' | 'confirmed';
+  value: T;
+  /** Why there is no value. */
+  reason?: string;
+  /** Set when the statements were found in the text about the appearance. */
+  source?: 'appearance';
+  /** The next two are set when the seller has looked at the value. */
+  confirmed?: boolean;
+  confirmed_by?: 'user' | null;
+}
+
+/** What a recognition has cost. Answers that were known already aren't in it. */
+export interface IntakeBilling {
+  images: (ReportedCosts & { ref_key: string })[];
+  text: ReportedCosts & { counted: boolean };
+  request_records: ReportedCosts['request_records'];
+  /** In yuan. */
+  cost_cny_known: number;
+  cost_cny_unknown: boolean;
+}
+
+/** What the seller has said about a receipt. */
+export interface ConfirmedIntake {
+  images?: ConfirmedPhoto[];
+  /** They count more than `images`. */
+  image_roles?: ConfirmedPhoto[];
+  /** By the `ref_key` of the photo. */
+  appearance_relations?: Record<string, ConfirmedMetadata>;
+  product_metadata?: ConfirmedMetadata;
+}
+
+export interface ConfirmedPhoto {
+  ref_key: string;
+  role: PhotoRole;
+  sku_ids?: string[];
+  confirmed?: boolean;
+  /** The seller has chosen the role. */
+  manual_override?: boolean;
+  /** The seller has chosen the SKUs. */
+  sku_manual_override?: boolean;
+}
+
+export interface ConfirmedMetadata {
+  appearance?: { value: string; confirmed?: boolean };
+  relations?: { value: string[]; confirmed?: boolean };
+}
+
+/** What a product keeps of its receipt, with what the seller has confirmed. */
+export interface ImageIntake
+  extends Pick<
+    IntakeReceipt,
+    | 'schema_version'
+    | 'request_digest'
+    | 'image_metadata_candidates'
+    | 'appearance'
+    | 'relations'
+    | 'warnings'
+  > {
+  images: IntakeImage[];
+  sku_candidates: IntakeCandidate[];
+  /** What the seller has confirmed about single photos, by their `ref_key`. */
+  appearance_relations: Record<string, Partial<Pick<PhotoMetadata, 'appearance' | 'relations'>>>;
+  status: 'pending';
+  purposes_confirmed: boolean;
+  metadata_confirmed: boolean;
+}
+
+export interface IntakeImage extends ReceiptPhoto {
+  /** The next four are set when the photo is among the product's attachments. */
+  asset_id?: string;
+  asset_ref_key?: string;
+  role?: PhotoRole;
+  sku_ids?: string[];
+  confirmed: boolean;
 }

@@ -1,5 +1,7 @@
 import type { PlatformRules } from './category-rules.ts';
 import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
+import type { ImageIntake } from './intake.ts';
+import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
@@ -59,6 +61,8 @@ export interface PreparationRecord {
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
   platform_qualification?: PlatformQualification;
+  product_classification?: ProductClassification | null;
+  benchmark_reference?: BenchmarkReference | null;
   store_verification_attempt?: StoreVerificationAttempt;
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
@@ -68,7 +72,7 @@ export interface PreparationRecord {
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: { input: object; form: DraftForm } | null;
+  pending_receipt?: { input: Record<string, unknown>; form: DraftForm } | null;
   /** Only in a job that was read: whether its draft may be published. It is never stored. */
   listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
   /** Only in a job that was read: what is missing before it can be published. */
@@ -88,8 +92,18 @@ export type PreparationStatus =
   | '待重新确认当前图片版本'
   | '已发布';
 
-export type DirectionField =
-  'scenes' | 'selling' | 'effects' | 'style' | 'focus' | 'other' | 'audience' | 'material' | 'taboo';
+export const DIRECTION_FIELDS = [
+  'scenes',
+  'selling',
+  'effects',
+  'style',
+  'focus',
+  'other',
+  'audience',
+  'material',
+  'taboo',
+] as const;
+export type DirectionField = (typeof DIRECTION_FIELDS)[number];
 
 /** Texts and images may only say what a confirmed fact says. */
 export interface ProductFact {
@@ -119,7 +133,7 @@ export interface ProductOptions {
   source?: string;
   checked_at?: string;
   error?: string;
-  image_intake?: { sku_candidates?: IntakeCandidate[] };
+  image_intake?: ImageIntake;
   [key: string]: unknown;
 }
 
@@ -217,7 +231,9 @@ export interface ImageLayers {
   output: { state: 'accepted' | 'pending'; count: number };
 }
 
-export type ProductionModule = 'images' | 'title' | 'skus';
+/** What is made for a product before its listing can be published. */
+export const PRODUCTION_MODULES = ['images', 'title', 'skus'] as const;
+export type ProductionModule = (typeof PRODUCTION_MODULES)[number];
 
 /** Images, a title or SKUs that were ordered. An order is stale when the product has changed since. */
 export interface ProductionRequest {
@@ -241,7 +257,7 @@ export interface ProductionRequest {
   progress?: { status: ProgressStatus; evidence: string; at: string };
   input: ProductionInput;
   requirements: Record<string, unknown>;
-  /** The stale order that this one replaces. */
+  /** An earlier order that this one replaces. What was paid for it may still fit. */
   previous_request_id?: string;
   /** The titles that a model has proposed. */
   candidates?: { titles: string[]; model: string };
@@ -284,6 +300,8 @@ export interface DeliveredAsset {
   order: number;
   /** Below the output directory of its request. */
   path: string;
+  /** Below the listing's materials, as soon as it was accepted. */
+  material_relative?: string;
   sha256: string;
   width: number;
   height: number;
@@ -392,6 +410,14 @@ export interface SnapshotSummary {
   source_info?: LiveTable['source'];
 }
 
+/** A photo with its content, which was compared with the digest first. */
+export interface VerifiedPhoto extends Pick<Attachment, 'id' | 'name' | 'role' | 'sha256'> {
+  asset_id: string;
+  sku_ids: string[];
+  dimensions: ImageDimensions;
+  data_url: string;
+}
+
 /** What a row of the seller's template says about a photo. Several rows can name the same one. */
 export interface ReferenceBinding {
   /** The `id` of the attachment; empty when the photo wasn't found. */
@@ -423,4 +449,6 @@ export interface SourcedValue {
   value: string | number | null;
   /** excel, reference, model, default or manual. */
   source?: string;
+  /** The seller hasn't confirmed it yet. */
+  pending?: boolean;
 }

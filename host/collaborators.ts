@@ -62,6 +62,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
   /** The same operations and some more, by method and path. It answers other programs on this computer. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
+  /** Adds files to a product that is being prepared. The seller has chosen them in a dialog of the program. */
+  attach: Preparation['attach'];
   /** Reads or changes the SKU texts of a draft. */
   copySku(request: BuilderSkuCopyRequest): Promise<ResultOf<'sop.builder_sku_copy'>>;
   /** Creates the job of a source, such as a manifest, and fills its materials and its draft. It is filled only once. */
@@ -124,9 +126,14 @@ export interface PendingActionConfirmation {
 export interface Preparation {
   /** Answers requests to /api/v1/preparation-jobs and to the actions below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
+  /** Adds files to a product. A client can't name them, so no route leads here. */
+  attach(id: string, body: Payload, files: string[]): Promise<JobView>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
-  view(job: ListingJob): Promise<JobView>;
+  /** Reads the draft when the caller doesn't have it. */
+  view(job: ListingJob, draft?: Draft): Promise<JobView>;
+  /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
+  finishDelivery(id: string): Promise<void>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

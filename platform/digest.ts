@@ -1,10 +1,8 @@
 import { hash } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { lstatSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { canonicalJson } from '../contract/canonical-json.ts';
-import { LARGEST_IMAGE } from '../contract/drafts.ts';
-import { refuse } from './refusal.ts';
+import { whenFree } from './files.ts';
 
 /** Equal values have equal digests, also when their keys are in another order. */
 export function canonicalDigest(value: unknown): string {
@@ -28,58 +26,82 @@ export function bytesDigest(bytes: Uint8Array): string {
 export type KnownDigests = Map<string, { file: string; sha256: string }>;
 
 /**
- * The digests of images, or of other files that a seller has added. A known file is read again only when it has changed.
- * Fails when a file changes while it is read.
+ * The digest of a file as it is now. Undefined when there is no file, when a link is in its place, and when it changes
+ * while it is read. A known file is read again only when it has changed.
  */
-export async function digestImages(paths: string[], known: KnownDigests = new Map()): Promise<string[]> {
-  const found = new Map(await Promise.all(paths.map(async path => [path, await identify(path)] as const)));
-  const unread = paths.filter(path => known.get(path)?.file !== found.get(path));
-  const digests = unread.length > 0 ? await fileDigests(unread).catch(() => []) : [];
-  for (const [index, path] of unread.entries()) {
-    const file = await identify(path);
-    const sha256 = digests[index];
-    if (!sha256 || file !== found.get(path)) throw refuse(`图片在读取时发生变化，请重试：${basename(path)}`);
-    known.set(path, { file, sha256 });
-  }
-  return paths.map(path => known.get(path)?.sha256 ?? '');
-}
-
-/** A text that changes when the file changes. */
-async function identify(path: string): Promise<string> {
-  const file = await lstat(path, { bigint: true }).catch(() => null);
-  if (!file?.isFile()) throw refuse(`图片无法读取：${basename(path)}`);
-  if (file.size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
-  const { ino, size, mtimeNs, ctimeNs } = file;
-  return [ino, size, mtimeNs, ctimeNs].join(':');
+export async function currentDigest(
+  path: string,
+  known: KnownDigests = new Map(),
+): Promise<string | undefined> {
+  const file = identify(path);
+  if (!file) return undefined;
+  const last = known.get(path);
+  if (last?.file === file) return last.sha256;
+  const read = await readInThread<string>({ path }).catch((error: Error) => error);
+  if (identify(path) !== file) return undefined;
+  if (read instanceof Error) throw read;
+  known.set(path, { file, sha256: read });
+  return read;
 }
 
 /** The digests of files of any size, in the same order. Fails when one of them can't be read. */
 export function fileDigests(paths: string[]): Promise<string[]> {
-  reader ??= startReader();
-  return reader(paths);
+  return Promise.all(paths.map(path => readInThread<string>({ path })));
 }
 
-let reader: ((paths: string[]) => Promise<string[]>) | undefined;
+/** The content of a file, or undefined when there is no file with this digest. */
+export async function readUnchanged(path: string, sha256: string): Promise<Buffer | undefined> {
+  try {
+    const bytes = await readInThread<Uint8Array<ArrayBuffer> | undefined>({ path, sha256 });
+    return bytes && Buffer.from(bytes.buffer);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
+
+/** A text that changes when the file changes. */
+function identify(path: string): string | undefined {
+  const file = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+  if (!file?.isFile()) return undefined;
+  const { ino, size, mtimeNs, ctimeNs } = file;
+  return [ino, size, mtimeNs, ctimeNs].join(':');
+}
+
+/** Asks for the digest of a file. With the digest that it must have, asks for its bytes. */
+export interface FileRequest {
+  path: string;
+  sha256?: string;
+}
+
+let thread: ((request: FileRequest) => Promise<unknown>) | undefined;
+
+function readInThread<T>(request: FileRequest): Promise<T> {
+  return whenFree(request.path, () => {
+    thread ??= startThread();
+    return thread(request) as Promise<T>;
+  });
+}
 
 /** All calls use the same thread: starting one takes longer than reading a few pictures. */
-function startReader(): (paths: string[]) => Promise<string[]> {
+function startThread(): (request: FileRequest) => Promise<unknown> {
   const worker = new Worker(new URL('./digest.worker.ts', import.meta.url));
-  const waiting: PromiseWithResolvers<string[]>[] = [];
-  worker.on('message', ({ digests, error }) => {
+  const waiting: PromiseWithResolvers<unknown>[] = [];
+  worker.on('message', ({ result, error, code }) => {
     const request = waiting.shift();
     if (waiting.length === 0) worker.unref();
-    if (error) request?.reject(error);
-    else request?.resolve(digests);
+    // An error loses its code on the way between threads.
+    if (error) request?.reject(Object.assign(error, { code }));
+    else request?.resolve(result);
   });
   worker.on('error', error => {
-    reader = undefined;
+    thread = undefined;
     for (const request of waiting) request.reject(error);
   });
-  return paths => {
-    const request = Promise.withResolvers<string[]>();
-    waiting.push(request);
-    worker.ref();
-    worker.postMessage(paths);
-    return request.promise;
+  return request => {
+    const answer = Promise.withResolvers<unknown>();
+    if (waiting.length === 0) worker.ref();
+    waiting.push(answer);
+    worker.postMessage(request);
+    return answer.promise;
   };
 }

@@ -1,24 +1,23 @@
-// Reads files in a separate thread and in pieces. Otherwise a file of a hundred megabytes would block the program.
-import { createHash } from 'node:crypto';
-import { on } from 'node:events';
-import { closeSync, openSync, readSync } from 'node:fs';
+// Reads files in a separate thread. Otherwise a file of a hundred megabytes would block the program.
+import { createHash, hash } from 'node:crypto';
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { type MessagePort, parentPort } from 'node:worker_threads';
-import { whenFree } from './files.ts';
+import type { FileRequest } from './digest.ts';
 
 const piece = Buffer.allocUnsafe(256 * 1024);
 const port = parentPort as MessagePort;
 
 // One after the other: the answers must come in the order of the requests.
-for await (const [paths] of on(port, 'message')) {
+port.on('message', ({ path, sha256 }: FileRequest) => {
   try {
-    const digests: string[] = [];
-    for (const path of paths) digests.push(await whenFree(path, async () => digestFile(path)));
-    port.postMessage({ digests });
+    const result = sha256 === undefined ? digestFile(path) : readUnchanged(path, sha256);
+    port.postMessage({ result }, result instanceof Uint8Array ? [result.buffer] : []);
   } catch (error) {
-    port.postMessage({ error });
+    port.postMessage({ error, code: (error as NodeJS.ErrnoException).code });
   }
-}
+});
 
+/** In pieces, because a file can be larger than the memory. */
 function digestFile(path: string): string {
   const digest = createHash('sha256');
   const file = openSync(path, 'r');
@@ -32,4 +31,10 @@ function digestFile(path: string): string {
     closeSync(file);
   }
   return digest.digest('hex');
+}
+
+function readUnchanged(path: string, sha256: string): Uint8Array<ArrayBuffer> | undefined {
+  // Copied, because small files share their memory, which can't be handed over then.
+  const bytes = new Uint8Array(readFileSync(path));
+  return hash('sha256', bytes, 'hex') === sha256 ? bytes : undefined;
 }

@@ -6,6 +6,7 @@ import { draftsCommands } from './drafts/index.ts';
 import { intakeCommands } from './intake.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
+import { productTemplateCommands } from './product-template/index.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -30,6 +31,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...draftsCommands,
   ...sourcesCommands,
   ...intakeCommands,
+  ...productTemplateCommands,
   ...tasksCommands,
   ...commanderCommands,
 };

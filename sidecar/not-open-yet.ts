@@ -14,7 +14,6 @@ export type CommandsNotOpenYet =
   | 'builder.link_apply'
   | 'builder.link_preview'
   | 'builder.product_classification'
-  | 'builder.product_template'
   | 'builder.sop_image_review'
   | 'builder.sop_plan'
   | 'builder.sop_single_image_review'

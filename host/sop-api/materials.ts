@@ -1,9 +1,9 @@
-import { readdir, realpath } from 'node:fs/promises';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
+import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
-import { digestImages, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
+import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { materialsFolder, materialsRoot } from './materials-folder.ts';
 
@@ -30,7 +30,7 @@ export function materialsDigest(materials: readonly Material[]): string {
 export async function readMaterials(
   root: string,
   job: ListingJob,
-  known: KnownDigests = new Map(),
+  known?: KnownDigests,
 ): Promise<Material[]> {
   const folder = job.materials_directory ?? materialsFolder(root, job.code ?? '');
   const base = job.preparation ? root : materialsRoot(root);
@@ -44,11 +44,13 @@ export async function readMaterials(
 
   const paths = await listImages(folder);
   if (paths.length === 0) throw refuse('资料目录需包含1至250张图片', 400);
-  const digests = await digestImages(
-    paths.map(path => join(folder, path)),
-    known,
+  const materials = await Promise.all(
+    paths.map(async path => {
+      const sha256 = await currentDigest(join(folder, path), known);
+      if (!sha256) throw refuse(`图片在读取时发生变化，请重试：${path}`);
+      return { path, sha256 };
+    }),
   );
-  const materials = paths.map((path, index) => ({ path, sha256: digests[index] ?? '' }));
   return materials.toSorted((a, b) => ORDER.compare(a.path, b.path));
 }
 
@@ -65,6 +67,8 @@ async function listImages(folder: string): Promise<string[]> {
         continue;
       }
       if (!entry.isFile() || !IMAGE_PLACE.test(path)) throw refuse(`资料目录中有不支持的文件：${path}`, 400);
+      const { size } = await lstat(join(folder, path));
+      if (size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
       found.push(path);
       if (found.length > MOST_IMAGES) throw refuse('资料目录需包含1至250张图片', 400);
     }

@@ -1,3 +1,5 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
@@ -15,11 +17,26 @@ export async function openProduct(t: TestContext, between?: Between) {
   const { id, builder_id = '' } = await route('POST', 'preparation-jobs', product);
 
   const read = () => route<ProductView>('GET', `preparation-jobs/${id}`);
+  async function revisions() {
+    const { revision, preparation } = await read();
+    return { revision, preparation_revision: preparation.revision };
+  }
   /** Acts on the product as it is now. */
   async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
-    const { revision, preparation } = await read();
-    const current = { revision, preparation_revision: preparation.revision };
-    return route<T>('POST', `preparation-jobs/${id}/${action}`, { ...current, ...body });
+    return route<T>('POST', `preparation-jobs/${id}/${action}`, { ...(await revisions()), ...body });
   }
-  return { ...service, id, builder_id, read, act };
+  /** Adds files to the product, as if the seller had just chosen them. */
+  async function attach(...files: string[]): Promise<ProductView> {
+    return (await service.attach(id, await revisions(), files)) as ProductView;
+  }
+  /** The same with new files. Gets their contents by their names. */
+  async function attachNew(contents: Record<string, string | Uint8Array>): Promise<ProductView> {
+    const folder = mkdtempSync(join(service.root, 'chosen-'));
+    const files = Object.entries(contents).map(([name, content]) => {
+      writeFileSync(join(folder, name), content);
+      return join(folder, name);
+    });
+    return attach(...files);
+  }
+  return { ...service, id, builder_id, read, act, attach, attachNew };
 }

@@ -17,7 +17,7 @@ import { createService } from './index.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));
 /** An image with one pixel. */
-const PIXEL = Buffer.from(
+export const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
 );
@@ -105,6 +105,7 @@ export async function startService(root: string, between: Between = invoke => in
     },
     invoke,
     route,
+    attach: (id: string, body: Payload, files: string[]) => service.attach(id, body, files),
     questions,
     seller,
     script: (script: Partial<Script>) => writeScript(root, { step_ms: 1, ...script }),
@@ -113,7 +114,7 @@ export async function startService(root: string, between: Between = invoke => in
     imported,
     checked,
     settled,
-    end: () => sidecar.end({ force: true }),
+    end: () => sidecar.close(),
   };
 }
 
@@ -140,7 +141,8 @@ export function deliver({
   return { revision, form: FORM, assets, sku_images: { s1: 'SKU/蓝色.png' } };
 }
 
-const FORM: DraftForm = {
+/** A listing with one SKU that has everything but images. */
+export const FORM: DraftForm = {
   title: '折叠收纳箱家用大容量衣物整理箱',
   store_id: 'recstore01',
   store_ids: ['recstore01'],

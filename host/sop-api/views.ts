@@ -61,11 +61,8 @@ async function readView(service: Service, id: string, statuses: Statuses): Promi
   giveUpOverdueRun(jobs, id, runtime);
   const job = await refreshPublication(service, id);
   const missing_builder_record = draft === null || undefined;
-  return { ...(await shown(service, job)), ...draftOf(draft), runtime, missing_builder_record };
-}
-
-function shown({ preparation }: Service, job: ListingJob): ListingJob | Promise<ListingJob> {
-  return job.preparation ? preparation.view(job) : job;
+  const shown = job.preparation && draft ? await service.preparation.view(job, draft) : job;
+  return { ...shown, ...draftOf(draft), runtime, missing_builder_record };
 }
 
 /** A deleted draft is an error, unless the job may have a product record. Then the job is shown without its draft. */

@@ -14,7 +14,7 @@ const LENGTH = 30;
 /** Words that the marketplace forbids in titles. */
 const BANNED = /全网最低/g;
 
-/** How often titles were ordered for a draft. */
+/** How often titles were made for a draft. */
 const TITLE_RUNS: Kind<number> = { name: 'title_runs' };
 /** After these, the titles begin again with the first ones. */
 const MOST_RUNS = 12;
@@ -32,36 +32,25 @@ const MOST_DETAILS = 4;
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
-export function suggestTitles(
+export async function suggestTitles(
   request: { id: string; revision: number },
   sidecar: Sidecar,
 ): Promise<TitleSuggestions> {
   const draft = findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
   const name = plainName(trimmed(draft.form.title));
   if (!name) throw refuse('请先填写商品标题，再生成标题建议', 'no_title');
-  const titles = titlesFor(draft, name);
-  const suggestions = {
-    id: draft.id,
-    titles,
-    recommended: titles[0] ?? '',
-    notice: '使用前请核对是否与商品相符',
-  };
-  return modelAnswer(suggestions, sidecar);
+  const titles = await nextTitles(draft, name, sidecar);
+  return { id: draft.id, titles, recommended: titles[0] ?? '', notice: '使用前请核对是否与商品相符' };
 }
 
-/** The seller can order titles again. Each time there are others. */
 export async function orderTitles(
   order: TitleOrder,
   sidecar: Sidecar,
 ): Promise<{ titles: string[]; model: string }> {
-  const { records } = sidecar;
-  const draft = findRevision(records, requiredText(order, 'id'), order.revision);
+  const draft = findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
   const name = plainName(text(order, 'source_title'));
   if (!name) throw refuse('请先填写商品名称，再生成标题', 'no_title');
-  const run = records.read(TITLE_RUNS, draft.id) ?? 0;
-  const titles = await modelAnswer(titlesFor(draft, name, run), sidecar);
-  records.write(TITLE_RUNS, draft.id, (run + 1) % MOST_RUNS);
-  return { titles, model: MODEL_NAME };
+  return { titles: await nextTitles(draft, name, sidecar), model: MODEL_NAME };
 }
 
 export function validateTitle(
@@ -85,6 +74,15 @@ export function tidyTitle(title: string): string {
   return words.filter((word, index) => word !== words[index - 1]).join(' ');
 }
 
+/** A seller who isn't content can ask again, and gets other titles. */
+async function nextTitles(draft: Draft, name: string, sidecar: Sidecar): Promise<string[]> {
+  const { records } = sidecar;
+  const run = records.read(TITLE_RUNS, draft.id) ?? 0;
+  const titles = await modelAnswer(titlesFor(draft, name, run), sidecar);
+  records.write(TITLE_RUNS, draft.id, (run + 1) % MOST_RUNS);
+  return titles;
+}
+
 /** A product's name without what no title may contain. */
 function plainName(name: string): string {
   const allowed = name.split(EMOJI).join('').replace(BANNED, '');
@@ -92,7 +90,7 @@ function plainName(name: string): string {
 }
 
 /** Three titles. Those of a later run are different from all earlier ones. */
-function titlesFor({ form }: Draft, name: string, run = 0): string[] {
+function titlesFor({ form }: Draft, name: string, run: number): string[] {
   const details = (form.attributes ?? [])
     .flatMap(({ value }) => trimmed(value).split('、'))
     .filter(value => USEFUL_VALUE.test(value))

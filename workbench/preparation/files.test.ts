@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,19 +15,39 @@ import { type TestContext, test } from 'node:test';
 import type { Attachment } from '../../contract/preparation.ts';
 import { bytesDigest, type KnownDigests } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
-import { assertAttachmentsUnchanged, attachmentPath, jobFolder } from './files.ts';
+import {
+  assertAttachmentsUnchanged,
+  attachmentPath,
+  freezeImages,
+  type JobFiles,
+  jobFolder,
+  materialsOf,
+} from './files.ts';
+
+/** Only its beginning: nothing here draws it. */
+const PNG = Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1');
 
 /** A product with two attachments. Each file contains its own name. */
 function product(t: TestContext) {
   const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
   t.after(() => rmSync(root, { recursive: true }));
-  const job = { id: 'a'.repeat(64), preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) } };
-  const files = job.preparation.attachments.map(added => attachmentPath(root, job.id, added));
+  const job: JobFiles = {
+    id: 'a'.repeat(64),
+    preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) },
+  };
+  const folder = jobFolder(root, job.id);
+  const files = job.preparation.attachments.map(added => attachmentPath(folder, added));
   for (const [index, file] of files.entries()) {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, job.preparation.attachments[index]?.name ?? '');
+    writeAtSameTime(file, job.preparation.attachments[index]?.name ?? '');
   }
   return { root, job, photo: files[1] ?? '' };
+}
+
+/** Programs that copy or unpack files can also give them an older time. */
+function writeAtSameTime(file: string, text: string): void {
+  writeFileSync(file, text);
+  utimesSync(file, 1, 1);
 }
 
 function attachment(name: string): Attachment {
@@ -35,7 +56,7 @@ function attachment(name: string): Attachment {
 
 test('an attachment that is not the file that was added is refused by its name', async t => {
   const cases: [name: string, spoil: (photo: string) => void, needsLinks?: boolean][] = [
-    ['another byte', photo => writeFileSync(photo, '正面.pnG')],
+    ['another byte', photo => writeAtSameTime(photo, '正面.pnG')],
     ['no file', photo => rmSync(photo)],
     [
       'a link to the same bytes',
@@ -73,7 +94,50 @@ test('a known file is read again only when nothing is taken as known', async t =
 
 test('an attachment never leads out of the folder of its job', t => {
   const { root, job } = product(t);
-  const at = (relative: string) => () => attachmentPath(root, job.id, { ...attachment('a.png'), relative });
-  assert.equal(at('inputs/../a.png')(), join(jobFolder(root, job.id), 'a.png'));
+  const folder = jobFolder(root, job.id);
+  const at = (relative: string) => () => attachmentPath(folder, { ...attachment('a.png'), relative });
+  assert.equal(at('inputs/../a.png')(), join(folder, 'a.png'));
   for (const outside of ['', '../other/a.png', join(root, 'a.png')]) assert.throws(at(outside), outside);
+});
+
+test('only photos of the product are handed on, and none whose bytes have changed', async t => {
+  const { root, job, photo } = product(t);
+  const dimensions = { width: 1, height: 1 };
+  const [, front] = job.preparation.attachments;
+  assert.ok(front);
+  Object.assign(front, { dimensions, asset_id: 'front', role: 'product_front' });
+  job.preparation.attachments.push({ ...attachment('证书.png'), dimensions, kind: '资质图' });
+  writeFileSync(photo, PNG);
+  front.sha256 = bytesDigest(PNG);
+
+  const [material, ...others] = await materialsOf(root, job);
+  assert.deepEqual(others, []);
+  assert.equal(material?.asset_id, 'front');
+  assert.equal(material?.data_url, `data:image/png;base64,${PNG.toString('base64')}`);
+  for (const spoil of [() => writeFileSync(photo, 'x'), () => rmSync(photo)]) {
+    spoil();
+    await assert.rejects(materialsOf(root, job), { message: '原始附件已变化：正面.png' });
+  }
+});
+
+test('a plan gets the photos that were selected for it, and knows its main one', t => {
+  const { root, job } = product(t);
+  const dimensions = { width: 1, height: 1 };
+  const photos = ['正面.png', '背面.png', '细节.png'].map(name => ({ ...attachment(name), dimensions }));
+  const certificate = { ...attachment('证书.png'), dimensions };
+  job.preparation.attachments.push(...photos, certificate);
+  job.preparation.material_template = {
+    reference_bindings: [{ attachment_id: certificate.id, kind: '资质图' }],
+  };
+  const frozen = (selected?: Attachment[]) =>
+    freezeImages(root, job, selected).map(({ id, planning_primary }) => [id, planning_primary]);
+  assert.deepEqual(
+    frozen(),
+    photos.map(({ id }) => [id, undefined]),
+  );
+  const [front, back] = photos as [Attachment, Attachment];
+  assert.deepEqual(frozen([front, { ...back, planning_primary: true }]), [
+    ['正面.png', false],
+    ['背面.png', true],
+  ]);
 });

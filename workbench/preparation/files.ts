@@ -1,18 +1,29 @@
-import { join } from 'node:path';
-import type { Attachment } from '../../contract/preparation.ts';
-import { digestImages, type KnownDigests } from '../../platform/digest.ts';
+import { join, sep } from 'node:path';
+import { imageFormat } from '../../contract/image-formats.ts';
+import type {
+  AcceptedReceipt,
+  Attachment,
+  PreparationRecord,
+  ProductionRequest,
+  VerifiedPhoto,
+} from '../../contract/preparation.ts';
+import type { SourceImage } from '../../contract/source-images.ts';
+import { currentDigest, type KnownDigests, readUnchanged } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { freezeSources, isQualification } from '../sources/sop-source-images.ts';
 
-/** The files that belong to a product's job. */
+const JOBS = 'runtime/sop-api/jobs';
+
+/** A product's job, as far as its files need it. */
 export interface JobFiles {
   id: string;
-  preparation: { attachments: Attachment[] };
+  preparation: Pick<PreparationRecord, 'material_template'> & { attachments: Attachment[] };
 }
 
 /** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
 export function jobFolder(root: string, id: string): string {
-  return insideFolder(join(root, 'runtime/sop-api/jobs'), id);
+  return insideFolder(join(root, JOBS), id);
 }
 
 /** Where a producer puts the files for an order. */
@@ -20,9 +31,29 @@ export function requestFolder(root: string, jobId: string, requestId: string): s
   return insideFolder(jobFolder(root, jobId), 'requests', requestId);
 }
 
-/** Where an attachment is. Refuses a place outside the job's folder, and a link on the way. */
-export function attachmentPath(root: string, jobId: string, { relative = '' }: Attachment): string {
-  return insideFolder(jobFolder(root, jobId), relative);
+/** The materials of a listing whose images were delivered with this receipt. */
+export function deliveryFolder(root: string, jobId: string, receiptId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'delivered', receiptId);
+}
+
+/** An order with the paths that its files have now. The seller may have moved the project folder since it was opened. */
+export function presentRequest(root: string, request: ProductionRequest): ProductionRequest {
+  const { id, job_id, output_directory } = request;
+  const before = output_directory.slice(0, -join(JOBS, job_id, 'requests', id).length);
+  const now = root + sep;
+  if (before === now) return request;
+  return JSON.parse(JSON.stringify(request), (_key, value) =>
+    typeof value === 'string' && value.startsWith(before) ? now + value.slice(before.length) : value,
+  );
+}
+
+/** Where an attachment is in its job's folder. Refuses a place outside, and a link on the way. */
+export function attachmentPath(folder: string, attachment: Attachment): string {
+  try {
+    return insideFolder(folder, attachment.relative ?? '');
+  } catch {
+    throw attachmentChanged(attachment);
+  }
 }
 
 /**
@@ -34,17 +65,69 @@ export async function assertAttachmentsUnchanged(
   { id, preparation: { attachments } }: JobFiles,
   known?: KnownDigests,
 ): Promise<void> {
-  const digests = await Promise.all(
-    attachments.map(async attachment => {
-      try {
-        return await digestImages([attachmentPath(root, id, attachment)], known);
-      } catch {
-        return [];
-      }
+  const folder = jobFolder(root, id);
+  const paths = attachments.map(attachment => attachmentPath(folder, attachment));
+  const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
+  const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
+  if (changed) throw attachmentChanged(changed);
+}
+
+/** The photos of a product with their content. Certificates aren't among them. */
+export function materialsOf(root: string, { id, preparation }: JobFiles): Promise<VerifiedPhoto[]> {
+  const folder = jobFolder(root, id);
+  const photos = preparation.attachments.flatMap(attachment => {
+    const { dimensions } = attachment;
+    return dimensions && !isQualification([attachment]) ? { ...attachment, dimensions } : [];
+  });
+  return Promise.all(
+    photos.map(async photo => {
+      const { id: own, name, role, sha256, dimensions } = photo;
+      const bytes = await readUnchanged(attachmentPath(folder, photo), sha256);
+      if (!bytes) throw attachmentChanged(photo);
+      return {
+        id: own,
+        asset_id: photo.asset_id || own,
+        name,
+        role,
+        sku_ids: [...(photo.sku_ids ?? [])],
+        sha256,
+        dimensions: { ...dimensions },
+        data_url: `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`,
+      };
     }),
   );
-  const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]?.[0]);
-  if (changed) throw attachmentChanged(changed);
+}
+
+/** The photos as images are planned from them now: those that the seller has selected for the plan, or all. */
+export function freezeImages(
+  root: string,
+  { id, preparation }: JobFiles,
+  selected?: Attachment[],
+): SourceImage[] {
+  const folder = jobFolder(root, id);
+  const photos = freezeSources(
+    selected ?? preparation.attachments,
+    attachment => attachmentPath(folder, attachment),
+    preparation.material_template?.reference_bindings,
+  );
+  if (!selected) return photos;
+  return photos.map(photo => {
+    const entry = selected.find(({ asset_id, id: own }) => (asset_id || own) === photo.asset_id);
+    return { ...photo, planning_primary: entry?.planning_primary === true };
+  });
+}
+
+/** Fails when a delivered image isn't the one that was accepted. Every byte is read. */
+export async function assertDeliveryUnchanged(
+  root: string,
+  jobId: string,
+  { request_id, assets }: Pick<AcceptedReceipt, 'request_id' | 'assets'>,
+): Promise<void> {
+  const folder = requestFolder(root, jobId, request_id);
+  for (const { path, sha256 } of assets) {
+    if ((await currentDigest(insideFolder(folder, path))) !== sha256)
+      throw refuse(`已交付文件发生变化：${path}`);
+  }
 }
 
 function attachmentChanged({ name }: Attachment) {

@@ -1,12 +1,15 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
+import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
-import { assertAttachmentsUnchanged } from './files.ts';
-import { requireProduct } from './record.ts';
+import { requirePublishable } from './gate.ts';
+import { finishDelivery } from './receipts/index.ts';
+import { normalizedDraft, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
-import type { Services } from './work.ts';
+import { type Services, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
@@ -24,16 +27,23 @@ export function create(services: Services) {
       return action(services, id, body);
     },
 
+    /** Adds files to a product. The seller has chosen them in a dialog of the program: a client can't name them. */
+    async attach(id: string, body: Payload, files: string[]): Promise<JobView> {
+      return takeTurn(services, id, body, work => attachFiles(work, services, files), 'own');
+    },
+
     /** Fails with all reasons why the listing of a product can't be published yet. */
     async gate(job: ListingJob): Promise<void> {
       if (!job.preparation) return;
       requireProduct(job);
-      await assertAttachmentsUnchanged(services.root, job);
+      await requirePublishable(services, job);
     },
 
-    async view(job: ListingJob): Promise<JobView> {
+    finishDelivery: (id: string) => finishDelivery(services, id),
+
+    async view(job: ListingJob, draft?: Draft): Promise<JobView> {
       requireProduct(job);
-      return viewProduct(services, job);
+      return viewProduct(services, job, draft && normalizedDraft(draft));
     },
   };
 }

@@ -1,5 +1,5 @@
 import type { JobView } from '../../contract/jobs.ts';
-import { classify, usablePhotos } from '../sources/sop-source-images.ts';
+import { classify, isQualification } from '../sources/sop-source-images.ts';
 import { changed } from './changes.ts';
 import { viewProduct } from './view.ts';
 import type { Step } from './work.ts';
@@ -8,7 +8,11 @@ import type { Step } from './work.ts';
 export const reclassifyPhotos: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { attachments, material_template } = job.preparation;
-  const photos = usablePhotos(attachments, material_template?.reference_bindings);
+  const bindings = material_template?.reference_bindings ?? [];
+  const photos = attachments.filter(photo => {
+    const rows = bindings.filter(({ attachment_id }) => attachment_id === photo.id);
+    return photo.dimensions && !isQualification([photo, ...rows]);
+  });
   const skuIds = draft.form.skus.map(({ id }) => id);
   classify(photos, body, skuIds);
   await changed(work, draft);

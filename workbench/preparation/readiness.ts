@@ -1,7 +1,142 @@
-import type { ReadinessIssue } from '../../contract/preparation.ts';
-import type { ProductDraft, ProductJob } from './record.ts';
+import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import { money } from '../../contract/money.ts';
+import {
+  PRODUCTION_MODULES,
+  type PreparationRecord,
+  type ReadinessIssue,
+} from '../../contract/preparation.ts';
+import type { SkuMatrix } from '../../contract/sku-matrix.ts';
+import {
+  currentQualification,
+  holds,
+  type InputDigests,
+  inputDigests,
+  optionSignature,
+  qualificationSignature,
+  same,
+} from './digests.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+
+/** Something to settle, and whether it still is. */
+type Point = [open: boolean, field: string, message: string];
+
+export const SOURCE_CHANGED = '来源选择或映射变化，请重新核对并应用SKU候选';
+const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
-export function readinessIssues(_job: ProductJob, _draft: ProductDraft, _strict = false): ReadinessIssue[] {
-  return [{ field: 'product', message: '商品准备功能尚未开放' }];
+export function readinessIssues(
+  job: ProductJob,
+  draft: ProductDraft,
+  strict = false,
+  digestOf = inputDigests(job, draft),
+): ReadinessIssue[] {
+  const { preparation } = job;
+  const { form } = draft;
+  const points = [
+    ...productPoints(preparation, form),
+    ...skuSourcePoints(preparation, form.skus),
+    ...form.skus.flatMap((sku, index) => skuPoints(sku, `skus.${index}`, strict)),
+    ...(strict ? listingPoints(preparation, draft, digestOf) : []),
+  ];
+  return points.filter(([open]) => open).map(([, field, message]) => ({ field, message }));
+}
+
+/** The source of the SKUs, as long as it is the one that the seller has chosen last. */
+export function currentMatrix({ matrix, workflow }: PreparationRecord): SkuMatrix | undefined {
+  if (!matrix || !('version' in matrix)) return undefined;
+  const { spu_codes, snapshot, mapping } = workflow ?? {};
+  const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
+  return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
+}
+
+/**
+ * Why it is still open whether the listing needs a certificate; undefined when it is settled. What the store's own page
+ * says counts more than the seller's answer, but a page that couldn't be read says nothing.
+ */
+export function qualificationIssue(preparation: PreparationRecord, form: DraftForm): string | undefined {
+  const { platform_qualification: found, qualification } = preparation;
+  if (currentQualification(preparation, form)) return undefined;
+  if (found && found.status !== 'untrusted') {
+    const { status, signature, issues } = found;
+    const isOutdated = status === 'clear' || signature !== qualificationSignature(form);
+    return isOutdated ? '平台资质核验已失效，请重新读取当前店铺与类目' : issues.join('；');
+  }
+  const { status, source = '' } = qualification ?? {};
+  if (status === 'not_applicable') return undefined;
+  if (status === 'required') return source.trim() ? undefined : '填写需要资质的依据';
+  return found?.issues.join('；') || '确认这个类目是否需要资质，或读取店铺后台的要求';
+}
+
+function isPriced(price: unknown): boolean {
+  try {
+    return money(price) > 0;
+  } catch {
+    return false;
+  }
+}
+
+function productPoints(preparation: Preparation, form: ProductDraft['form']): Point[] {
+  const { name, source, direction, facts, options } = preparation;
+  const isSupported = facts.every(fact => fact.field && fact.source && fact.status === 'confirmed');
+  const isVerified =
+    options.verified && options.source && options.checked_at && options.signature === optionSignature(form);
+  const certificate = qualificationIssue(preparation, form);
+  return [
+    [!name && !source, 'name', '补充商品名称或来源'],
+    [!form.store_id, 'store_id', '选择真实目标店铺'],
+    [!direction.trim(), 'direction', '填写商品方向，说明这条商品主打什么'],
+    [facts.length === 0 || !isSupported, 'facts', '事实缺少依据或仍待确认/冲突'],
+    [!isVerified, 'options', '核实或确认店铺、类目和规格类型'],
+    [!form.category1 || !form.category2 || !form.spec1, 'category', '选择完整类目，并填写第一个规格类型'],
+    [certificate !== undefined, 'qualification', certificate ?? ''],
+  ];
+}
+
+function skuSourcePoints(preparation: Preparation, skus: DraftSku[]): Point[] {
+  const { pricing } = preparation;
+  const isSourced = pricing.mode === 'source_plus';
+  const errors = isSourced ? skus.flatMap(pricingErrors) : [];
+  return [
+    [skus.length === 0, 'skus', '至少添加一个SKU'],
+    [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
+    ...errors.map((error): Point => [true, 'pricing', error]),
+    [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
+  ];
+}
+
+function pricingErrors({ source_sku_code, pricing_errors }: DraftSku): string[] {
+  return Array.isArray(pricing_errors) ? pricing_errors.map(error => `${source_sku_code}：${error}`) : [];
+}
+
+function skuPoints({ value1, price, stock, image }: DraftSku, field: string, strict: boolean): Point[] {
+  const hasPrice = (price ?? '') !== '';
+  return [
+    [!value1, `${field}.value1`, '填写SKU的第一个规格'],
+    [!hasPrice, `${field}.price`, '填写SKU售价'],
+    [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
+    [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于0'],
+    [strict && stock === 0, `${field}.stock`, '库存为0，不能上架；请填写库存，或删除这个SKU'],
+    [strict && !image, `${field}.image`, '缺少SKU图片关联'],
+  ];
+}
+
+function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: InputDigests): Point[] {
+  const { form, assets } = draft;
+  const lacks = (category: string) => !assets.some(asset => asset.category === category);
+  const needsCertificate =
+    preparation.qualification.status === 'required' && !currentQualification(preparation, form);
+  const made = Object.values(preparation.requests).filter(request => holds(request, draft, digestOf));
+  return [
+    [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
+    [lacks('main'), 'main', '缺少主图'],
+    [lacks('detail'), 'detail', '缺少详情图'],
+    [needsCertificate && lacks('qualification'), 'qualification', '缺少资质图片，请上传'],
+    ...PRODUCTION_MODULES.map(
+      (module): Point => [
+        !made.some(request => request.module === module),
+        module,
+        '当前资料版本尚无已验收成果或Builder成果已变化',
+      ],
+    ),
+  ];
 }

@@ -1,8 +1,158 @@
-import type { ProductionRequest } from '../../contract/preparation.ts';
+import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import {
+  PRODUCTION_MODULES,
+  type PreparationStatus,
+  type ProductionModule,
+  type ProductionRequest,
+  type ProgressStatus,
+} from '../../contract/preparation.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import type { Step } from './work.ts';
+import { project } from '../sources/sop-source-skus/index.ts';
+import { effectiveDigest, holds, moduleInputDigest } from './digests.ts';
+import { presentRequest, requestFolder } from './files.ts';
+import { matrixProjection } from './matrix-projection.ts';
+import { frozenInput, requirementsFor } from './production-input.ts';
+import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+import type { Services, Step, Work } from './work.ts';
+
+const PRODUCER = /^[\w.-]{1,120}$/;
+/** These make the texts of a SKU wrong, too. Other faults concern its price only. */
+const FAULTS_OF_ALL_MODULES = /绑定|计价数量/;
+
+const STATUS_AFTER: Record<ProgressStatus, PreparationStatus> = {
+  working: '准备中',
+  uncertain: '准备中',
+  failed: '阻塞：生产失败',
+  manual_review: '待人工核对',
+};
 
 /** Opens the order for a module of the product, or returns the one that is still good. `body` has the `module`. */
-export const openRequest: Step<ProductionRequest> = async () => {
-  throw refuse('商品准备功能尚未开放', 503);
+export const openRequest: Step<ProductionRequest> = async (work, services) => {
+  const { job, draft, body, persist } = work;
+  const { preparation } = job;
+  const module = PRODUCTION_MODULES.find(known => known === body.module);
+  if (!module) throw refuse('生产模块无效', 400);
+  if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
+  await requirePricedSource(work, services, module);
+  if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
+  const { confirmed, pricing } = preparation;
+  if (
+    confirmed?.revision !== preparation.revision ||
+    confirmed.builder_digest !== canonicalDigest(draft.form)
+  )
+    throw refuse('先审核并确认当前准备方向');
+  if (module === 'skus' && !(pricing.confirmed && pricing.source)) throw refuse('计价规则尚未确认');
+
+  const input_digest = moduleInputDigest(job, draft, module);
+  const earlier = Object.values(preparation.requests).filter(
+    request => request.module === module && effectiveDigest(request) === input_digest,
+  );
+  // When the seller has changed a result, it has to be accepted again. A completed order can't do that.
+  const current = earlier.find(
+    request =>
+      request.state === 'pending' || request.state === 'claimed' || holds(request, draft, () => input_digest),
+  );
+  if (current) {
+    if (linkToPlan(preparation, current)) await persist();
+    return presentRequest(services.root, structuredClone(current));
+  }
+
+  const id = randomUUID();
+  const request: ProductionRequest = {
+    id,
+    request_id: id,
+    job_id: job.id,
+    builder_id: job.builder_id,
+    module,
+    state: 'pending',
+    input_revision: preparation.revision,
+    input_digest,
+    created_at: new Date().toISOString(),
+    output_directory: requestFolder(services.root, job.id, id),
+    producer: null,
+    input: frozenInput(services.root, job, draft, module),
+    requirements: requirementsFor(preparation, module),
+    // What was paid for the same input still fits.
+    previous_request_id: earlier.at(-1)?.id,
+    candidates: earlier.findLast(({ candidates }) => candidates)?.candidates,
+  };
+  await mkdir(request.output_directory, { recursive: true });
+  preparation.requests[id] = request;
+  linkToPlan(preparation, request);
+  preparation.status = '准备中';
+  await persist();
+  return structuredClone(request);
 };
+
+/** An order is made by one producer. It may claim the order again, for example after its own restart. */
+export const claimRequest: Step<ProductionRequest> = async (work, { root }) => {
+  const { request_id, producer } = work.body;
+  return presentRequest(root, await claim(work, { id: String(request_id) }, producer));
+};
+
+/** The same for a producer inside the program. */
+export async function claim(
+  { job, draft, persist }: Work,
+  { id }: Pick<ProductionRequest, 'id'>,
+  producer: unknown,
+): Promise<ProductionRequest> {
+  const request = currentRequest(job, draft, id);
+  if (!request || request.state === 'stale') throw refuse('生产请求不存在或已过期');
+  if (typeof producer !== 'string' || !PRODUCER.test(producer)) throw refuse('必须提供实际执行方标识', 400);
+  if (request.producer && request.producer !== producer) throw refuse('这个生产请求已由其他执行方接单');
+  if (request.state === 'pending') {
+    Object.assign(request, { state: 'claimed', producer, claimed_at: new Date().toISOString() });
+    await persist();
+  }
+  return structuredClone(request);
+}
+
+/** What the producer of an order tells about its work. */
+export const reportProgress: Step<ProductionRequest> = async ({ job, draft, body, persist }, { root }) => {
+  const request = currentRequest(job, draft, String(body.request_id));
+  if (request?.state !== 'claimed' || request.producer !== body.producer)
+    throw refuse('请求版本或执行方不匹配');
+  const { status, evidence } = body;
+  if (!isProgress(status) || typeof evidence !== 'string' || !evidence.trim())
+    throw refuse('生产进度无效，请提供状态和依据', 400);
+  request.progress = { status, evidence, at: new Date().toISOString() };
+  job.preparation.status = STATUS_AFTER[status];
+  await persist();
+  return presentRequest(root, structuredClone(request));
+};
+
+/** The order, as long as the product is still the one that it was opened for. */
+function currentRequest(job: ProductJob, draft: ProductDraft, id: string): ProductionRequest | undefined {
+  const request = Object.values(job.preparation.requests).find(request => request.id === id);
+  const isCurrent = request && request.input_digest === moduleInputDigest(job, draft, request.module);
+  return isCurrent ? request : undefined;
+}
+
+/** An adopted plan names the order for its images. Returns whether that has changed. */
+function linkToPlan({ operation_plan }: Preparation, { module, id }: ProductionRequest): boolean {
+  if (module !== 'images' || !operation_plan?.adopted || operation_plan.image_request_id === id) return false;
+  operation_plan.image_request_id = id;
+  return true;
+}
+
+/** Fails when SKUs can't be made from their source table as it is now. */
+async function requirePricedSource(
+  { job, draft }: Work,
+  services: Services,
+  module: ProductionModule,
+): Promise<void> {
+  if (job.preparation.pricing.mode !== 'source_plus') return;
+  const matrix = currentMatrix(job.preparation);
+  if (!matrix) throw refuse(SOURCE_CHANGED);
+  const errors = project(await matrixProjection({ job, draft }, services, matrix), draft.form)
+    .flatMap(({ pricing_errors }) => pricing_errors)
+    .filter(error => module === 'skus' || FAULTS_OF_ALL_MODULES.test(error));
+  if (errors.length > 0) throw refuse([...new Set(errors)].join('；'));
+}
+
+function isProgress(status: unknown): status is ProgressStatus {
+  return typeof status === 'string' && Object.hasOwn(STATUS_AFTER, status);
+}

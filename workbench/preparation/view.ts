@@ -1,5 +1,15 @@
+import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
-import type { ProductDraft, ProductJob } from './record.ts';
+import type {
+  AcceptedReceipt,
+  ImageLayers,
+  ProductionRequest,
+  ProductOptions,
+} from '../../contract/preparation.ts';
+import { effectiveDigest, type InputDigests, inputDigests, optionSignature } from './digests.ts';
+import { presentRequest } from './files.ts';
+import { readinessIssues } from './readiness.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
 
 /** A product as it is read: its job with the draft, and what is still missing. Nothing is stored. */
@@ -8,6 +18,75 @@ export async function viewProduct(
   job: ProductJob,
   draft?: ProductDraft,
 ): Promise<JobView> {
-  const { form, revision, assets } = draft ?? (await readDraft(services, job));
-  return { ...(job as ListingJob), form, revision, assets };
+  const current = draft ?? (await readDraft(services, job));
+  const { form, revision, assets } = current;
+  const { preparation } = job;
+  const { operation_plan: plan } = preparation;
+  const digestOf = inputDigests(job, current);
+  const images = imageOrder(preparation, digestOf);
+  const requests = Object.entries(preparation.requests).map(
+    ([id, request]) => [id, presentRequest(services.root, request)] as const,
+  );
+  return {
+    ...(job as ListingJob),
+    form,
+    revision,
+    assets,
+    preparation: {
+      ...preparation,
+      requests: Object.fromEntries(requests),
+      options: checkedOptions(preparation.options, form),
+      ...(plan?.adopted && {
+        operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
+      }),
+      image_layers: imageLayers(preparation, images),
+      issues: readinessIssues(job, current, true, digestOf),
+    },
+  };
+}
+
+/** A check of store, category and names counts only for what was checked. */
+function checkedOptions(options: ProductOptions, form: Draft['form']): ProductOptions {
+  if (!options.verified || options.signature === optionSignature(form)) return options;
+  return { ...options, verified: false, error: '店铺、类目或规格需重新核实' };
+}
+
+/** The order for the product's images, as long as it is good for the product as it is now. */
+function imageOrder(
+  { operation_plan: plan, requests }: Preparation,
+  digestOf: InputDigests,
+): ProductionRequest | undefined {
+  const current = Object.values(requests).filter(
+    order =>
+      order.module === 'images' && order.state !== 'stale' && effectiveDigest(order) === digestOf('images'),
+  );
+  return current.find(({ id }) => id === plan?.image_request_id) ?? current.at(-1);
+}
+
+function imageLayers(
+  { operation_plan: plan, confirmed, receipts }: Preparation,
+  order?: ProductionRequest,
+): ImageLayers {
+  const sources = plan?.adopted?.source_images ?? confirmed?.source_images ?? [];
+  const shown = plan?.state === '已采用方案' ? plan.adopted : (plan?.proposed ?? plan?.adopted);
+  const planned = listLength(shown?.images);
+  const accepted = order?.state === 'completed' ? acceptedImages(receipts, order) : 0;
+  return {
+    input: { state: sources.length > 0 ? 'confirmed' : 'empty', count: sources.length },
+    plan: { state: planned > 0 ? 'planned' : 'missing', count: planned },
+    output: { state: accepted > 0 ? 'accepted' : 'pending', count: accepted },
+  };
+}
+
+/** None counts when images of the plan are missing. */
+function acceptedImages(receipts: Record<string, AcceptedReceipt>, { id, input }: ProductionRequest): number {
+  const images = Object.values(receipts)
+    .filter(({ request_id }) => request_id === id)
+    .flatMap(({ assets }) => assets)
+    .filter(({ kind, visual_checked }) => kind !== 'qualification' && visual_checked);
+  return Array.isArray(input.image_plan) && input.image_plan.length !== images.length ? 0 : images.length;
+}
+
+function listLength(value: unknown): number {
+  return Array.isArray(value) ? value.length : 0;
 }

@@ -15,7 +15,6 @@ import type {
 import { refuse } from '../../platform/refusal.ts';
 
 export type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
-type Photo = Attachment & Required<Pick<Attachment, 'dimensions'>>;
 type DepictedPair = Pick<SourceImage, 'depicted_quantity' | 'depicted_unit'>;
 
 /** The roles of photos that show the product itself. */
@@ -82,12 +81,9 @@ export function depictedOf(image: { depicted_quantity?: unknown; depicted_unit?:
   return { depicted_quantity: Number(quantity), depicted_unit };
 }
 
-/** The attachments that images can be made from. A certificate isn't one of them. */
-export function usablePhotos(attachments: Attachment[], bindings: ReferenceBinding[] = []): Photo[] {
-  return attachments.filter(
-    (attachment): attachment is Photo =>
-      Boolean(attachment.dimensions) && !isQualification([attachment, ...bindingsOf(attachment, bindings)]),
-  );
+/** Whether a photo shows a certificate. Rows of the template can say so, too. */
+export function isQualification(described: { role?: string; kind?: string }[]): boolean {
+  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
 }
 
 /** The photos among the attachments as they are now. What a photo doesn't say itself, the template's rows say. */
@@ -96,19 +92,20 @@ export function freezeSources(
   pathOf: (attachment: Attachment) => string = ({ path = '' }) => path,
   bindings: ReferenceBinding[] = [],
 ): SourceImage[] {
-  return usablePhotos(attachments, bindings).map(photo => {
-    const { dimensions, name, sha256 } = photo;
-    const rows = bindingsOf(photo, bindings);
-    const asset_id = photo.asset_id || photo.id;
-    const style_domain = styleDomain(photo.style_domain);
+  return attachments.flatMap(attachment => {
+    const { dimensions, name, sha256 } = attachment;
+    const rows = bindings.filter(binding => binding.attachment_id === attachment.id);
+    if (!dimensions || isQualification([attachment, ...rows])) return [];
+    const asset_id = attachment.asset_id || attachment.id;
+    const style_domain = styleDomain(attachment.style_domain);
     return {
       asset_id,
       id: asset_id,
-      path: pathOf(photo),
-      role: firstRole([photo.role, ...rows.flatMap(row => [row.role, row.kind])]),
+      path: pathOf(attachment),
+      role: firstRole([attachment.role, ...rows.flatMap(row => [row.role, row.kind])]),
       ...(style_domain && { style_domain }),
-      ...skuIds(photo.sku_ids ?? rows.flatMap(row => row.sku_ids ?? [row.sku_id])),
-      ...depictedOf(photo),
+      ...skuIds(attachment.sku_ids ?? rows.flatMap(row => row.sku_ids ?? [row.sku_id])),
+      ...depictedOf(attachment),
       confirmed: true,
       name,
       sha256,
@@ -187,14 +184,6 @@ export function imageDiagnostics(
     eligible_image_count: eligible.length,
     filtered_out_images: request ? leftOut(request, sources, eligible) : [],
   };
-}
-
-function bindingsOf({ id }: Attachment, bindings: ReferenceBinding[]): ReferenceBinding[] {
-  return bindings.filter(({ attachment_id }) => attachment_id === id);
-}
-
-function isQualification(described: { role?: string; kind?: string }[]): boolean {
-  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
 }
 
 function firstRole(words: unknown[]): SourceImageRole {

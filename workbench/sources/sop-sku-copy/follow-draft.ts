@@ -38,10 +38,14 @@ function followTypedTexts({ sku_copy, matrix }: PreparationRecord, form: DraftFo
   sku_copy.applied = [...applied.filter(({ id }) => fromTable.has(id)), ...rows];
 }
 
-/** A text that was typed is shown as it is. */
-function withoutTyped(display: SkuTexts, applied: readonly SkuValues[], now: readonly SkuValues[]): SkuTexts {
+/** A text that the seller has typed is shown, and not the one that was set for display before. */
+export function withoutTyped(
+  display: SkuTexts,
+  textsBefore: readonly SkuValues[],
+  textsNow: readonly SkuValues[],
+): SkuTexts {
   const entries = Object.entries(display).map(([id, shown]) => {
-    const [before, after] = [applied, now].map(rows => rows.find(row => row.id === id));
+    const [before, after] = [textsBefore, textsNow].map(rows => rows.find(row => row.id === id));
     const isTyped = (dimension: SkuDimension) => before && after && before[dimension] !== after[dimension];
     const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
     return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];

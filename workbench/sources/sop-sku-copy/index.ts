@@ -9,7 +9,7 @@ import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
 export { proposeWords } from './candidates.ts';
-export { followDraft } from './follow-draft.ts';
+export { followDraft, withoutTyped } from './follow-draft.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { factConflictWarnings } from './texts.ts';
 

@@ -1,0 +1,64 @@
+import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './intake.ts';
+import type { ProductTemplate } from './product-template.ts';
+
+/** What the seller looks at before a product is created. Its token brings it into the product. */
+export interface SourcePreview {
+  token: string;
+  name?: string;
+  sku_count?: number;
+  source_url?: string;
+  product_keys?: string[];
+  warnings?: string[];
+  /** The photos of the source, in Base64. */
+  images: { name: string; kind: 'image'; source: true; data: string }[];
+}
+
+export type TemplatePreview = ProductTemplate & { token: string };
+
+/** A new product as the seller has described it. */
+export interface PlanStart {
+  request_id: string;
+  name?: string;
+  /** The next three are tokens of previews. */
+  source_token?: string;
+  template_token?: string;
+  reference_token?: string;
+  /** How the first image plan begins. */
+  image_plan_start?: ImagePlanStart;
+  /** The next two name the image plan that "from_existing" begins with. */
+  origin_product_id?: string;
+  origin_plan_id?: string;
+  image_system_version?: number;
+  attachments?: EntryPhoto[];
+  /** As much of it as the page has kept. */
+  intake_receipt?: Partial<IntakeReceipt> | null;
+  confirmed_params?: ConfirmedIntake;
+  /** What the seller wants of the plan. */
+  content?: string;
+  materials?: string;
+  directions?: unknown;
+  reference_strategy?: string;
+  [key: string]: unknown;
+}
+
+export type ImagePlanStart = 'blank' | 'system_default' | 'from_existing';
+
+/** What the seller says about a photo of a new product. */
+export interface EntryPhotoNotes {
+  name: string;
+  ref_key?: string;
+  role?: PhotoRole;
+  sku_ids?: string[];
+  /** The seller has chosen the role. */
+  manual_override?: boolean;
+  /** The seller has chosen the SKUs. */
+  sku_manual_override?: boolean;
+  /** How many pieces the photo shows, and in which unit. */
+  depicted_quantity?: number;
+  depicted_unit?: string;
+}
+
+export interface EntryPhoto extends EntryPhotoNotes {
+  /** Base64. */
+  data: string;
+}

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { noLinks } from '../../../platform/test-system.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
+import { openProduct } from '../test-product.ts';
+import { PIXEL } from '../test-service.ts';
+
+const MOST_BYTES = 20 * 1024 * 1024;
+
+test('photos are measured, source tables are recognised, and other records become facts to confirm', async t => {
+  const { attachNew, root, id } = await openProduct(t);
+  const { preparation } = await attachNew({
+    '正面.PNG': PIXEL,
+    '正面 - 副本.png': PIXEL,
+    '损坏.jpg': 'no picture',
+    '来源表.json': `\uFEFF${JSON.stringify(testTable([{}, {}]))}`,
+    '事实.json': '{"材质":"玻璃","容量":{"ml":500},"__proto__":"x"}',
+    '列表.json': '[1]',
+    '说明.txt': '双层玻璃',
+  });
+  const { attachments = [], facts = [] } = preparation;
+  assert.deepEqual(
+    attachments.map(({ name, dimensions, snapshot, error }) => [
+      name,
+      dimensions?.width ?? snapshot?.spus[0]?.sku_count,
+      error?.split('：')[0],
+    ]),
+    [
+      ['正面.PNG', 1, ''],
+      ['损坏.jpg', undefined, '图片无法使用'],
+      ['来源表.json', 2, ''],
+      ['事实.json', undefined, ''],
+      ['列表.json', undefined, 'JSON解析失败'],
+      ['说明.txt', undefined, '只能读取图片和JSON文件，这个文件仅作留存'],
+    ],
+  );
+  assert.deepEqual(
+    facts.map(({ field, value, status }) => [field, value, status]),
+    [
+      ['材质', '玻璃', 'pending'],
+      ['容量', '{"ml":500}', 'pending'],
+      ['__proto__', 'x', 'pending'],
+    ],
+  );
+  const photo = join(root, 'runtime/sop-api/jobs', id, attachments[0]?.relative ?? '');
+  assert.deepEqual(readFileSync(photo), PIXEL);
+});
+
+test('a refused file keeps those before it, and leaves nothing behind', async t => {
+  const { attachNew, attach, read, root, id } = await openProduct(t);
+  const changing = '/proc/sys/kernel/random/uuid';
+  const cases: [message: RegExp, refused: () => Promise<unknown>][] = [
+    [/超过20MB或不是文件/, () => attachNew({ 'a.txt': 'a', 大图: new Uint8Array(MOST_BYTES + 1), b: 'b' })],
+    [/不是文件/, () => attach(root)],
+    [/不是文件/, () => attach(join(root, '没有'))],
+    [
+      /最多30个附件，没有添加：31/,
+      () => attachNew(Object.fromEntries(numbers(2, 31).map(name => [name, name]))),
+    ],
+  ];
+  // A file of Linux that is another one with each read.
+  if (existsSync(changing)) cases.unshift([/发生变化/, () => attach(changing)]);
+  for (const [message, refused] of cases) await assert.rejects(refused(), { message });
+
+  const { preparation } = await read();
+  const names = preparation.attachments?.map(({ name }) => name);
+  assert.deepEqual([preparation.revision, names], [2, ['a.txt', ...numbers(2, 30)]]);
+  assert.equal(readdirSync(join(root, 'runtime/sop-api/jobs', id, 'inputs')).length, 30);
+});
+
+function numbers(from: number, to: number): string[] {
+  return Array.from({ length: to - from + 1 }, (_, index) => String(from + index));
+}
+
+test('files stay in the folder of their product', { skip: noLinks }, async t => {
+  const { attachNew, root, id } = await openProduct(t);
+  const inputs = join(root, 'runtime/sop-api/jobs', id, 'inputs');
+  renameSync(inputs, join(root, 'elsewhere'));
+  symlinkSync(join(root, 'elsewhere'), inputs);
+  await assert.rejects(attachNew({ 'a.png': PIXEL }), { message: '目录不能为链接' });
+  assert.deepEqual(readdirSync(join(root, 'elsewhere')), []);
+});

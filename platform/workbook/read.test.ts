@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { buffer } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { ZipFile } from 'yazl';
+import { readWorkbook } from './read.ts';
+
+const PARTS = {
+  'xl/workbook.xml': `<x:workbook xmlns:x="main" xmlns:r="relations"><x:sheets>
+    <x:sheet name="说明" r:id="rId7"/><x:sheet name="A &amp; B" r:id="rId2"/></x:sheets></x:workbook>`,
+  'xl/_rels/workbook.xml.rels': `<Relationships><Relationship Id="rId2" Target="/xl/worksheets/sheet9.xml"/>
+    <Relationship Id="rId7" Target="worksheets/sheet1.xml"/></Relationships>`,
+  'xl/worksheets/sheet1.xml': '<worksheet><sheetData/></worksheet>',
+  'xl/sharedStrings.xml': `<sst><si><t>红</t></si>
+    <si><r><rPr><b/></rPr><t xml:space="preserve">大 </t></r><r><t>号</t></r><rPh sb="0" eb="1"><t>da</t></rPh></si>
+    <si><t>一_x000D_\n二</t></si></sst>`,
+};
+
+function sheet(rows: string): Record<string, string> {
+  return { ...PARTS, 'xl/worksheets/sheet9.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>` };
+}
+
+function zipped(parts: Record<string, string>): Promise<Buffer> {
+  const zip = new ZipFile();
+  for (const [name, xml] of Object.entries(parts)) zip.addBuffer(Buffer.from(xml), name);
+  zip.end();
+  return buffer(zip.outputStream);
+}
+
+test('cells are read as different programs write them', async () => {
+  const rows = `
+    <row r="3"><c r="A3" t="s"><v>0</v></c><c r="C3" s="4"/><c r="AB3" t="s"><v>1</v></c></row>
+    <row><c><v>19.549999999999997</v></c><c><f>A4*2</f><v>39.1</v></c><c t="str"><f>T(A3)</f><v>红</v></c></row>
+    <row r="9"><c r="B9" t="inlineStr"><is><t>蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
+  const [first, second] = await readWorkbook(await zipped(sheet(rows)));
+  assert.deepEqual(first, { name: '说明', rows: [] });
+  assert.equal(second?.name, 'A & B');
+  assert.deepEqual(
+    second?.rows.map(({ number, cells }) => [number, Object.fromEntries(cells)]),
+    [
+      [3, { 0: '红', 27: '大 号' }],
+      [4, { 0: 19.55, 1: 39.1, 2: '红' }],
+      [9, { 1: '蓝', 2: '一\r\n二', 3: '#N/A' }],
+    ],
+  );
+});
+
+test('a file that is no workbook, or would fill the memory, is refused', async () => {
+  const small = await zipped(sheet(''));
+  const files: [Buffer, RegExp][] = [
+    [Buffer.from('D0CF11E0A1B11AE1', 'hex'), /不加密的 .xlsx/],
+    [small.subarray(0, small.length / 2), /不加密的 .xlsx/],
+    [await zipped({ '1.txt': '' }), /不加密的 .xlsx/],
+    [await zipped(sheet('<row>')), /不加密的 .xlsx/],
+    [await zipped(sheet(' '.repeat(17 * 1024 * 1024))), /表格内容过多/],
+  ];
+  for (const [file, message] of files) await assert.rejects(readWorkbook(file), message);
+
+  // A part that says it is small, but isn't.
+  const large = sheet(' '.repeat(1024 * 1024));
+  const lying = await zipped(large);
+  const size = Buffer.alloc(4);
+  size.writeUInt32LE(large['xl/worksheets/sheet9.xml']?.length ?? 0);
+  lying.writeUInt32LE(100, lying.lastIndexOf(size));
+  await assert.rejects(readWorkbook(lying), /不加密的 .xlsx/);
+});

@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { type TestContext, test } from 'node:test';
+import { readWorkbook } from '../../platform/workbook/read.ts';
+import { startSidecar, testRoot } from '../test-process.ts';
+import { emptyTemplate, type TemplateContent, writeTemplate } from './file.ts';
+import { readTemplate } from './read.ts';
+
+const FILE = new URL('../../resources/templates/商品资料模板.xlsx', import.meta.url);
+
+function templateReader(t: TestContext) {
+  const sidecar = startSidecar(t, testRoot());
+  return async (file: TemplateContent | Buffer) => {
+    const bytes = Buffer.isBuffer(file) ? file : await writeTemplate(file);
+    const data = bytes.toString('base64');
+    return sidecar.invoke('builder.product_template', { name: '保鲜盒.xlsx', data });
+  };
+}
+
+test('the template that is shipped asks for what is read, and its examples are no product', async t => {
+  const shipped = readFileSync(FILE);
+  assert.ok(shipped.equals(await emptyTemplate()), 'Run node scripts/run.mjs scripts/product-template.ts');
+  const { valid, skus, materials, facts } = await templateReader(t)(shipped);
+  assert.deepEqual([valid, skus, materials, facts], [true, [], [], []]);
+});
+
+test('a filled template becomes a product with its SKUs, photos and facts', async t => {
+  const template = await templateReader(t)({
+    商品: [
+      ['商品名称', '玻璃保鲜盒', ''],
+      ['品牌', '  ', ''],
+      ['材质', '高硼硅玻璃', ''],
+    ],
+    SKU: [
+      ['透明\n大号', '', 3, '带盖', 39.9, 0, 16.2, 4.5, 1.5, 'B-1', '大号.jpg', ''],
+      [640, 'ml', '', '', ' １９．９０ ', '', '', '', '', '', '', '易碎'],
+    ],
+    图片: [['大号.jpg', 'SKU图', 4, '只拍了大号']],
+  });
+  assert.deepEqual([template.valid, template.issues], [true, []]);
+  assert.deepEqual([template.name, template.brand, template.source.name], ['玻璃保鲜盒', '', '保鲜盒.xlsx']);
+  assert.deepEqual(template.facts, [
+    { field: '材质', value: '高硼硅玻璃', source: '商品资料模板', status: 'confirmed' },
+  ]);
+  const [first, second] = template.skus;
+  assert.deepEqual(first, {
+    ...{ row: 4, specification: '透明 大号', unit: '', quantity: 3, lid: '带盖', price: 39.9 },
+    ...{ stock: 0, stock_source: '商品资料模板', cost: 16.2, shipping_fee: 4.5, pricing_factor: '1.5' },
+    ...{ code: 'B-1', image_name: '大号.jpg', note: '' },
+  });
+  assert.deepEqual(
+    [second?.specification, second?.price, second?.quantity, second?.stock, second?.stock_source],
+    ['640', 19.9, null, 5000, '模板未填写，默认5000'],
+  );
+  assert.deepEqual(template.materials, [
+    { file_name: '大号.jpg', 类型: 'SKU图', sku_row: 4, 说明: '只拍了大号' },
+  ]);
+});
+
+test('the seller learns which row to mend, and how', async t => {
+  const read = templateReader(t);
+  const sku = (column: number, content: string | number) => {
+    return ['白色', '', '', '', 9.9, '', '', '', '', '', '', ''].with(column, content);
+  };
+  const cases: [TemplateContent, field: string, level: string, message: RegExp][] = [
+    [{ 商品: [['', '玻璃', '']] }, '商品 第4行', 'error', /没有项目名称/],
+    [
+      {
+        商品: [
+          ['品牌', '甲', ''],
+          ['品牌', '乙', ''],
+        ],
+      },
+      '商品 第5行',
+      'error',
+      /“品牌”重复/,
+    ],
+    [{ SKU: [sku(0, '')] }, 'SKU 第4行', 'pending', /还没有规格/],
+    [{ SKU: [sku(4, '')] }, 'SKU 第4行', 'pending', /还没有售价/],
+    [{ SKU: [sku(0, '黑'), sku(4, '19.9元')] }, 'SKU 第5行', 'error', /售价“19.9元”有误/],
+    [{ SKU: [sku(4, 0)] }, 'SKU 第4行', 'error', /售价“0”有误/],
+    [{ SKU: [sku(4, 9.999)] }, 'SKU 第4行', 'error', /最多两位小数/],
+    [{ SKU: [sku(5, 1.5)] }, 'SKU 第4行', 'error', /库存“1.5”有误/],
+    [{ SKU: [sku(2, 0)] }, 'SKU 第4行', 'error', /装数“0”有误/],
+    [{ SKU: [sku(3, '有')] }, 'SKU 第4行', 'error', /盖型“有”有误/],
+    [{ SKU: [[...sku(0, '黑'), '加厚']] }, 'SKU', 'warning', /第13列不是模板的列/],
+    [{ SKU: Array(101).fill(sku(0, '黑')) }, 'SKU', 'error', /最多100个规格，现在有101个/],
+    [{ 图片: [['1.jpg', '主图', '', '']] }, '图片 第4行', 'error', /类型“主图”有误/],
+    [{ 图片: [['', 'SKU图', '', '']] }, '图片 第4行', 'error', /没有文件名/],
+    [{ SKU: [sku(0, '黑')], 图片: [['1.jpg', 'SKU图', 5, '']] }, '图片 第4行', 'error', /第5行没有规格/],
+  ];
+  for (const [content, field, level, message] of cases) {
+    const template = await read(content);
+    const issue = template.issues.find(issue => issue.message.match(message));
+    assert.deepEqual([issue?.field, issue?.level], [field, level], `${message}`);
+    assert.equal(template.valid, level !== 'error');
+  }
+  await assert.rejects(read(Buffer.from('not a workbook')), /另存为不加密的 .xlsx/);
+  await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过10MB/);
+});
+
+test('what a seller types over an example is reported, not lost', async () => {
+  const sheets = await readWorkbook(await emptyTemplate());
+  sheets[1]?.rows[1]?.cells.set(0, '白色');
+  const { valid, issues } = readTemplate(sheets);
+  assert.deepEqual([valid, issues.find(({ level }) => level === 'error')?.field], [false, 'SKU 第2行']);
+  // The explanations may be removed.
+  for (const sheet of sheets) sheet.rows.splice(0, 2);
+  assert.equal(readTemplate(sheets).valid, true);
+  assert.throws(() => readTemplate(sheets.slice(1)), /没有找到工作表“商品”/);
+});

@@ -1,0 +1,113 @@
+import { isPrice, MOST_SKUS, USUAL_STOCK } from '../../contract/drafts.ts';
+import type {
+  ProductTemplate,
+  TemplateIssue,
+  TemplateMaterial,
+  TemplateSku,
+} from '../../contract/product-template.ts';
+import type { Sheet } from '../../platform/workbook/read.ts';
+import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_COLUMNS, SKU_COLUMNS } from './columns.ts';
+import { filledRows, type TemplateRow } from './rows.ts';
+
+/** What a number in a SKU's row must be, with the words for a seller who wrote something else. */
+const NUMBERS = {
+  quantity: { isValid: value => Number.isSafeInteger(value) && value > 0, demand: '请填写大于0的整数' },
+  price: { isValid: isPrice, demand: '请填写大于0的金额，最多两位小数' },
+  stock: { isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
+  cost: { isValid: Number.isFinite, demand: '请填写金额，只写数字' },
+  shipping_fee: { isValid: Number.isFinite, demand: '请填写金额，只写数字' },
+  pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
+} satisfies Partial<Record<keyof typeof SKU_COLUMNS, { isValid(value: number): boolean; demand: string }>>;
+
+export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
+  const issues: TemplateIssue[] = [];
+  const product = readProduct(filledRows(sheets, '商品', PRODUCT_COLUMNS, issues), issues);
+  const skuRows = filledRows(sheets, 'SKU', SKU_COLUMNS, issues);
+  if (skuRows.length > MOST_SKUS) {
+    const message = `一个商品最多${MOST_SKUS}个规格，现在有${skuRows.length}个，请分成几个商品`;
+    issues.push({ field: 'SKU', level: 'error', message });
+  }
+  const skus = skuRows.slice(0, MOST_SKUS).map(row => readSku(row, issues));
+  const numbers = new Set(skuRows.map(({ number }) => number));
+  const materials = filledRows(sheets, '图片', IMAGE_COLUMNS, issues).map(row =>
+    readMaterial(row, numbers, issues),
+  );
+  const valid = !issues.some(({ level }) => level === 'error');
+  return { valid, ...product, skus, materials, issues, warnings: [], reference: null };
+}
+
+function readProduct(
+  rows: TemplateRow<'field' | 'value'>[],
+  issues: TemplateIssue[],
+): Pick<ProductTemplate, 'name' | 'brand' | 'description' | 'facts'> {
+  const listing = new Map<string, string>();
+  const facts: ProductTemplate['facts'] = [];
+  for (const { number, texts } of rows.filter(row => row.texts.value)) {
+    const { field, value } = texts;
+    const report = (message: string) => issues.push({ field: `商品 第${number}行`, level: 'error', message });
+    if (!field) report('有内容，但没有项目名称，请补上');
+    else if (listing.has(field)) report(`“${field}”重复，请只保留一行`);
+    else if (Object.values(LISTING_FIELDS).includes(field)) listing.set(field, value);
+    else facts.push({ field, value, source: '商品资料模板', status: 'confirmed' });
+  }
+  const [name = '', brand = '', description = ''] = Object.values(LISTING_FIELDS).map(field =>
+    listing.get(field),
+  );
+  if (!name) issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+  return { name, brand, description, facts };
+}
+
+function readSku(
+  { number, texts }: TemplateRow<keyof typeof SKU_COLUMNS>,
+  issues: TemplateIssue[],
+): TemplateSku {
+  const report = (level: TemplateIssue['level'], message: string) =>
+    issues.push({ field: `SKU 第${number}行`, level, message });
+  const numberIn = (column: keyof typeof NUMBERS): number | null => {
+    const text = texts[column];
+    if (!text) return null;
+    const { isValid, demand } = NUMBERS[column];
+    const value = numberOf(text);
+    if (value !== undefined && isValid(value)) return value;
+    report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
+    return null;
+  };
+  if (!texts.specification) report('pending', '还没有规格，上架前请补上');
+  if (!texts.price) report('pending', '还没有售价，上架前请补上');
+  const { unit, lid, code, image_name, note } = texts;
+  if (lid && !SKU_COLUMNS.lid.choices.includes(lid)) report('error', `盖型“${lid}”有误，请从列表选择`);
+  return {
+    row: number,
+    ...{ image_name, code, unit, lid, note },
+    // Sellers break long texts into lines.
+    specification: texts.specification.replace(/\s+/g, ' '),
+    quantity: numberIn('quantity'),
+    price: numberIn('price'),
+    stock: numberIn('stock') ?? USUAL_STOCK,
+    stock_source: texts.stock ? '商品资料模板' : `模板未填写，默认${USUAL_STOCK}`,
+    cost: numberIn('cost'),
+    shipping_fee: numberIn('shipping_fee'),
+    pricing_factor: String(numberIn('pricing_factor') ?? ''),
+  };
+}
+
+function readMaterial(
+  { number, texts }: TemplateRow<keyof typeof IMAGE_COLUMNS>,
+  skuRows: Set<number>,
+  issues: TemplateIssue[],
+): TemplateMaterial {
+  const report = (message: string) => issues.push({ field: `图片 第${number}行`, level: 'error', message });
+  const { file_name, type, note } = texts;
+  if (!file_name) report('没有文件名，请补上，或删除这一行');
+  if (!IMAGE_COLUMNS.type.choices.includes(type))
+    report(type ? `类型“${type}”有误，请从列表选择` : '请从列表选择类型');
+  const sku_row = texts.sku_row ? (numberOf(texts.sku_row) ?? 0) : null;
+  if (sku_row !== null && !skuRows.has(sku_row)) report(`“SKU”表第${texts.sku_row}行没有规格，请核对行号`);
+  return { sku_row, 类型: type, file_name, 说明: note };
+}
+
+/** Sellers also type digits of full width. */
+function numberOf(text: string): number | undefined {
+  const digits = text.normalize('NFKC');
+  return /^\d+(?:\.\d+)?$/.test(digits) ? Number(digits) : undefined;
+}

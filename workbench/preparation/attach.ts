@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
+import { LARGEST_IMAGE } from '../../contract/drafts.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import type { Attachment } from '../../contract/preparation.ts';
+import { currentDigest, fileDigests } from '../../platform/digest.ts';
+import { insideFolder, removeIfPresent, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { changed } from './changes.ts';
+import { readContent } from './file-content.ts';
+import { jobFolder } from './files.ts';
+import { viewProduct } from './view.ts';
+import { assertEditVersions, type Services, type Work } from './work.ts';
+
+export const MOST_ATTACHMENTS = 30;
+
+/** Adds files that the seller has chosen. When one of them is refused, those before it stay. */
+export async function attachFiles(work: Work, services: Services, files: string[]): Promise<JobView> {
+  assertEditVersions(work);
+  const { job, draft, body } = work;
+  if (body.target) throw refuse('图片方案功能尚未开放，请把图片添加到商品资料中');
+  const { attachments } = job.preparation;
+  const before = attachments.length;
+  try {
+    for (const file of files) await attachFile(work, services, file);
+  } finally {
+    if (attachments.length > before) await changed(work, draft);
+  }
+  return viewProduct(services, job, draft);
+}
+
+/** A file that the product has already isn't added again, whatever its name is. */
+async function attachFile({ job, body }: Work, { root, known }: Services, file: string): Promise<void> {
+  const { preparation } = job;
+  const { attachments } = preparation;
+  const name = basename(file);
+  const found = await stat(file).catch(() => undefined);
+  if (!found?.isFile() || found.size > LARGEST_IMAGE) throw refuse('原始附件超过20MB或不是文件', 400);
+  const [sha256 = ''] = await fileDigests([file]);
+  if (attachments.some(attachment => attachment.sha256 === sha256)) return;
+  if (attachments.length >= MOST_ATTACHMENTS)
+    throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);
+
+  const id = randomUUID();
+  const relative = `inputs/${id}${extname(name).toLowerCase()}`;
+  const attachment: Attachment = {
+    id,
+    name,
+    relative,
+    sha256,
+    source_path: file,
+    at: new Date().toISOString(),
+    status: '待人工核对',
+    error: '',
+    ...(body.role === 'style_reference' && { role: body.role, sku_ids: [] }),
+  };
+  const path = insideFolder(jobFolder(root, job.id), relative);
+  // The id is new, so this replaces nothing.
+  await replaceFile(path, createReadStream(file));
+  if ((await currentDigest(path, known)) !== sha256) {
+    await removeIfPresent(path);
+    throw refuse(`文件在读取时发生变化，请重新添加：${name}`);
+  }
+  const { facts = [], ...content } = await readContent(attachment, path, preparation.facts);
+  attachments.push({ ...attachment, ...content });
+  preparation.facts.push(...facts);
+}

@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../../contract/intake.ts';
+import { maskSecrets } from '../../contract/mask.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { logWriter } from '../../platform/log-file.ts';
+
+type Recognize = (
+  type: 'builder.product_intake_recognize',
+  order: PhotoOrder | SkuTextOrder,
+) => Promise<RecognizedPhoto | RecognizedSkus>;
+
+/**
+ * Notes what each recognition has cost and how it ended, one JSON object a line. The model's answer is paid for, so it
+ * reaches the caller also when the log can't be written.
+ */
+export function logged(root: string, recognize: Recognize): Recognize {
+  const write = logWriter(join(root, 'runtime/logs/product-intake.jsonl'));
+  return async (type, order) => {
+    const at = new Date().toISOString();
+    const { mode, request_id = '' }: { mode: string; request_id?: string } = order;
+    const add = (outcome: object) =>
+      write(`${maskedJson({ at, finished_at: new Date().toISOString(), mode, request_id, ...outcome })}\n`);
+
+    const answer = await recognize(type, order).catch(error => {
+      add({ usage: null, status: 'unknown', error: messageOf(error) });
+      throw error;
+    });
+    add(outcomeOf(answer));
+    return answer;
+  };
+}
+
+function outcomeOf(answer: RecognizedPhoto | RecognizedSkus): object {
+  const { usage, cost, known_cost, usage_complete, request_records, error } = answer;
+  return {
+    usage: usage ?? null,
+    cost: cost ?? null,
+    known_cost: known_cost ?? null,
+    usage_complete: usage_complete ?? null,
+    request_records: request_records ?? [],
+    status: error ? 'error' : 'completed',
+    error: error || null,
+  };
+}
+
+function maskedJson(entry: object): string {
+  // Each text is masked alone first. Otherwise a cookie in one of them would hide the rest of the line.
+  const json = JSON.stringify(entry, (_key, value) =>
+    typeof value === 'string' ? maskSecrets(value) : value,
+  );
+  return maskSecrets(json);
+}

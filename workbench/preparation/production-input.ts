@@ -1,0 +1,82 @@
+import type { ProductionInput, ProductionModule, ProductPlan } from '../../contract/preparation.ts';
+import { imageSnapshots } from '../sources/sop-source-images.ts';
+import { attachmentPath, freezeImages, jobFolder } from './files.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+
+/** What each result of a product must be like. */
+const REQUIREMENTS = {
+  main: '每张1024×1024；没有图片计划时共10张',
+  detail: '1至15张，每张750×1000',
+  sku: '每个SKU映射1024×1024',
+  title: '30字',
+  publication_authorized: false,
+};
+
+/** The parts of an adopted plan that the images of each content version are made from. */
+const PLANNED_CONTENT: Record<number, string[]> = {
+  2: ['style_references', 'image_support', 'detail_plan', 'selling_points'],
+  3: [
+    'count_contract',
+    'design_qa_version',
+    'detail_plan',
+    'image_support',
+    'visual_dna',
+    'director',
+    'selling_points',
+  ],
+};
+const COPY_SKILLS = ['title', 'description', 'selling_points', 'audiences', 'sku_copy'];
+
+/** The product as it is now, for the producer of an order. Later changes don't reach it. */
+export function frozenInput(
+  root: string,
+  job: ProductJob,
+  { form }: ProductDraft,
+  module: ProductionModule,
+): ProductionInput {
+  const { preparation } = job;
+  const folder = jobFolder(root, job.id);
+  const { name, source, direction, facts, options, pricing, qualification } = preparation;
+  const attachments = preparation.attachments.map(attachment => ({
+    ...attachment,
+    path: attachmentPath(folder, attachment),
+  }));
+  const product = { name, source, direction, facts, options, pricing, qualification, form, attachments };
+  if (module !== 'images') return structuredClone(product);
+  const plan = preparation.operation_plan?.adopted;
+  const source_images = plan?.source_images ?? freezeImages(root, job);
+  return structuredClone({
+    ...product,
+    ...(plan && plannedInput(preparation, plan)),
+    source_images,
+    ...imageSnapshots(source_images),
+  });
+}
+
+export function requirementsFor({ operation_plan }: Preparation, module: ProductionModule) {
+  const isPlanned = module === 'images' && operation_plan?.adopted;
+  return { ...REQUIREMENTS, ...(isPlanned && { detail: '按已采用计划逐张校验详情图尺寸' }) };
+}
+
+function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): ProductionInput {
+  const { images, image_system_version: system, image_content_version: content } = plan;
+  const fields = PLANNED_CONTENT[Number(content)];
+  return {
+    image_plan: images,
+    ...((system === 1 || system === 2) && { image_system_version: system }),
+    ...(fields && {
+      image_content_version: content,
+      ...Object.fromEntries(fields.map(field => [field, plan[field]])),
+    }),
+    publication_authorized: false,
+    copy_content_pool: {
+      version: 1,
+      source_revision: revision,
+      skills: Object.fromEntries(COPY_SKILLS.map(skill => [skill, adoptedText(copy_skills?.[skill])])),
+    },
+  };
+}
+
+function adoptedText(skill: unknown): unknown {
+  return (skill as { adopted?: unknown } | undefined)?.adopted ?? null;
+}

@@ -1,0 +1,195 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Payload } from '../../contract/commands/index.ts';
+import { LARGEST_IMAGE } from '../../contract/drafts.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/intake.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import { asText, isFilled, isRecord } from '../../contract/payload.ts';
+import type {
+  EntryPhoto,
+  EntryPhotoNotes,
+  ImagePlanStart,
+  PlanStart,
+  SourcePreview,
+  TemplatePreview,
+} from '../../contract/product-entry.ts';
+import type { ProductReference } from '../../contract/product-reference.ts';
+import type { ProductTemplate, UploadedFile } from '../../contract/product-template.ts';
+import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { depictedOf } from '../sources/sop-source-images.ts';
+import { verifyEntryReceipt } from './sop-product-intake/index.ts';
+import { isPhotoRole } from './sop-product-intake/roles.ts';
+import { photoExtension, uploadedBytes } from './uploaded-photos.ts';
+
+interface Surroundings {
+  /** The project root. */
+  root: string;
+  invoke: {
+    (type: 'builder.sop_sources', order: SourceOrder): Promise<object>;
+    (type: 'builder.product_template', file: UploadedFile): Promise<ProductTemplate>;
+  };
+  /** Creates the product and its plan. */
+  startPlan(body: Payload): Promise<JobView>;
+  /** The references that the seller has looked at. */
+  references: { get(token: string): ProductReference };
+}
+
+/** A source or a template that the seller has looked at. */
+interface Preview {
+  source?: ProductSource;
+  template?: ProductTemplate;
+  file?: UploadedFile;
+}
+
+interface UploadedPhoto {
+  bytes: Buffer;
+  sha256: string;
+  extension: string;
+}
+
+const MOST_PREVIEWS = 20;
+/** Below the project root. Each request has a folder in it. */
+const ENTRIES = 'runtime/sop-api/entries';
+const START_MODES: unknown[] = ['blank', 'system_default', 'from_existing'] satisfies ImagePlanStart[];
+
+/** Creates products from what the seller has looked at before: a source, a template or a reference, and photos. */
+export function create({ root, invoke, startPlan, references }: Surroundings) {
+  const previews = new Map<unknown, Preview>();
+  return { source, start, templatePreview };
+
+  /** Without a token, the search has not led to one product. The answer then says what is missing. */
+  async function source(request: Payload): Promise<SourcePreview | ProductSource> {
+    const found: ProductSource = {
+      ...(await invoke('builder.sop_sources', { ...request, product_entry: true })),
+    };
+    if (!found.source_path) return found;
+    const images: SourcePreview['images'] = [];
+    for (const path of found.image_paths ?? []) {
+      const bytes = await whenFree(path, () => readFile(path));
+      images.push({ name: basename(path), kind: 'image', source: true, data: bytes.toString('base64') });
+    }
+    const { name, sku_count, source_url, product_keys, warnings } = found;
+    return { token: keep({ source: found }), name, sku_count, source_url, product_keys, warnings, images };
+  }
+
+  async function templatePreview(file: UploadedFile): Promise<TemplatePreview> {
+    const template = await invoke('builder.product_template', file);
+    return { ...template, token: keep({ template, file }) };
+  }
+
+  async function start(request: PlanStart): Promise<JobView> {
+    const { name, source_token, template_token, reference_token, attachments = [] } = request;
+    const mode = modeOf(request);
+    const reference = reference_token ? references.get(reference_token) : null;
+    const { source } = previews.get(source_token) ?? {};
+    const { template, file } = previews.get(template_token) ?? {};
+    if (template_token && !template?.valid)
+      throw refuse('模板预览已过期或仍有格式问题，请重新上传；原资料保留');
+    if (source_token && !source) throw refuse('来源预览已过期，重新读取后继续；已填写内容保留');
+    if (!source && !isFilled(name)) throw refuse('请填写商品名称', 400);
+    const request_id = asText(request.request_id);
+    if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效，请重新打开表单', 400);
+    if (!Array.isArray(attachments) || attachments.length > MOST_PHOTOS)
+      throw refuse(`最多添加 ${MOST_PHOTOS} 张图片，请减少图片`, 400);
+
+    const notes = attachments.map(imageMeta);
+    const photos = readPhotos(attachments);
+    const digests = photos.map(({ sha256 }) => sha256);
+    const intake_receipt = verifyEntryReceipt(request.intake_receipt, digests);
+    const { content, confirmed_params } = request;
+    const shared = {
+      reference_paths: await storePhotos(insideFolder(root, ENTRIES, request_id), photos),
+      reference_names: notes.map(note => note.name),
+      // The receipt knows the SKUs better: the seller has confirmed them there.
+      reference_images: intake_receipt ? notes.map(note => ({ ...note, sku_ids: [] })) : notes,
+      ...mode,
+      content,
+      intake_receipt,
+      confirmed_params,
+    };
+    if (source) return startPlan({ ...source, name: isFilled(name) ? name : source.name, ...shared });
+    const { materials = '', reference_strategy, directions } = request;
+    return startPlan({
+      name,
+      materials,
+      ...(file && { template_file: file }),
+      reference,
+      reference_strategy,
+      directions,
+      ...shared,
+      // Started twice, it is still one product.
+      external_request_id: `product-entry-${request_id}`,
+    });
+  }
+
+  function keep(preview: Preview): string {
+    const token = randomUUID();
+    previews.set(token, preview);
+    const [oldest] = previews.keys();
+    if (previews.size > MOST_PREVIEWS) previews.delete(oldest);
+    return token;
+  }
+}
+
+/** How the product's first image plan begins. */
+function modeOf({ image_plan_start, image_system_version, origin_product_id, origin_plan_id }: PlanStart) {
+  const start = image_plan_start || 'system_default';
+  if (!START_MODES.includes(start)) throw refuse('图片方案的开始方式无效，请重新选择', 400);
+  const isCopied = start === 'from_existing';
+  if (
+    isCopied &&
+    !(/^[0-9a-f]{64}$/.test(asText(origin_product_id)) && /^[\w-]{1,120}$/.test(asText(origin_plan_id)))
+  )
+    throw refuse('请重新选择要沿用的商品和图片方案', 400);
+  return {
+    image_plan_start: start,
+    ...(image_system_version === 2 && { image_system_version }),
+    ...(isCopied && { origin_product_id, origin_plan_id }),
+  };
+}
+
+/** What the seller says about a photo. */
+function imageMeta(photo: unknown): EntryPhotoNotes {
+  const { name, ref_key, role, sku_ids = [], ...marks } = isRecord(photo) ? photo : {};
+  const known = role || 'style_reference';
+  if (!isPhotoRole(known)) throw refuse('图片用途无效，请重新标记真实产品或风格参考', 400);
+  if (!Array.isArray(sku_ids) || !sku_ids.every(isFilled)) throw refuse('图片关联的SKU无效，请重新选择', 400);
+  return {
+    name: asText(name),
+    ...(asText(ref_key) && { ref_key: asText(ref_key) }),
+    role: known,
+    sku_ids: [...new Set(sku_ids)],
+    ...(marks.manual_override === true && { manual_override: true }),
+    ...(marks.sku_manual_override === true && { sku_manual_override: true }),
+    ...depictedOf(marks),
+  };
+}
+
+function readPhotos(attachments: EntryPhoto[]): UploadedPhoto[] {
+  const photos = attachments.map((photo, index) => {
+    const extension = photoExtension(asText(photo.name));
+    const bytes = uploadedBytes(photo.data);
+    if (!extension || !bytes?.length)
+      throw refuse(`第${index + 1}张图片无法使用，请换成PNG、JPG或WebP图片`, 400);
+    return { bytes, sha256: bytesDigest(bytes), extension };
+  });
+  const sizes = photos.map(({ bytes }) => bytes.length);
+  if (Math.max(...sizes) > LARGEST_IMAGE || sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
+    throw refuse('参考图片超过大小范围', 400);
+  return photos;
+}
+
+/** Returns the path of each photo. The same photo twice is one file. */
+async function storePhotos(folder: string, photos: UploadedPhoto[]): Promise<string[]> {
+  const paths: string[] = [];
+  for (const { bytes, sha256, extension } of photos) {
+    const path = insideFolder(folder, `${sha256}.${extension}`);
+    await replaceFile(path, bytes);
+    paths.push(path);
+  }
+  return paths;
+}

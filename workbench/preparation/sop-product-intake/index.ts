@@ -1,0 +1,84 @@
+import type {
+  IntakeReceipt,
+  IntakeRequest,
+  PhotoOrder,
+  RecognizedPhoto,
+  RecognizedSkus,
+  SkuTextOrder,
+} from '../../../contract/intake.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { messageOf } from '../../../platform/failure.ts';
+import { createTurns } from '../../../platform/turns.ts';
+import { issueReceipt, verifyEntryReceipt } from './issued-receipts.ts';
+import { mapToJob } from './map-to-job.ts';
+import { createReceipt } from './receipt.ts';
+import { type CheckedRequest, normalizedInput } from './request.ts';
+import { type Answered, type AnsweredPhoto, seenPhotos } from './seen-photos.ts';
+
+export { normalizedInput, verifyEntryReceipt };
+
+/** The caller decides how long an answer may take. */
+type Invoke = (
+  type: 'builder.product_intake_recognize',
+  order: PhotoOrder | SkuTextOrder,
+) => Promise<RecognizedPhoto | RecognizedSkus>;
+
+/** Answers with these may still change. */
+const UNFINISHED: unknown[] = ['error', 'not_sent', 'pending'];
+
+/** The model takes one request at a time. */
+const inTurn = createTurns();
+
+/**
+ * Recognises what a product's photos show and what is known about its SKUs. Nothing of it is true until the seller has
+ * confirmed it. What the model has answered is kept, so that nobody pays for the same answer twice.
+ */
+export function create({ invoke }: { invoke: Invoke }) {
+  const answers = new Map<string, Answered['answer']>();
+  return { recognize, verifyEntryReceipt, mapToJob };
+
+  async function recognize(request: IntakeRequest): Promise<IntakeReceipt> {
+    const checked = await normalizedInput(request);
+    return inTurn('model', () => recognizeChecked(checked));
+  }
+
+  async function recognizeChecked(request: CheckedRequest): Promise<IntakeReceipt> {
+    const { images, text, skus } = request;
+    const answered: AnsweredPhoto[] = [];
+    for (const photo of images) {
+      const { role, sku_ids, manual_override, ...image } = photo;
+      const question = { mode: 'image', sha256: photo.sha256, text, skus };
+      answered.push({ photo, ...(await ask(question, { mode: 'image', image, text, skus })) });
+    }
+    const photos = seenPhotos(answered, skus);
+    const question = { mode: 'text', sha256s: images.map(({ sha256 }) => sha256), text, skus };
+    const aboutSkus = await ask(question, {
+      mode: 'text',
+      text,
+      skus,
+      images: photos.map(({ image: { ref_key, sha256, role_candidate, sku_ref_keys } }) => ({
+        ref_key,
+        sha256,
+        role: role_candidate,
+        sku_ids: sku_ref_keys,
+      })),
+    });
+    return issueReceipt(createReceipt(request, photos, answered, aboutSkus));
+  }
+
+  /** A failure is an answer, too: what was recognised before it stays. */
+  async function ask(question: object, order: PhotoOrder | SkuTextOrder): Promise<Answered> {
+    const key = canonicalDigest(question);
+    const known = answers.get(key);
+    if (known) return { answer: known, outcome: 'known' };
+    try {
+      const reply = await invoke('builder.product_intake_recognize', order);
+      const answer: Answered['answer'] = isRecord(reply) ? reply : { status: 'pending' };
+      if (!answer.error && !UNFINISHED.includes(answer.status)) answers.set(key, answer);
+      return { answer, outcome: 'answered' };
+    } catch (error) {
+      return { answer: { error: messageOf(error), reason: '没有识别成功，请重新识别' }, outcome: 'failed' };
+    }
+  }
+}

@@ -1,0 +1,117 @@
+import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import { imageFormat } from '../../../contract/image-formats.ts';
+import {
+  type IntakePhoto,
+  type IntakeRequest,
+  type IntakeSku,
+  LARGEST_PHOTOS,
+  MOST_PHOTOS,
+  type PhotoRole,
+} from '../../../contract/intake.ts';
+import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
+import { ImageError, nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { photoExtension, uploadedBytes } from '../uploaded-photos.ts';
+import { isPhotoRole } from './roles.ts';
+
+/** A request that can be sent to the model. */
+export interface CheckedRequest {
+  request_id: string;
+  text: string;
+  images: CheckedPhoto[];
+  skus: IntakeSku[];
+}
+
+export interface CheckedPhoto extends IntakePhoto {
+  role: PhotoRole;
+  sku_ids: string[];
+  /** The seller has chosen the role. */
+  manual_override: boolean;
+}
+
+const LONGEST_TEXT = 20_000;
+const LONGEST_UNIT = 16;
+
+/** Refuses everything that the model couldn't use, so that nothing is paid for it. */
+export async function normalizedInput(request: IntakeRequest): Promise<CheckedRequest> {
+  const request_id = asText(request.request_id);
+  if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效', 400);
+
+  const images: CheckedPhoto[] = [];
+  for (const [index, image] of asList(request.images).entries())
+    images.push(await normalizeImage(image, index));
+  if (images.length === 0 || images.length > MOST_PHOTOS)
+    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片`, 400);
+  if (hasRepeats(images)) throw refuse('图片ref_key必须唯一', 400);
+  const size = images.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);
+  if (size > LARGEST_PHOTOS) throw refuse('全部图片合计不能超过100MB，请减少图片', 400);
+
+  const skus = asList(request.skus).map(normalizeSku);
+  if (hasRepeats(skus)) throw refuse('SKU ref_key必须唯一', 400);
+  return { request_id, text: firstCharacters(asText(request.text), LONGEST_TEXT), images, skus };
+}
+
+export async function normalizeImage(image: unknown, index: number): Promise<CheckedPhoto> {
+  const refusal = (problem: string) => refuse(`第${index + 1}张图片${problem}`, 400);
+  if (!isRecord(image)) throw refusal('无效，请重新添加');
+  const name = asText(image.name).trim();
+  const extension = photoExtension(name);
+  if (!extension) throw refusal('格式无效');
+  const bytes = uploadedBytes(image.data);
+  if (!bytes) throw refusal('编码无效');
+  if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal('超过20MB');
+  const format = imageFormat(bytes);
+  if (!format?.extensions.includes(extension)) throw refusal('内容与扩展名不匹配');
+  const sha256 = bytesDigest(bytes);
+  const expected = asText(image.sha256).trim().toLowerCase();
+  if (expected && expected !== sha256) throw refusal('内容已变化，请重新添加');
+  const dimensions = await nativeImage.size(bytes).catch(error => {
+    throw error instanceof ImageError ? refusal('尺寸无法读取，请换一张') : error;
+  });
+  return {
+    ref_key: asText(image.ref_key) || `image-${index + 1}`,
+    name,
+    data: asText(image.data),
+    sha256,
+    mime: format.mime,
+    dimensions,
+    role: isPhotoRole(image.role) ? image.role : 'unused',
+    sku_ids: [...new Set(asList(image.sku_ids).filter(isFilled))],
+    manual_override: image.manual_override === true,
+  };
+}
+
+export function isQuantity(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) > 0;
+}
+
+function normalizeSku(row: unknown, index: number): IntakeSku {
+  const sku = isRecord(row) ? row : {};
+  const ref_key = asText(sku.ref_key) || `row-${index + 1}`;
+  if (!/^[\w-]{1,120}$/.test(ref_key)) throw refuse(`第${index + 1}个SKU的标识无效，请刷新后重试`, 400);
+  const source_quantity = sku.source_quantity ?? null;
+  if (source_quantity !== null && !isQuantity(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
+  const unit = sku.source_unit ?? '';
+  if (typeof unit !== 'string' || unit.trim().length > LONGEST_UNIT)
+    throw refuse(`第${index + 1}个SKU的单位无效，最多 ${LONGEST_UNIT} 个字`, 400);
+  return {
+    ref_key,
+    id: asText(sku.id) || null,
+    source_template_row: asText(sku.source_template_row),
+    source_origin: asText(sku.source_origin),
+    source_specification: asText(sku.source_specification),
+    source_quantity,
+    source_unit: unit.trim(),
+    title_context: asText(sku.title_context),
+  };
+}
+
+function hasRepeats(entries: { ref_key: string }[]): boolean {
+  return new Set(entries.map(({ ref_key }) => ref_key)).size < entries.length;
+}
+
+/** Some characters have two UTF-16 units. They stay whole or are left out. */
+function firstCharacters(text: string, units: number): string {
+  return text.slice(0, units).replace(/[\uD800-\uDBFF]$/, '');
+}

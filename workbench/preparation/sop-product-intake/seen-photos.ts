@@ -1,0 +1,94 @@
+import type {
+  IntakeSku,
+  ModelCosts,
+  PhotoMetadata,
+  PhotoRole,
+  ReceiptPhoto,
+  RecognizedPhoto,
+  RecognizedSkus,
+  ReportedCosts,
+} from '../../../contract/intake.ts';
+import { asList, asText } from '../../../contract/payload.ts';
+import { cleanMetadata } from './photo-metadata.ts';
+import type { CheckedPhoto } from './request.ts';
+import { isPhotoRole } from './roles.ts';
+
+/** What the model said. A request that failed has an answer with an error. */
+export interface Answered {
+  answer: RecognizedPhoto & RecognizedSkus;
+  /** An answer that was known already costs nothing. */
+  outcome: 'known' | 'answered' | 'failed';
+}
+
+export interface AnsweredPhoto extends Answered {
+  photo: CheckedPhoto;
+}
+
+/** A photo with what it tells about the product. */
+export interface SeenPhoto {
+  image: ReceiptPhoto;
+  metadata: PhotoMetadata;
+}
+
+/** What each photo is for, and which SKUs it shows. At most one is the main photo. */
+export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPhoto[] {
+  const primary = primaryPhoto(answered);
+  const skuKeys = new Set(skus.flatMap(({ ref_key, id }) => [ref_key, id]));
+  return answered.map(entry => {
+    const { photo, answer, outcome } = entry;
+    const { ref_key, sha256, dimensions, manual_override } = photo;
+    const keys = answer.accepted === false ? [] : asList(answer.sku_ref_keys).map(asText);
+    const image: ReceiptPhoto = {
+      ref_key,
+      sha256,
+      dimensions,
+      manual_override,
+      role_candidate: entry === primary ? 'product_primary' : secondaryRole(entry),
+      confidence: share(answer.confidence),
+      primary_score: share(answer.primary_score),
+      reason: asText(answer.reason),
+      sku_ref_keys: [...new Set(keys)].filter(key => skuKeys.has(key)),
+      error: answer.error ?? null,
+      usage_counted: outcome !== 'known',
+      ...costsOf(answer),
+    };
+    return { image, metadata: cleanMetadata(answer.metadata, ref_key) };
+  });
+}
+
+export function costsOf(costs: ModelCosts): ReportedCosts {
+  const { usage = null, cost = null, known_cost = null, usage_complete = null, request_records } = costs;
+  const records = Array.isArray(request_records) ? request_records : [];
+  return { usage, cost, known_cost, usage_complete, request_records: records };
+}
+
+/** The seller's choice, else the best that the model proposes. The seller may have marked a photo as something else. */
+function primaryPhoto(answered: AnsweredPhoto[]): AnsweredPhoto | undefined {
+  const chosen = answered.find(({ photo }) => photo.manual_override && photo.role === 'product_primary');
+  if (chosen) return chosen;
+  const proposed = answered.filter(
+    ({ photo, answer }) => !photo.manual_override && proposedRole(answer) === 'product_primary',
+  );
+  return proposed.toSorted((a, b) => score(b.answer) - score(a.answer))[0];
+}
+
+function secondaryRole({ photo, answer }: AnsweredPhoto): PhotoRole {
+  const role = photo.manual_override ? photo.role : proposedRole(answer);
+  return role === 'product_primary' ? 'product_front' : role;
+}
+
+function proposedRole({ accepted, not_primary, role_candidate, sku_ref_keys }: RecognizedPhoto): PhotoRole {
+  if (accepted === false || !isPhotoRole(role_candidate)) return 'unused';
+  if (role_candidate !== 'product_primary' || not_primary !== true) return role_candidate;
+  return asList(sku_ref_keys).length > 0 ? 'product_detail' : 'style_reference';
+}
+
+function score({ primary_score, confidence }: RecognizedPhoto): number {
+  return [primary_score, confidence].map(Number).find(Number.isFinite) ?? 0;
+}
+
+/** From 0 to 1. */
+function share(value: unknown): number | null {
+  const number = Number(value);
+  return Number.isFinite(number) ? Math.min(Math.max(number, 0), 1) : null;
+}

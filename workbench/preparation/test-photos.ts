@@ -1,0 +1,9 @@
+import sharp from 'sharp';
+
+/** A photo for tests, as a page uploads it. Photos with other shades are other files. */
+export async function testPhoto(name: string, { shade = 0, width = 800, height = 800 } = {}) {
+  const image = sharp({ create: { width, height, channels: 3, background: { r: shade, g: 0, b: 0 } } });
+  const format = /webp|png/.exec(name.toLowerCase())?.[0] ?? 'jpeg';
+  const bytes = await image.toFormat(format as 'jpeg').toBuffer();
+  return { name, data: bytes.toString('base64') };
+}
