@@ -80,11 +80,14 @@ export async function openFilledOrders(t: TestContext, between?: Between) {
 }
 
 /** Draws the images for an order, and returns what its receipt says about them. */
-export async function drawImages({ output_directory }: ProductionRequest): Promise<DeliveredAsset[]> {
+export async function drawImages(
+  { output_directory }: ProductionRequest,
+  skus = SKUS.map(({ id }) => id),
+): Promise<DeliveredAsset[]> {
   const images: Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>[] = [
     ...Array.from({ length: 10 }, (_, index) => ({ kind: 'main' as const, order: index + 1 })),
     { kind: 'detail', order: 1 },
-    ...SKUS.map(({ id }, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
+    ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
   ];
   mkdirSync(output_directory, { recursive: true });
   return Promise.all(
