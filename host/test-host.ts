@@ -14,6 +14,9 @@ export function standInHost(changes: Partial<Host> = {}) {
     };
   const jobs: Partial<ListingJobService> = {
     list: noted('list'),
+    rows: noted('rows'),
+    route: noted('route'),
+    attach: noted('attach'),
     open: noted('open'),
     check: noted('check'),
     execute: noted('execute'),

@@ -21,6 +21,7 @@ const CANCELLED: Host['desktop'] = {
   chooseSaveTarget: async () => null,
 };
 const JOB = 'a1'.repeat(32);
+const PRODUCTS = '/api/v1/preparation-jobs';
 const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
 
 test('every command reaches the function or the sidecar that answers it', async () => {
@@ -40,9 +41,24 @@ test('every command reaches the function or the sidecar that answers it', async 
     ['page', 'app.info', {}],
     ['page', 'help.feishu_pdf', {}, ['help']],
     ['page', 'sop.list', {}, ['list']],
+    ['page', 'sop.list', { rows: true }, ['rows']],
     ['page', 'sop.get', { id: JOB }, ['open', JOB]],
     ['page', 'sop.check', { id: JOB, revision: 3, other: 1 }, ['check', JOB, { revision: 3 }]],
     ['page', 'sop.execute', { id: JOB, revision: 3, other: 1 }, ['execute', JOB, { revision: 3 }]],
+    ['page', 'sop.preparation_create', { name: '箱子' }, ['route', 'POST', PRODUCTS, { name: '箱子' }]],
+    [
+      'page',
+      'sop.preparation_sku_limits',
+      { id: JOB, revision: 2 },
+      ['route', 'POST', `${PRODUCTS}/${JOB}/sku_limits`, { revision: 2 }],
+    ],
+    [
+      'page',
+      'sop.preparation_attach',
+      { id: JOB, revision: 2, files: ['forged'] },
+      ['files', true],
+      ['attach', JOB, { revision: 2 }, ['/a.png']],
+    ],
     [
       'page',
       'builder.pick_folder',
@@ -164,7 +180,8 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     ['host', 'stores.list', null, /格式有误/],
     ['page', 'sop.get', { id: JOB.toUpperCase() }, /任务编号有误/],
     ['page', 'sop.execute', { id: `${JOB}/../x` }, /任务编号有误/],
-    ['page', 'sop.preparation_save', { id: JOB }, '商品方案功能尚未开放'],
+    ['page', 'sop.preparation_listing_save', { id: JOB }, '商品方案功能尚未开放'],
+    ['page', 'sop.preparation_save', { id: '../x' }, /任务编号有误/],
     ['page', 'sourcing1688.open', {}, '1688采购功能尚未开放'],
     ['page', 'builder.commit', { id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],

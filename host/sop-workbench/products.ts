@@ -1,3 +1,4 @@
+import type { JobView } from '../../contract/jobs.ts';
 import type { ShownProduct } from '../../contract/preparation.ts';
 import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
 import { jobId } from './index.ts';
@@ -38,11 +39,17 @@ export const productCommands = {
   'sop.preparation_create': (product, { jobs }) => post(jobs, PRODUCTS, product),
   'sop.preparation_intake_recognize': (photos, { jobs }) =>
     post(jobs, `${PRODUCTS}/intake_recognize`, photos),
-  /** The host has added the files that the seller has chosen. */
-  'sop.preparation_attach': ({ id, ...request }, { jobs }) =>
-    jobs.attach(jobId(id), request, (request as { files?: string[] }).files ?? []),
+  'sop.preparation_attach': attach,
   ...(Object.fromEntries(ACTIONS.map(type => [type, act(type)])) as Record<(typeof ACTIONS)[number], Answer>),
 } satisfies Partial<WorkbenchAnswers>;
+
+/** The host has added the `files` that the seller has chosen. */
+function attach(
+  { id, files = [], ...request }: ShownProduct & { files?: string[] },
+  { jobs }: Workbench,
+): Promise<JobView> {
+  return jobs.attach(jobId(id), request, files);
+}
 
 function act(type: string): Answer {
   const action = type.replace('sop.preparation_', '');
