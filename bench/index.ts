@@ -1,7 +1,9 @@
 import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
+import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
+import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
@@ -15,6 +17,9 @@ const FIGURES = {
   sidecar: sidecarFigure,
   'job-store': jobStoreFigure,
   'job-store-stall-ms': jobStoreStallFigure,
+  'plan-list-kb': planListSizeFigure,
+  'plan-list': planListFigure,
+  attachments: attachmentsFigure,
   'readiness-ms': readinessFigure,
   'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,

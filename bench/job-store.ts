@@ -72,10 +72,10 @@ async function timed(work: () => Promise<void>): Promise<number> {
   return performance.now() - began;
 }
 
-/** 250 KB of many small records, as a prepared product has them. */
-function largeJob(index: number): ListingJob {
+/** 250 KB of many small records, as a prepared product has them. With fewer rows it is smaller. */
+export function largeJob(index: number, rowCount = 1200): ListingJob {
   const external_request_id = `bench-${index}`;
-  const rows = Array.from({ length: 1200 }, (_, row) => ({
+  const rows = Array.from({ length: rowCount }, (_, row) => ({
     code: `SKU-${1000 + row}`,
     name: '加厚陶瓷马克杯 350ml',
     price: 1990,
@@ -86,6 +86,6 @@ function largeJob(index: number): ListingJob {
     id: textDigest(external_request_id),
     external_request_id,
     state: 'editing',
-    preparation: { rows },
+    preparation: { name: '加厚陶瓷马克杯 350ml', revision: 12, status: '待确认', rows },
   };
 }

@@ -1,4 +1,4 @@
-import { join, sep } from 'node:path';
+import { join, parse, sep } from 'node:path';
 import { imageFormat } from '../../contract/image-formats.ts';
 import type {
   AcceptedReceipt,
@@ -66,7 +66,14 @@ export async function assertAttachmentsUnchanged(
   known?: KnownDigests,
 ): Promise<void> {
   const folder = jobFolder(root, id);
-  const paths = attachments.map(attachment => attachmentPath(folder, attachment));
+  // Every action does this for all files, so the way to a folder is looked at once. A file that is a link has no digest.
+  const folders = new Map<string, string>();
+  const paths = attachments.map(attachment => {
+    const { dir, base } = parse(attachment.relative ?? '');
+    const place = folders.get(dir) ?? attachmentPath(folder, { ...attachment, relative: dir });
+    folders.set(dir, place);
+    return join(place, base);
+  });
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
   const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
