@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import type { JobState } from '../../../contract/jobs.ts';
 import { drawImages, OFFERS, openOrders, TITLE } from '../test-order.ts';
 import { startService } from '../test-service.ts';
 
@@ -95,7 +96,31 @@ test('when the draft was changed during a delivery, the job says so and can stil
   assert.equal((await read()).state, 'editing');
 });
 
-test("images that aren't the reviewed ones are refused before anything changes", async t => {
+test('what the seller changes during a delivery is never overwritten', async t => {
+  let reads = 0;
+  let change = async () => {};
+  const { claim, hand, fill, read } = await openOrders(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type === 'builder.get' && --reads === 0) await change();
+    return answer;
+  });
+  const cases: [reads: number, message: RegExp, left: JobState][] = [
+    [1, /资料版本冲突/, 'editing'],
+    [2, /有改动，请改回/, 'needs_reconcile'],
+  ];
+  for (const [moment, message, left] of cases) {
+    const order = await claim('images');
+    const assets = await drawImages(order);
+    const description = `第${moment}次改动`;
+    change = () => fill({ description });
+    reads = moment;
+    await assert.rejects(hand(order, { assets }), message);
+    const { form, state } = await read();
+    assert.deepEqual([form?.description, state], [description, left]);
+  }
+});
+
+test('only the reviewed images are taken, and a refused one changes nothing', async t => {
   const { claim, hand, read, sent } = await openOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
