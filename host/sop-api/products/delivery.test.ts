@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import fs, {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -13,16 +22,25 @@ test('a product with delivered images, title and prices passes the check of its 
   const { id, root, claim, hand, sent, end } = await openOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
-  const { state, form, materials_directory = '', assets: shown = [] } = await hand(order, { assets });
-  assert.equal(state, 'editing');
-  assert.equal(materials_directory, join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`));
-  assert.equal(readdirSync(join(materials_directory, '主图')).at(-1), '010.png');
+  const folder = join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`);
+  // An attempt that was interrupted may have left more images.
+  mkdirSync(join(folder, '主图'), { recursive: true });
+  writeFileSync(join(folder, '主图/011.png'), '');
+  const { state, form, materials_directory, assets: shown = [] } = await hand(order, { assets });
+  assert.deepEqual([state, materials_directory], ['editing', folder]);
+  assert.equal(readdirSync(join(folder, '主图')).at(-1), '010.png');
   const colours = form?.skus?.map(({ image }) => shown.find(asset => asset.id === image)?.name);
   assert.deepEqual(colours, ['001.png', '002.png']);
   await hand(await claim('title'), { title: TITLE, facts_confirmed: true });
   await hand(await claim('skus'), { skus: OFFERS });
+
   await hand(order, { assets });
   assert.equal(sent('builder.import_folder'), 1);
+  const image = join(order.output_directory, 'main-3.PNG');
+  const bytes = readFileSync(image);
+  writeFileSync(image, '另一张图');
+  await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
+  writeFileSync(image, bytes);
 
   // The seller may move the project folder.
   await end();
@@ -38,8 +56,6 @@ test('a product with delivered images, title and prices passes the check of its 
   await route('POST', `${path}/check`, { revision });
   const checked = await route('GET', path);
   assert.deepEqual([checked.state, checked.error], ['checked', null]);
-  appendFileSync(join(place, 'runtime/sop-api/jobs', id, 'requests', order.id, 'main-3.PNG'), ' ');
-  await assert.rejects(route('POST', `${path}/check`, { revision }), /已交付文件发生变化/);
 });
 
 /** The program and its sidecar can end, or lose an answer, at any moment of a delivery. */
@@ -72,6 +88,7 @@ for (const [type, what, imports] of INTERRUPTIONS) {
     const { state, error, preparation, form } = await read();
     assert.deepEqual([state, error], ['editing', null]);
     assert.equal(preparation.requests?.[order.id]?.state, 'completed');
+    assert.equal(preparation.pending_receipt, undefined);
     assert.ok(form?.skus?.every(({ image }) => image));
     assert.equal(sent('builder.import_folder'), imports);
     const unsettled = preparation.issues?.map(({ field }) => field);
@@ -92,6 +109,7 @@ test('when the draft was changed during a delivery, the job says so and can stil
     assert.equal(state, 'needs_reconcile');
     assert.match(error ?? '', /请改回后重新打开/);
   }
+  await assert.rejects(hand(order, { assets, receipt_id: 'another' }), /任务已锁定/);
   await fill({ brand: '' });
   assert.equal((await read()).state, 'editing');
 });
@@ -118,6 +136,22 @@ test('what the seller changes during a delivery is never overwritten', async t =
     const { form, state } = await read();
     assert.deepEqual([form?.description, state], [description, left]);
   }
+});
+
+test('an image that changes while it is copied is refused', async t => {
+  const { claim, hand, sent } = await openOrders(t);
+  const order = await claim('images');
+  const assets = await drawImages(order);
+  const { createReadStream } = fs;
+  const copy = t.mock.method(fs, 'createReadStream', (path: string) =>
+    createReadStream(path.replace('main-2.PNG', 'main-3.PNG')),
+  );
+  syncBuiltinESMExports();
+  await assert.rejects(hand(order, { assets }), /复制过程中图片变化/);
+  copy.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(sent('builder.import_folder'), 0);
+  assert.equal((await hand(order, { assets })).state, 'editing');
 });
 
 test('only the reviewed images are taken, and a refused one changes nothing', async t => {
