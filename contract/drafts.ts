@@ -269,6 +269,13 @@ export function productCode({ code }: Pick<Draft, 'code'>): string {
   return code.replace(DRAFT_MARK, '');
 }
 
+/** Whether the code of a SKU was made from the product's code. Any other code comes from the seller. */
+export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolean {
+  const product = productCode(draft);
+  const made = productCode({ code: trimmed(skuCode) });
+  return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
+}
+
 /** The price and the stock for one store. It may have values of its own. */
 export function storeOffer(
   sku: DraftSku,

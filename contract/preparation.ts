@@ -92,8 +92,18 @@ export type PreparationStatus =
   | '待重新确认当前图片版本'
   | '已发布';
 
-export type DirectionField =
-  'scenes' | 'selling' | 'effects' | 'style' | 'focus' | 'other' | 'audience' | 'material' | 'taboo';
+export const DIRECTION_FIELDS = [
+  'scenes',
+  'selling',
+  'effects',
+  'style',
+  'focus',
+  'other',
+  'audience',
+  'material',
+  'taboo',
+] as const;
+export type DirectionField = (typeof DIRECTION_FIELDS)[number];
 
 /** Texts and images may only say what a confirmed fact says. */
 export interface ProductFact {

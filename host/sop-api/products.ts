@@ -14,9 +14,11 @@ export function openPreparation(
   const { root, jobs } = service;
   const preparation = create({
     root,
-    invoke: withTimeLimit(invoke, ['builder.save']),
+    invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
     materialsDigest,
     known: new Map(),
+    shownRefreshes: new Map(),
+    titlesInWork: new Map(),
     jobs: {
       get: jobs.get,
       inTurn: jobs.inTurn,

@@ -25,28 +25,16 @@ const SKUS: DraftSku[] = ['白色', '蓝色'].map((value1, index) => {
 /** What a producer says about the SKUs. */
 export const OFFERS = SKUS.map(({ image, ...sku }) => ({ ...sku, price: '37.5', stock: 7 }));
 
-/** A product whose images, title and prices can be ordered, and a producer for them. */
+/** A new product, and a producer for its images, its title and its prices. */
 export async function openOrders(t: TestContext, between?: Between) {
   const product = await openProduct(t, between);
   const { service, invoke, route, act, read, id, builder_id } = product;
-  const form = { ...FORM, title: '', skus: SKUS };
-  await fill(form);
-  await store({
-    direction: '大容量',
-    facts: [{ id: 'f1', field: '材质', value: '塑料', source: '实物', status: 'confirmed' }],
-    options: {
-      verified: true,
-      source: '人工核对',
-      checked_at: '2026-05-01',
-      signature: optionSignature(form),
-    },
-    pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
-    qualification: { status: 'not_applicable', source: '类目规则' },
-  });
 
-  async function fill(changes: DraftForm): Promise<void> {
+  /** Changes the draft and the record without any check. */
+  async function fill(form: DraftForm, preparation: PreparationRecord = {}): Promise<void> {
     const draft = await invoke('builder.get', { id: builder_id });
-    await invoke('builder.save', { ...draft, form: { ...draft.form, ...changes } });
+    await invoke('builder.save', { ...draft, form: { ...draft.form, ...form } });
+    await store(preparation);
   }
   function store(changes: PreparationRecord) {
     return service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));
@@ -72,12 +60,34 @@ export async function openOrders(t: TestContext, between?: Between) {
   return { ...product, fill, store, claim, hand };
 }
 
+/** The same for a product whose results can be ordered at once. */
+export async function openFilledOrders(t: TestContext, between?: Between) {
+  const orders = await openOrders(t, between);
+  const form = { ...FORM, title: '', skus: SKUS };
+  await orders.fill(form, {
+    direction: '大容量',
+    facts: [{ id: 'f1', field: '材质', value: '塑料', source: '实物', status: 'confirmed' }],
+    options: {
+      verified: true,
+      source: '人工核对',
+      checked_at: '2026-05-01',
+      signature: optionSignature(form),
+    },
+    pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
+    qualification: { status: 'not_applicable', source: '类目规则' },
+  });
+  return orders;
+}
+
 /** Draws the images for an order, and returns what its receipt says about them. */
-export async function drawImages({ output_directory }: ProductionRequest): Promise<DeliveredAsset[]> {
+export async function drawImages(
+  { output_directory }: ProductionRequest,
+  skus = SKUS.map(({ id }) => id),
+): Promise<DeliveredAsset[]> {
   const images: Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>[] = [
     ...Array.from({ length: 10 }, (_, index) => ({ kind: 'main' as const, order: index + 1 })),
     { kind: 'detail', order: 1 },
-    ...SKUS.map(({ id }, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
+    ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
   ];
   mkdirSync(output_directory, { recursive: true });
   return Promise.all(

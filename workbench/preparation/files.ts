@@ -68,7 +68,7 @@ export async function assertAttachmentsUnchanged(
   const folder = jobFolder(root, id);
   const paths = attachments.map(attachment => attachmentPath(folder, attachment));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
-  const changed = attachments.find(({ sha256 }, index) => !sha256 || sha256 !== digests[index]);
+  const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
 }
 
@@ -89,7 +89,7 @@ export function materialsOf(root: string, { id, preparation }: JobFiles): Promis
         asset_id: photo.asset_id || own,
         name,
         role,
-        sku_ids: photo.sku_ids ?? [],
+        sku_ids: [...(photo.sku_ids ?? [])],
         sha256,
         dimensions: { ...dimensions },
         data_url: `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`,

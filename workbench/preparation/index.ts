@@ -5,12 +5,11 @@ import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
-import { assertAttachmentsUnchanged, assertDeliveryUnchanged } from './files.ts';
-import { readinessIssues } from './readiness.ts';
+import { requirePublishable } from './gate.ts';
 import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
-import { readDraft, type Services, takeTurn } from './work.ts';
+import { type Services, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
@@ -37,16 +36,7 @@ export function create(services: Services) {
     async gate(job: ListingJob): Promise<void> {
       if (!job.preparation) return;
       requireProduct(job);
-      const draft = await readDraft(services, job);
-      await assertAttachmentsUnchanged(services.root, job);
-      const issues = readinessIssues(job, draft, true);
-      if (issues.length > 0)
-        throw refuse(issues.map(({ field, message }) => `${field}：${message}`).join('；'));
-      const { receipts, requests } = job.preparation;
-      for (const receipt of Object.values(receipts)) {
-        if (requests[receipt.request_id]?.state === 'completed')
-          await assertDeliveryUnchanged(services.root, job.id, receipt);
-      }
+      await requirePublishable(services, job);
     },
 
     finishDelivery: (id: string) => finishDelivery(services, id),

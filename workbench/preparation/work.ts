@@ -5,6 +5,8 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+import type { ShownRefresh } from './source-actions.ts';
+import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
 export interface Services {
@@ -25,6 +27,10 @@ export interface Services {
   materialsDigest(materials: { path: string; sha256: string }[]): string;
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
+  /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
+  shownRefreshes: Map<string, ShownRefresh>;
+  /** Titles that a model is writing now, by the id of their order. */
+  titlesInWork: Map<string, Promise<ProposedTitles>>;
 }
 
 /** Waits until the changes are safely on disk. */

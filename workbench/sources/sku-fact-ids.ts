@@ -6,7 +6,12 @@ export function skuFactIds(
   { facts = [] }: PreparationRecord,
   { source_sku_code }: Partial<DraftSku>,
 ): string[] {
-  const field = `SKU组合 ${source_sku_code}`;
+  const field = skuFactField(source_sku_code);
   const fact = facts.find(fact => fact.status === 'confirmed' && fact.field === field);
   return fact ? [fact.id] : [];
+}
+
+/** What the fact about a SKU of a source table is called. */
+export function skuFactField(source_sku_code: string | undefined): string {
+  return `SKU组合 ${source_sku_code}`;
 }

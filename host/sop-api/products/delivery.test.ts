@@ -15,11 +15,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import type { JobState } from '../../../contract/jobs.ts';
-import { drawImages, OFFERS, openOrders, TITLE } from '../test-order.ts';
+import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 import { startService } from '../test-service.ts';
 
 test('a product with delivered images, title and prices passes the check of its listing', async t => {
-  const { id, root, claim, hand, sent, end } = await openOrders(t);
+  const { id, root, claim, hand, sent, end } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
   const folder = join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`);
@@ -73,7 +73,7 @@ const INTERRUPTIONS: [type: CommandType, what: string, imports: number][] = [
 
 for (const [type, what, imports] of INTERRUPTIONS) {
   test(`opening the job finishes a delivery that ended with ${what} at ${type}`, async t => {
-    const { claim, hand, read, sent, script, restart } = await openOrders(t);
+    const { claim, hand, read, sent, script, restart } = await openFilledOrders(t);
     const order = await claim('images');
     const assets = await drawImages(order);
     const before = sent(type);
@@ -97,7 +97,7 @@ for (const [type, what, imports] of INTERRUPTIONS) {
 }
 
 test('when the draft was changed during a delivery, the job says so and can still be read', async t => {
-  const { claim, hand, read, fill, script } = await openOrders(t);
+  const { claim, hand, read, fill, script } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
   script({ rules: [{ type: 'builder.save', do: 'error', message: '连接中断' }] });
@@ -117,11 +117,14 @@ test('when the draft was changed during a delivery, the job says so and can stil
 test('what the seller changes during a delivery is never overwritten', async t => {
   let reads = 0;
   let change = async () => {};
-  const { claim, hand, fill, read } = await openOrders(t, invoke => async (type, payload) => {
-    const answer = await invoke(type, payload as never);
-    if (type === 'builder.get' && --reads === 0) await change();
-    return answer;
-  });
+  const { claim, hand, read, invoke, builder_id } = await openFilledOrders(
+    t,
+    invoke => async (type, payload) => {
+      const answer = await invoke(type, payload as never);
+      if (type === 'builder.get' && --reads === 0) await change();
+      return answer;
+    },
+  );
   const cases: [reads: number, message: RegExp, left: JobState][] = [
     [1, /资料版本冲突/, 'editing'],
     [2, /有改动，请改回/, 'needs_reconcile'],
@@ -130,7 +133,10 @@ test('what the seller changes during a delivery is never overwritten', async t =
     const order = await claim('images');
     const assets = await drawImages(order);
     const description = `第${moment}次改动`;
-    change = () => fill({ description });
+    change = async () => {
+      const draft = await invoke('builder.get', { id: builder_id });
+      await invoke('builder.save', { ...draft, form: { ...draft.form, description } });
+    };
     reads = moment;
     await assert.rejects(hand(order, { assets }), message);
     const { form, state } = await read();
@@ -139,7 +145,7 @@ test('what the seller changes during a delivery is never overwritten', async t =
 });
 
 test('an image that changes while it is copied is refused', async t => {
-  const { claim, hand, sent } = await openOrders(t);
+  const { claim, hand, sent } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
   const { createReadStream } = fs;
@@ -155,7 +161,7 @@ test('an image that changes while it is copied is refused', async t => {
 });
 
 test('only the reviewed images are taken, and a refused one changes nothing', async t => {
-  const { claim, hand, read, sent } = await openOrders(t);
+  const { claim, hand, read, sent } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
   const before = await read();

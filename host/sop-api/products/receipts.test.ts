@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { OFFERS, openOrders, TITLE } from '../test-order.ts';
+import { OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 
 test('a title that answers its order gets into the draft once, and then the product has to be confirmed again', async t => {
-  const { claim, hand, read, sent, script } = await openOrders(t);
+  const { claim, hand, read, sent, script } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: ` ${TITLE} `, facts_confirmed: true };
   // The draft doesn't have the title after its save.
@@ -25,7 +25,7 @@ test('a title that answers its order gets into the draft once, and then the prod
 });
 
 test('a receipt that answers no order of the product as it is now is refused, and nothing changes', async t => {
-  const { claim, hand, read, fill, store } = await openOrders(t);
+  const { claim, hand, read, fill, store } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: TITLE, facts_confirmed: true };
   const before = await read();
@@ -51,7 +51,7 @@ test('a receipt that answers no order of the product as it is now is refused, an
 });
 
 test('SKUs get only prices that the pricing rule gives', async t => {
-  const { claim, hand, store } = await openOrders(t);
+  const { claim, hand, store } = await openFilledOrders(t);
   const rule = { confirmed: true, source: '成本表' };
   const direct: PricingRule = { ...rule, mode: 'direct' };
   const cost: PricingRule = { ...rule, mode: 'cost_plus', fee: '5.00', multiplier: '1.5' };

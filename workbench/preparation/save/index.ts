@@ -1,0 +1,119 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductOptions } from '../../../contract/preparation.ts';
+import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import type { PricingRule } from '../../../contract/sku-matrix.ts';
+import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { changed, saveForm, syncCopySkills } from '../changes.ts';
+import { optionSignature } from '../digests.ts';
+import type { Preparation, ProductDraft } from '../record.ts';
+import { viewProduct } from '../view.ts';
+import type { Step } from '../work.ts';
+import { readData } from './data.ts';
+import { keepRemovedSkus } from './removed-skus.ts';
+import { formWithRestored } from './restore.ts';
+import { priceSkus, readForm } from './skus.ts';
+
+type ProductForm = ProductDraft['form'];
+
+const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
+
+/** What is remembered about the recognition of photos. It says nothing about the product. */
+const INTAKE_RECORDS = [
+  'oneclick_intake_pending',
+  'oneclick_intake_receipt',
+  'oneclick_intake_receipt_history',
+];
+
+/** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
+export const saveProduct: Step<JobView> = async (work, services) => {
+  const { job, draft, body, persist } = work;
+  const { preparation } = job;
+  const { options, facts } = preparation;
+  const { removed_skus: removed = [], ...data } = readData(body.data);
+  Object.assign(preparation, data);
+  if (!preparation.name.trim() && !preparation.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
+  preparation.pricing = pricingRule(preparation.pricing);
+
+  let saved = draft;
+  const sent = body.restore_sku_id === undefined ? body.form : await formWithRestored(work, services);
+  if (sent !== undefined) {
+    const form = readForm(sent, draft);
+    const skus = await priceSkus(work, services, form);
+    keepRemovedSkus(preparation, { before: draft.form.skus, after: skus, removed, facts });
+    saved = await saveForm(services, work, { ...form, skus });
+    followForm(preparation, draft.form, saved.form);
+  }
+  preparation.options = checkedOptions(data.options, options, saved.form);
+  await changed(work, saved);
+
+  const { title } = saved.form;
+  const adopted = preparation.copy_skills?.title?.adopted;
+  if (adopted && title.trim() && title !== draft.form.title) {
+    const { id, revision } = saved;
+    adopted.title_rule = await services.invoke('builder.sop_title_validate', { id, revision, title });
+    await persist();
+  }
+  return viewProduct(services, job, saved);
+};
+
+/** Prices from a source need nothing but a multiplier. */
+function pricingRule(pricing: PricingRule): PricingRule {
+  if (pricing.mode !== 'source_plus') return pricing;
+  const multiplier = String(pricing.multiplier ?? '');
+  return {
+    mode: 'source_plus',
+    multiplier,
+    confirmed: MULTIPLIER.test(multiplier) && Number(multiplier) > 0,
+    source: '逐SKU来源成本与快递费；一次运费；成本加价系数；四舍五入两位',
+  };
+}
+
+/** Takes over what the seller has changed in the draft. */
+function followForm(preparation: Preparation, before: ProductForm, after: ProductForm): void {
+  syncCopySkills(preparation, before, after);
+  const { sku_copy, source_refresh, matrix, workflow, pricing } = preparation;
+  if (sku_copy?.display) sku_copy.display = withoutTyped(sku_copy.display, values(before), values(after));
+  if (source_refresh && matrix?.source_attachment_id === workflow?.snapshot)
+    source_refresh.needs_pricing_review = !pricing.confirmed || after.skus.some(hasPricingErrors);
+}
+
+function hasPricingErrors({ pricing_errors }: DraftSku): boolean {
+  return Array.isArray(pricing_errors) && pricing_errors.length > 0;
+}
+
+/** A text that the seller has typed is shown, and not the one that was set for display before. */
+function withoutTyped(display: SkuTexts, before: SkuValues[], after: SkuValues[]): SkuTexts {
+  const entries = Object.entries(display).map(([id, shown]) => {
+    const [old, now] = [before, after].map(rows => rows.find(row => row.id === id));
+    const isTyped = (dimension: SkuDimension) => old && now && old[dimension] !== now[dimension];
+    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
+    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** A check of store, category and names holds only for the form that it was made for. */
+function checkedOptions(
+  sent: ProductOptions | undefined,
+  stored: ProductOptions,
+  form: ProductForm,
+): ProductOptions {
+  const options = sent && sent.mode !== 'operator' ? withIntakeRecords(sent, stored) : stored;
+  const { mode, store_id, checked_at, verified } = options;
+  const signature = optionSignature(form);
+  const isNew = mode === 'manual' && store_id === form.store_id && checked_at !== stored.checked_at;
+  if (stored.verified && !isNew && stored.signature !== signature)
+    return { ...options, verified: false, checked_at: '', error: '店铺、类目或规格需重新核实' };
+  return verified ? { ...options, signature, store_id: form.store_id } : options;
+}
+
+/** The recognition of photos was paid for. What is remembered about it isn't the client's to change. */
+function withIntakeRecords(sent: ProductOptions, stored: ProductOptions): ProductOptions {
+  const isOfIntake = ([key]: [string, unknown]) => INTAKE_RECORDS.includes(key);
+  return Object.fromEntries([
+    ...Object.entries(sent).filter(entry => !isOfIntake(entry)),
+    ...Object.entries(stored).filter(isOfIntake),
+  ]);
+}

@@ -1,0 +1,58 @@
+import { unusableField } from '../../../contract/draft-form.ts';
+import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { project } from '../../sources/sop-source-skus/index.ts';
+import { isGiven } from '../../sources/source-rows.ts';
+import { matrixProjection } from '../matrix-projection.ts';
+import { currentMatrix } from '../readiness.ts';
+import { normalizedDraft, type ProductDraft } from '../record.ts';
+import type { Services, Work } from '../work.ts';
+
+/** What a SKU has before it is bound to a source. */
+const UNPRICED: Pick<DraftSku, 'price' | 'pricing_errors'> = {
+  price: null,
+  pricing_errors: ['先绑定并审核来源SKU'],
+};
+
+/** The form of a client. Refuses values that the program can't use. */
+export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form'] {
+  const skus = isRecord(sent) ? sent.skus : undefined;
+  if (!Array.isArray(skus) || !skus.every(isRecord) || skus.length > MOST_SKUS)
+    throw refuse(`SKU列表格式错误，或超过${MOST_SKUS}条`, 400);
+  const ids = skus.map(({ id }) => id);
+  if (!ids.every(id => typeof id === 'string' && id)) throw refuse('SKU身份不能为空', 400);
+  if (new Set(ids).size < ids.length) throw refuse('SKU身份重复，请刷新后重试', 400);
+
+  const stored = new Map<unknown, DraftSku>(draft.form.skus.map(sku => [sku.id, sku]));
+  const form = { ...(sent as DraftForm), skus: skus.map(sku => withStock(sku, stored.get(sku.id))) };
+  const unusable = unusableField(form);
+  if (unusable) throw refuse(`form.${unusable}的内容格式不正确`, 400);
+  return normalizedDraft({ ...draft, form }).form;
+}
+
+/** The SKUs with prices from the source, when they are made from it. Then a price that a client sends counts nothing. */
+export async function priceSkus(
+  work: Work,
+  services: Services,
+  form: ProductDraft['form'],
+): Promise<DraftSku[]> {
+  const { job, draft } = work;
+  const { pricing, matrix } = job.preparation;
+  if (pricing.mode !== 'source_plus') return form.skus;
+  const source = currentMatrix(job.preparation);
+  if (source) return project(await matrixProjection(work, services, source), form);
+
+  // Until the seller has applied the source that was chosen since, the earlier prices stay.
+  const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));
+  return form.skus.map(sku => {
+    const { price, pricing_errors } = priced.get(sku.id) ?? UNPRICED;
+    return { ...sku, price, pricing_errors };
+  });
+}
+
+function withStock(sku: Record<string, unknown>, stored?: DraftSku): DraftSku {
+  const stock = [sku.stock, stored?.stock, USUAL_STOCK].find(isGiven);
+  if (!Number.isSafeInteger(stock) || Number(stock) < 0) throw refuse('库存必须为非负整数', 400);
+  return { ...sku, stock } as DraftSku;
+}
