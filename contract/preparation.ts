@@ -82,6 +82,40 @@ export interface PreparationRecord {
   [key: string]: unknown;
 }
 
+/** A product as its client shows it. An action is refused when the product or its draft has changed since. */
+export interface ShownProduct {
+  /** Of the product's job. */
+  id: string;
+  /** Of the draft. */
+  revision: number;
+  preparation_revision: number;
+}
+
+/** What a client can change in a product's record. */
+export interface ProductData
+  extends Pick<
+    PreparationRecord,
+    | 'name'
+    | 'source'
+    | 'direction'
+    | 'direction_fields'
+    | 'workflow'
+    | 'facts'
+    | 'options'
+    | 'pricing'
+    | 'qualification'
+  > {
+  /** SKUs that were removed, as the client last had them. */
+  removed_skus?: RemovedSku[];
+}
+
+export interface RemovedSku {
+  id: string;
+  /** The SKU was added after the last save, so the draft has never had it. */
+  draft_added?: boolean;
+  [key: string]: unknown;
+}
+
 export type PreparationStatus =
   | '待资料'
   | '待确认'

@@ -54,6 +54,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   /** Sends a command that belongs to a job. It fails when the answer doesn't come in time. */
   invoke: Router['invoke'];
   list(): Promise<readonly JobView[]>;
+  /** The same with what a page's list shows of each job. */
+  rows(): Promise<readonly JobView[]>;
   /** Reads a job. If a delivery of its images was interrupted, it is finished first. */
   open(id: string): Promise<JobView>;
   check(id: string, body: Payload): Promise<CheckAnswer>;

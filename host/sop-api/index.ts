@@ -22,7 +22,7 @@ import { checkPublish } from './publish-check.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
-import { createJobList, viewJob } from './views.ts';
+import { createJobList, listRows, viewJob } from './views.ts';
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const PREPARATION_PATH = '/api/v1/preparation-jobs';
@@ -57,6 +57,7 @@ export async function createService(
 
   const operations = {
     list: createJobList(service),
+    rows: () => listRows(service),
     open: async (id: string) => openJob(service, id),
     check: (id: string, body: Payload) => checkJob(service, id, body),
     execute: (id: string, body: Payload) =>

@@ -6,9 +6,18 @@ import {
 } from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
+import { reclassifyPhotos } from './photo-actions.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { saveProduct } from './save/index.ts';
+import {
+  applySkuCopy,
+  confirmSkuLimits,
+  importSkuClaims,
+  previewSkuCopy,
+  proposeSkuCopy,
+  replaceSkuTexts,
+} from './sku-copy-actions.ts';
 import { readLiveTable, readRecords, refreshSource, takeRecord } from './source-actions.ts';
 import { observeStore, takeObservation } from './store-check.ts';
 import { proposeTitles, selectTitle } from './title-actions.ts';
@@ -21,6 +30,13 @@ export const ACTIONS: Record<string, Action> = {
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),
+  source_images_reclassify: change(reclassifyPhotos),
+  sku_claims_import: change(importSkuClaims),
+  sku_limits: change(confirmSkuLimits),
+  sku_copy_preview: change(previewSkuCopy),
+  sku_copy_replace: change(replaceSkuTexts),
+  sku_copy_apply: change(applySkuCopy),
+  sku_copy_candidates: ask(proposeSkuCopy, async (_work, _services, candidates) => candidates),
   category_rules: ask(readCategoryRules, keepCategoryRules),
   attribute_ai_fill: ask(proposeAttributes, fillAttributes),
   verify_store: ask(observeStore, takeObservation),

@@ -123,10 +123,10 @@ export function imageDigestIdentity(image: SourceImage): unknown[] {
 }
 
 /** The photos that images are made from: those of the adopted plan, else all that the product has now. */
-export function plannedSources({ operation_plan, attachments = [], ...record }: PreparationRecord) {
-  const { reference_bindings } = (record.material_template ?? {}) as { reference_bindings?: [] };
+export function plannedSources({ operation_plan, attachments = [], material_template }: PreparationRecord) {
   return (
-    operation_plan?.adopted?.source_images ?? freezeSources(attachments, undefined, reference_bindings ?? [])
+    operation_plan?.adopted?.source_images ??
+    freezeSources(attachments, undefined, material_template?.reference_bindings)
   );
 }
 

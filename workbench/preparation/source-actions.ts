@@ -3,7 +3,12 @@ import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { Attachment } from '../../contract/preparation.ts';
 import type { SkuMapping } from '../../contract/sku-matrix.ts';
-import type { LiveTable, RefreshProposal, SourceRecords } from '../../contract/source-tables.ts';
+import type {
+  LiveTable,
+  RefreshPreview,
+  RefreshProposal,
+  SourceRecords,
+} from '../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { removeIfPresent, replaceFile } from '../../platform/files.ts';
@@ -111,7 +116,7 @@ function showRefresh(
   { job, draft }: Work,
   { shownRefreshes }: Services,
   { source, matched, proposed_mapping, digest }: LiveReading,
-) {
+): RefreshPreview {
   const token = randomUUID();
   const [oldest = ''] = shownRefreshes.keys();
   if (shownRefreshes.size >= MOST_SHOWN) shownRefreshes.delete(oldest);

@@ -1,10 +1,10 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
-import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
+import { values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
@@ -81,17 +81,6 @@ function followForm(preparation: Preparation, before: ProductForm, after: Produc
 
 function hasPricingErrors({ pricing_errors }: DraftSku): boolean {
   return Array.isArray(pricing_errors) && pricing_errors.length > 0;
-}
-
-/** A text that the seller has typed is shown, and not the one that was set for display before. */
-function withoutTyped(display: SkuTexts, before: SkuValues[], after: SkuValues[]): SkuTexts {
-  const entries = Object.entries(display).map(([id, shown]) => {
-    const [old, now] = [before, after].map(rows => rows.find(row => row.id === id));
-    const isTyped = (dimension: SkuDimension) => old && now && old[dimension] !== now[dimension];
-    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
-    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
-  });
-  return Object.fromEntries(entries);
 }
 
 /** A check of store, category and names holds only for the form that it was made for. */

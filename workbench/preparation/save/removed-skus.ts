@@ -1,11 +1,10 @@
 import { usableForm } from '../../../contract/draft-form.ts';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { DeletedSku, ProductFact } from '../../../contract/preparation.ts';
+import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactField } from '../../sources/sku-fact-ids.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import type { Preparation } from '../record.ts';
-import type { RemovedSku } from './data.ts';
 
 const CONTENT = ['code', 'value1', 'value2', 'image', 'price', 'source_sku_code'];
 
