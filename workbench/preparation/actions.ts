@@ -1,3 +1,4 @@
+import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { saveProduct } from './save/index.ts';
@@ -7,6 +8,8 @@ import { type Action, change } from './work.ts';
 export const ACTIONS: Record<string, Action> = {
   save: change(saveProduct),
   receipt: change(acceptReceipt, 'own'),
+  oneclick_intake_recognize: recognizeOneclickIntake,
+  oneclick_intake_confirm: change(confirmOneclickIntake),
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),

@@ -6,8 +6,10 @@ import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { assertAttachmentsUnchanged, assertDeliveryUnchanged } from './files.ts';
+import { logged } from './intake-log.ts';
 import { readinessIssues } from './readiness.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
+import { create as createIntake } from './sop-product-intake/index.ts';
 import { viewProduct } from './view.ts';
 import { readDraft, type Services, takeTurn } from './work.ts';
 
@@ -15,11 +17,16 @@ const PRODUCTS = '/api/v1/preparation-jobs';
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 
 /** Owns what is known about products before they become listings. It is kept with their jobs. */
-export function create(services: Services) {
+export function create(surroundings: Omit<Services, 'intake' | 'recognizing'>) {
+  const { root, invoke } = surroundings;
+  const intake = createIntake({ root, invoke: logged(root, invoke) });
+  const services: Services = { ...surroundings, intake, recognizing: new Set() };
   return {
     /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
+      // The product doesn't exist yet.
+      if (method === 'POST' && path === `${PRODUCTS}/intake_recognize`) return intake.recognize(body);
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
       const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name as keyof typeof ACTIONS];
       if (!id || !action) throw refuse('准备接口不存在', 404);

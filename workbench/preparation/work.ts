@@ -5,6 +5,7 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+import type { ProductIntake } from './sop-product-intake/index.ts';
 
 /** What the actions on products need of the program. */
 export interface Services {
@@ -23,6 +24,9 @@ export interface Services {
   };
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
+  intake: ProductIntake;
+  /** The photos and SKUs that a model is looking at now, by their digest. */
+  recognizing: Set<string>;
 }
 
 /** Waits until the changes are safely on disk. */
