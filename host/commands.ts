@@ -8,6 +8,7 @@ import { shellCommands } from './shell.ts';
 import { startImagesAfter } from './sop-workbench/adopted-images.ts';
 import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
 import { workbenchCommands } from './sop-workbench/index.ts';
+import { productEntryCommands } from './sop-workbench/product-entry.ts';
 
 /** One line for each subsystem. Its commands replace those with the same names in `commandsNotOpenYet`. */
 const subsystems = {
@@ -16,6 +17,7 @@ const subsystems = {
   ...draftsCommands,
   ...roundsCommands,
   ...inWorkbench(workbenchCommands),
+  ...inWorkbench(productEntryCommands),
 };
 
 /** The function for each command that the host answers. A missing or wrong one is a type error here. */

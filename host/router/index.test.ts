@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Host, ListingJobService } from '../collaborators.ts';
+import type { Host, Workbench } from '../collaborators.ts';
 import { type Call, standInHost } from '../test-host.ts';
 import { createRouter, type Router } from './index.ts';
 
@@ -212,7 +212,7 @@ test('an error of the workbench reaches the sender unchanged, and is written to 
   const failure = new Error('资料未齐');
   const fail = () => Promise.reject(failure);
   const { host, calls } = standInHost({
-    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } as unknown as ListingJobService }),
+    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } }) as unknown as Workbench,
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);
