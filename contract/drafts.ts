@@ -246,6 +246,11 @@ export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
 }
 
+/** The rest of a form. With new images, a form may lose the images that were chosen in it. */
+export function withoutImages(form: DraftForm): DraftForm {
+  return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
+}
+
 /** The three levels of a product's category. A missing level is an empty text. */
 export function categoryNames({ category1, category2, category3 }: DraftForm): string[] {
   return [category1, category2, category3].map(name => name ?? '');
@@ -262,6 +267,13 @@ export const DRAFT_MARK = '草稿-';
 /** The code of the draft's product, also before the product is created. */
 export function productCode({ code }: Pick<Draft, 'code'>): string {
   return code.replace(DRAFT_MARK, '');
+}
+
+/** Whether the code of a SKU was made from the product's code. Any other code comes from the seller. */
+export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolean {
+  const product = productCode(draft);
+  const made = productCode({ code: trimmed(skuCode) });
+  return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
 }
 
 /** The price and the stock for one store. It may have values of its own. */

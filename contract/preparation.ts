@@ -72,13 +72,47 @@ export interface PreparationRecord {
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: { input: object; form: DraftForm } | null;
+  pending_receipt?: { input: Record<string, unknown>; form: DraftForm } | null;
   /** Only in a job that was read: whether its draft may be published. It is never stored. */
   listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
   /** Only in a job that was read: what is missing before it can be published. */
   issues?: ReadinessIssue[];
   /** Only in a job that was read. */
   image_layers?: ImageLayers;
+  [key: string]: unknown;
+}
+
+/** A product as its client shows it. An action is refused when the product or its draft has changed since. */
+export interface ShownProduct {
+  /** Of the product's job. */
+  id: string;
+  /** Of the draft. */
+  revision: number;
+  preparation_revision: number;
+}
+
+/** What a client can change in a product's record. */
+export interface ProductData
+  extends Pick<
+    PreparationRecord,
+    | 'name'
+    | 'source'
+    | 'direction'
+    | 'direction_fields'
+    | 'workflow'
+    | 'facts'
+    | 'options'
+    | 'pricing'
+    | 'qualification'
+  > {
+  /** SKUs that were removed, as the client last had them. */
+  removed_skus?: RemovedSku[];
+}
+
+export interface RemovedSku {
+  id: string;
+  /** The SKU was added after the last save, so the draft has never had it. */
+  draft_added?: boolean;
   [key: string]: unknown;
 }
 
@@ -304,6 +338,8 @@ export interface DeliveredAsset {
   order: number;
   /** Below the output directory of its request. */
   path: string;
+  /** Below the listing's materials, as soon as it was accepted. */
+  material_relative?: string;
   sha256: string;
   width: number;
   height: number;

@@ -88,7 +88,7 @@ export interface AppliedSkuCopy {
   rules: SkuCopyRule[];
   originals: OriginalValues;
   suggested: SkuValues[];
-  /** The texts that are in force. */
+  /** The draft's own texts as they were accepted. */
   applied: SkuValues[];
   at: string;
   /** Texts that are shown in place of the draft's own. */

@@ -42,6 +42,17 @@ export interface ImageDimensions {
   height: number;
 }
 
+/** What the seller says about a photo. */
+export interface StatedPhoto
+  extends Pick<SourceImage, 'style_domain' | 'depicted_quantity' | 'depicted_unit'> {
+  attachment_id: string;
+  role: SourceImageRole;
+  /** Empty when the photo shows the product in general. */
+  sku_ids: string[];
+  /** How many pieces the photo shows isn't known any more. */
+  clear_depicted?: boolean;
+}
+
 /** Which photos an order for images uses, and why it leaves out the others. */
 export interface ImageDiagnostics {
   job_id: string;

@@ -71,6 +71,16 @@ export interface RefreshProposal {
   proposed_mapping: { cost_field?: string; freight_field?: string };
 }
 
+/** The same for the seller to look at. With its token, the product takes over the live values. */
+export interface RefreshPreview extends Omit<RefreshProposal, 'snapshot'> {
+  kind: 'source_refresh_preview';
+  token: string;
+  /** `matched` has only the SKUs that the draft has, too. */
+  matched_total: number;
+  previous_mapping: object;
+  notice: string;
+}
+
 /** A SKU of a source table and the live record that it was found in. */
 export interface MatchedSku {
   sku: string;

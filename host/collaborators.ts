@@ -56,6 +56,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   /** Sends a command that belongs to a job. It fails when the answer doesn't come in time. */
   invoke: Router['invoke'];
   list(): Promise<readonly JobView[]>;
+  /** The same with what a page's list shows of each job. */
+  rows(): Promise<readonly JobView[]>;
   /** Reads a job. If a delivery of its images was interrupted, it is finished first. */
   open(id: string): Promise<JobView>;
   check(id: string, body: Payload): Promise<CheckAnswer>;
@@ -134,6 +136,8 @@ export interface Preparation {
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. */
   view(job: ListingJob, draft?: Draft): Promise<JobView>;
+  /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
+  finishDelivery(id: string): Promise<void>;
 }
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */

@@ -9,6 +9,7 @@ import { startImagesAfter } from './sop-workbench/adopted-images.ts';
 import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
 import { workbenchCommands } from './sop-workbench/index.ts';
 import { productEntryCommands } from './sop-workbench/product-entry.ts';
+import { productCommands } from './sop-workbench/products.ts';
 
 /** One line for each subsystem. Its commands replace those with the same names in `commandsNotOpenYet`. */
 const subsystems = {
@@ -18,6 +19,7 @@ const subsystems = {
   ...roundsCommands,
   ...inWorkbench(workbenchCommands),
   ...inWorkbench(productEntryCommands),
+  ...inWorkbench(productCommands),
 };
 
 /** The function for each command that the host answers. A missing or wrong one is a type error here. */

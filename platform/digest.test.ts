@@ -1,7 +1,17 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { Worker } from 'node:worker_threads';
-import { bytesDigest, canonicalDigest, fileDigests, textDigest, writtenDigest } from './digest.ts';
+import {
+  bytesDigest,
+  canonicalDigest,
+  currentDigest,
+  fileDigests,
+  textDigest,
+  writtenDigest,
+} from './digest.ts';
 
 const ABC = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
 
@@ -21,6 +31,17 @@ test('a text has the digest of its UTF-8 bytes', () => {
   assert.equal(textDigest('abc'), ABC);
   assert.equal(bytesDigest(Buffer.from('abc')), ABC);
   assert.equal(textDigest('商品'), bytesDigest(Buffer.from('商品')));
+});
+
+test('a file that changes while it is read has no digest yet', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'digest-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'photo.png');
+  writeFileSync(file, 'half');
+  const reading = currentDigest(file);
+  writeFileSync(file, 'abc');
+  assert.equal(await reading, undefined);
+  assert.equal(await currentDigest(file), ABC);
 });
 
 test('files are read again after the thread that reads them has failed', async t => {

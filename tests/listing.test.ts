@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -8,7 +8,7 @@ import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import type { JobView } from '../contract/jobs.ts';
 import { deliver } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
-import { decrypt } from '../platform/secrets.ts';
+import { agree, connect } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 
 let program: OpenProgram;
@@ -22,36 +22,6 @@ before(async () => {
   await page.waitForSelector('main[data-action-page=home]');
 });
 after(() => program.end());
-
-/** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */
-async function connect(): Promise<(method: string, path: string, body?: object) => Promise<JobView>> {
-  const folder = join(program.root, 'runtime/local-api');
-  while (!existsSync(join(folder, 'connection.json'))) await pause(20);
-  const { url, credential_file } = JSON.parse(readFileSync(join(folder, 'connection.json'), 'utf8'));
-  const token = await decrypt(readFileSync(join(folder, credential_file)));
-  return async (method, path, body) => {
-    const headers = { Authorization: `Bearer ${token}` };
-    const reply = await fetch(`${url}/api/v1/${path}`, {
-      method,
-      headers,
-      body: body && JSON.stringify(body),
-    });
-    const { ok, data, error } = (await reply.json()) as { ok: boolean; data: JobView; error: string };
-    if (!ok) throw new Error(error);
-    return data;
-  };
-}
-
-/** Agrees to the next question of the program, and returns its text. */
-async function agree(): Promise<string> {
-  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
-  const question = (await target.page()) as Page;
-  await question.waitForSelector('button');
-  const asked = await question.evaluate(() => document.body.textContent ?? '');
-  await question.locator('::-p-xpath(//button[contains(., "执行上架")])').click();
-  while (!question.isClosed()) await pause(20);
-  return asked;
-}
 
 /** Sends a command from the page. */
 function invoke<T = JobView>(type: PageCommand, payload: Payload = {}): Promise<T> {
@@ -71,12 +41,12 @@ async function finished(id: string): Promise<JobView> {
 }
 
 test('another program delivers a folder of images, the seller agrees, and the listing is published', async () => {
-  const send = await connect();
+  const send = await connect(program.root);
   const job = await send('POST', 'listing-jobs', { external_request_id: 'order-7', schema_version: 1 });
   const { id, revision } = await send('PUT', `listing-jobs/${job.id}/materials`, deliver(job));
   const checked = await send('POST', `listing-jobs/${id}/check`, { revision });
   const execution = send('POST', `listing-jobs/${id}/execute`, { revision: checked.revision });
-  assert.match(await agree(), /折叠收纳箱[\s\S]*蓝色[\s\S]*39\.9/);
+  assert.match(await agree(page), /折叠收纳箱[\s\S]*蓝色[\s\S]*39\.9/);
   assert.equal((await execution).state, 'executing');
 
   const done = await finished(id);
@@ -115,7 +85,7 @@ test('a manifest becomes a listing that the seller completes and publishes in th
   const saved = await invoke('builder.save', { id: builder_id, revision: job.revision, form: complete });
   const checked = await invoke('sop.check', { id, revision: saved.revision });
   const execution = invoke('sop.execute', { id, revision: checked.revision });
-  await agree();
+  await agree(page);
   await execution;
   const done = await finished(id);
   assert.equal(done.state, 'finished', done.error ?? '');

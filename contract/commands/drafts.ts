@@ -31,7 +31,7 @@ import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing drafts, from the empty form to the record that the stores publish. */
 export const draftsCommands = {
-  'builder.list': page.toSidecar<Nothing, DraftSummary[]>(),
+  'builder.list': both.toSidecar<Nothing, DraftSummary[]>(),
   'builder.get': both.toSidecar<{ id: string }, Draft>(),
   'builder.create': both.toSidecar<{ copy_id?: string }, Draft>(),
   'builder.delete': page.toSidecar<{ id: string }, void>(),

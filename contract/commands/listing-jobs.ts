@@ -3,7 +3,8 @@ import { both, host, type Nothing, page } from './declare.ts';
 
 /** Listing jobs: one request from outside, its draft and its publication. */
 export const listingJobsCommands = {
-  'sop.list': both.toHost<Nothing, readonly JobView[]>(),
+  /** With `rows`, each job has only what a list shows of it. */
+  'sop.list': both.toHost<{ rows?: true }, readonly JobView[]>(),
   'sop.get': both.toHost<{ id: string }, JobView>(),
   'sop.check': page.toHost<{ id: string; revision: number }, CheckAnswer>(),
   'sop.execute': page.toHost<{ id: string; revision: number }, ExecutionAnswer | JobView>(),

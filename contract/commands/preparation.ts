@@ -1,5 +1,14 @@
+import type { DraftForm } from '../drafts.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
+import type {
+  FrozenCategoryRules,
+  ProductData,
+  ProductionModule,
+  ProductionRequest,
+  ReadinessIssue,
+  ShownProduct,
+} from '../preparation.ts';
 import type { PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
 import type { ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
@@ -16,20 +25,49 @@ export const preparationCommands = {
   'sop.product_reference_preview': page.toHost<{ url: string }, ReferencePreview>(),
   'sop.benchmark_preview': page.toHost(),
   'sop.product_classification_recommend': host.toHost(),
-  'sop.preparation_create': page.toHost(),
+  /** The same `external_request_id` gets the same product again. */
+  'sop.preparation_create': page.toHost<
+    { name: string; source: string; external_request_id: string },
+    JobView
+  >(),
   'sop.preparation_intake_recognize': page.toHost<IntakeRequest, IntakeReceipt>(),
-  'sop.preparation_attach': page.toHost(),
-  'sop.preparation_save': page.toHost(),
-  'sop.preparation_request': page.toHost(),
-  'sop.preparation_confirm': page.toHost(),
-  'sop.preparation_review': page.toHost(),
-  'sop.preparation_titles': page.toHost(),
-  'sop.preparation_title_select': page.toHost(),
-  'sop.preparation_sku_produce': page.toHost(),
-  'sop.preparation_sku_confirm': page.toHost(),
-  'sop.preparation_category_rules': page.toHost(),
-  'sop.preparation_attribute_ai_fill': page.toHost(),
-  'sop.preparation_verify_store': page.toHost(),
+  /** The seller chooses the files in a dialog. Null when it was cancelled. */
+  'sop.preparation_attach': page.toHost<ShownProduct & { role?: 'style_reference' }, JobView | null>(),
+  'sop.preparation_save': page.toHost<
+    ShownProduct & { data?: ProductData; form?: DraftForm; restore_sku_id?: string },
+    JobView
+  >(),
+  'sop.preparation_request': page.toHost<ShownProduct & { module: ProductionModule }, ProductionRequest>(),
+  'sop.preparation_confirm': page.toHost<
+    ShownProduct & {
+      next_step?: number;
+      /** Store, categories and names of the SKUs' texts, as the seller has checked them. */
+      options_confirmation?: { selection: string[] };
+      /** Only what is needed before images are made. */
+      basics_only?: boolean;
+    },
+    JobView
+  >(),
+  'sop.preparation_review': page.toHost<ShownProduct, { id: string; issues: ReadinessIssue[] }>(),
+  'sop.preparation_titles': page.toHost<
+    ShownProduct,
+    { titles: string[]; request_id?: string; notice?: string }
+  >(),
+  'sop.preparation_title_select': page.toHost<
+    ShownProduct & { request_id: string; title: string },
+    JobView
+  >(),
+  'sop.preparation_sku_produce': page.toHost<ShownProduct, JobView>(),
+  'sop.preparation_sku_confirm': page.toHost<ShownProduct, JobView>(),
+  'sop.preparation_category_rules': page.toHost<
+    ShownProduct & { force_refresh?: boolean },
+    JobView & { category_rules: FrozenCategoryRules }
+  >(),
+  'sop.preparation_attribute_ai_fill': page.toHost<
+    ShownProduct & { model_id?: string; refill?: boolean; overwrite_ai?: boolean },
+    JobView & { attribute_ai_result: { applied_count: number; notice: string } }
+  >(),
+  'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, JobView>(),
   'sop.preparation_product_classification_recommend': page.toHost(),
   'sop.preparation_product_classification_adopt': page.toHost(),
   'sop.preparation_benchmark_save': page.toHost(),

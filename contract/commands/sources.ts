@@ -1,4 +1,19 @@
-import type { BuilderSkuCopyRequest, DraftWithCopy, SkuCopyCandidates, SkuCopyPreview } from '../sku-copy.ts';
+import type { JobView } from '../jobs.ts';
+import type { MatrixPreview, ShownProduct } from '../preparation.ts';
+import type {
+  BuilderSkuCopyRequest,
+  DraftWithCopy,
+  FactConflictWarning,
+  SkuCopyCandidates,
+  SkuCopyOrder,
+  SkuCopyPreview,
+  SkuCopyRule,
+  SkuDimension,
+} from '../sku-copy.ts';
+import type { SingleSpuMapping, SkuMapping } from '../sku-matrix.ts';
+import type { SkuTextLimit } from '../sop-sku-limits.ts';
+import type { StatedPhoto } from '../source-images.ts';
+import type { RefreshPreview, SourceRecords } from '../source-tables.ts';
 import { page } from './declare.ts';
 
 /** The source tables of a product, its SKU matrix and its SKU texts. */
@@ -8,15 +23,50 @@ export const sourcesCommands = {
     BuilderSkuCopyRequest,
     DraftWithCopy | SkuCopyPreview | SkuCopyCandidates | null
   >(),
-  'sop.preparation_source': page.toHost(),
-  'sop.preparation_refresh_source': page.toHost(),
-  'sop.preparation_source_images_reclassify': page.toHost(),
-  'sop.preparation_matrix': page.toHost(),
-  'sop.preparation_apply_matrix': page.toHost(),
-  'sop.preparation_sku_limits': page.toHost(),
-  'sop.preparation_sku_copy_preview': page.toHost(),
-  'sop.preparation_sku_copy_apply': page.toHost(),
-  'sop.preparation_sku_copy_replace': page.toHost(),
-  'sop.preparation_sku_copy_candidates': page.toHost(),
-  'sop.preparation_sku_claims_import': page.toHost(),
+  /** Lists the records of a table. With a `record_id`, the product takes over that record. */
+  'sop.preparation_source': page.toHost<
+    ShownProduct & { table_id: string; record_id?: string },
+    SourceRecords | JobView
+  >(),
+  /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
+  'sop.preparation_refresh_source': page.toHost<
+    ShownProduct & { attachment_id: string; table_id?: string; token?: string; confirm_source?: true },
+    RefreshPreview | JobView
+  >(),
+  'sop.preparation_source_images_reclassify': page.toHost<
+    ShownProduct & { images: StatedPhoto[] },
+    JobView
+  >(),
+  'sop.preparation_matrix': page.toHost<
+    ShownProduct & { attachment_id: string } & (
+        | { spu_codes: string[]; mapping: SkuMapping }
+        | { spu_code: string; mapping: SingleSpuMapping }
+      ),
+    MatrixPreview
+  >(),
+  'sop.preparation_apply_matrix': page.toHost<ShownProduct & { token: string }, JobView>(),
+  'sop.preparation_sku_limits': page.toHost<
+    ShownProduct & { limits: Partial<Record<SkuDimension, Omit<SkuTextLimit, 'source'>>> },
+    JobView
+  >(),
+  'sop.preparation_sku_copy_preview': page.toHost<
+    ShownProduct & ({ rules: SkuCopyRule[] } | { restore: true }),
+    SkuCopyPreview
+  >(),
+  'sop.preparation_sku_copy_apply': page.toHost<ShownProduct & { token: string }, JobView>(),
+  /** Changes only what is shown of the SKUs. */
+  'sop.preparation_sku_copy_replace': page.toHost<
+    ShownProduct & { search: string; replacement: string; scope: 'all' | 'selected'; sku_ids?: string[] },
+    JobView & {
+      hit_sku_count: number;
+      replacement_count: number;
+      fact_conflict_warnings: FactConflictWarning[];
+    }
+  >(),
+  'sop.preparation_sku_copy_candidates': page.toHost<
+    ShownProduct & Pick<SkuCopyOrder, 'request'>,
+    SkuCopyCandidates
+  >(),
+  /** The seller chooses the file in a dialog. Null when it was cancelled. */
+  'sop.preparation_sku_claims_import': page.toHost<ShownProduct, JobView | null>(),
 };

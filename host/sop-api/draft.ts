@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { DRAFT_IMAGES, type Draft, type DraftForm } from '../../contract/drafts.ts';
+import { DRAFT_IMAGES, type Draft, withoutImages } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
@@ -43,17 +43,12 @@ export async function importFolder(
   return filled;
 }
 
-/** With new images, the form may lose the images that were chosen in it. */
-function withoutImages(form: DraftForm): unknown {
-  return JSON.parse(JSON.stringify(form, (key, value) => (key === 'image' ? undefined : value)));
-}
-
 /** Fails when an image file of the draft isn't the one that the sidecar has stored. */
 export async function verifyAssets(root: string, draft: Draft, known?: KnownDigests): Promise<void> {
   const folder = join(root, DRAFT_IMAGES, draft.id);
   const paths = draft.assets.map(({ file }) => assetPath(folder, file));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
-  const changed = draft.assets.find(({ sha256 }, index) => !sha256 || sha256 !== digests[index]);
+  const changed = draft.assets.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw refuse(`填写记录的图片已变化：${changed.name}`);
 }
 

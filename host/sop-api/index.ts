@@ -4,6 +4,7 @@ import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import { deliveryFolder } from '../../workbench/preparation/files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { modulesNotOpenYet } from '../not-open-yet.ts';
@@ -22,7 +23,7 @@ import { checkPublish } from './publish-check.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
-import { createJobList, viewJob } from './views.ts';
+import { createJobList, listRows, viewJob } from './views.ts';
 
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const PREPARATION_PATH = '/api/v1/preparation-jobs';
@@ -57,6 +58,7 @@ export async function createService(
 
   const operations = {
     list: createJobList(service),
+    rows: () => listRows(service),
     open: async (id: string) => openJob(service, id),
     check: (id: string, body: Payload) => checkJob(service, id, body),
     execute: (id: string, body: Payload) =>
@@ -125,12 +127,14 @@ export async function createService(
 /** When a change can't be stored, it is made later: by the next reader of the job or by the next start. */
 async function correctJob(jobs: Jobs, root: string, job: ListingJob): Promise<void> {
   try {
-    const folder = job.materials_directory;
-    const present = folder && join(materialsRoot(root), basename(folder));
-    // The seller may have moved the project folder.
-    if (!job.preparation && folder !== present)
-      await changeJob(jobs, job.id, { materials_directory: present });
-    await settleInterrupted(jobs, job.id);
+    const { id, materials_directory: folder, preparation } = job;
+    if (folder) {
+      const name = basename(folder);
+      const present = preparation ? deliveryFolder(root, id, name) : join(materialsRoot(root), name);
+      // The seller may have moved the project folder.
+      if (folder !== present) await changeJob(jobs, id, { materials_directory: present });
+    }
+    await settleInterrupted(jobs, id);
   } catch {}
 }
 
@@ -146,11 +150,8 @@ async function answerForProduct(
 }
 
 /** If a delivery of images was interrupted, it is finished first. So the seller sees the images that were paid for. */
-function openJob(service: Service, id: string): Promise<JobView> {
-  const { state, preparation } = service.jobs.get(id);
-  if (state === 'needs_reconcile' && preparation?.pending_receipt) {
-    return service.preparation.handle('GET', `${PREPARATION_PATH}/${id}`, {}) as Promise<JobView>;
-  }
+async function openJob(service: Service, id: string): Promise<JobView> {
+  await service.preparation.finishDelivery(id);
   return viewJob(service, id);
 }
 

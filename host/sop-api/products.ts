@@ -2,6 +2,7 @@ import { create } from '../../workbench/preparation/index.ts';
 import type { Preparation } from '../collaborators.ts';
 import { checkInTurn } from './check.ts';
 import { createWith } from './creation.ts';
+import { materialsDigest } from './materials.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
 
@@ -14,7 +15,11 @@ export function openPreparation(
   const preparation = create({
     root,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
+    materialsDigest,
     known: new Map(),
+    shownRefreshes: new Map(),
+    titlesInWork: new Map(),
+    recognizing: new Set(),
     jobs: {
       get: jobs.get,
       inTurn: jobs.inTurn,

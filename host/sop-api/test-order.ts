@@ -1,67 +1,112 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import sharp from 'sharp';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type {
+  DeliveredAsset,
   PreparationRecord,
-  ProductionInput,
   ProductionModule,
   ProductionRequest,
 } from '../../contract/preparation.ts';
-import { moduleInputDigest } from '../../workbench/preparation/digests.ts';
-import { requestFolder } from '../../workbench/preparation/files.ts';
-import { normalizedDraft, requireProduct } from '../../workbench/preparation/record.ts';
+import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
+import { optionSignature } from '../../workbench/preparation/digests.ts';
 import { openProduct, type ProductView } from './test-product.ts';
-import type { Between } from './test-service.ts';
+import { type Between, FORM } from './test-service.ts';
 
-const PRODUCER = 'test-producer';
+/** Exactly as long as a final title. The last character has two UTF-16 units. */
+export const TITLE = '折叠收纳箱家用大容量衣物整理箱带盖卧室床底玩具储物盒加厚款𠮷';
 
-/** A product for which a producer can claim orders and hand in receipts. */
+const SKUS: DraftSku[] = ['白色', '蓝色'].map((value1, index) => {
+  const number = index + 1;
+  return { id: `s${number}`, code: `A1-0${number}`, value1, value2: '大号', price: 1, stock: 1, image: '' };
+});
+/** What a producer says about the SKUs. */
+export const OFFERS = SKUS.map(({ image, ...sku }) => ({ ...sku, price: '37.5', stock: 7 }));
+
+/** A new product, and a producer for its images, its title and its prices. */
 export async function openOrders(t: TestContext, between?: Between) {
   const product = await openProduct(t, between);
-  const { root, service, invoke, route, id, builder_id } = product;
+  const { service, invoke, route, act, read, id, builder_id } = product;
 
+  /** Changes the draft and the record without any check. */
   async function fill(form: DraftForm, preparation: PreparationRecord = {}): Promise<void> {
     const draft = await invoke('builder.get', { id: builder_id });
     await invoke('builder.save', { ...draft, form: { ...draft.form, ...form } });
     await store(preparation);
   }
-
   function store(changes: PreparationRecord) {
     return service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));
   }
 
-  /** Orders a module as the product is now, and claims the order. */
-  async function claim(module: ProductionModule, input: ProductionInput = {}): Promise<ProductionRequest> {
-    const job = service.get(id);
-    requireProduct(job);
-    const { requests, revision } = job.preparation;
-    const order = `${module}-${Object.keys(requests).length + 1}`;
-    const draft = normalizedDraft(await invoke('builder.get', { id: builder_id }));
-    const request: ProductionRequest = {
-      id: order,
-      request_id: order,
-      job_id: id,
-      builder_id,
-      module,
-      state: 'claimed',
-      input_revision: revision,
-      input_digest: moduleInputDigest(job, draft, module),
-      created_at: new Date().toISOString(),
-      output_directory: requestFolder(root, id, order),
-      producer: PRODUCER,
-      input,
-      requirements: {},
-    };
-    await store({ requests: { ...requests, [order]: request } });
-    return request;
+  /** Confirms the product as it is now, orders a module, and claims the order. */
+  async function claim(module: ProductionModule): Promise<ProductionRequest> {
+    const { form, preparation } = await read();
+    await store({
+      confirmed: { revision: preparation.revision ?? 0, builder_digest: canonicalDigest(form) },
+    });
+    const { id: request_id } = await act<ProductionRequest>('request', { module });
+    return route('POST', `preparation-jobs/${id}/claim`, { request_id, producer: 'test-producer' });
   }
 
-  /** Hands in a receipt for an order. */
+  /** Hands in the receipt for an order. */
   function hand({ request_id, input_revision, input_digest, producer }: ProductionRequest, result: Payload) {
     const order = { job_id: id, builder_id, request_id, input_revision, input_digest, producer };
-    const receipt = { ...order, receipt_id: `receipt-${request_id}`, evidence: '人工核对', ...result };
+    const receipt = { ...order, receipt_id: `test-${request_id}`, evidence: '人工核对', ...result };
     return route<ProductView>('POST', `preparation-jobs/${id}/receipt`, receipt);
   }
 
   return { ...product, fill, store, claim, hand };
+}
+
+/** The same for a product whose results can be ordered at once. */
+export async function openFilledOrders(t: TestContext, between?: Between) {
+  const orders = await openOrders(t, between);
+  const form = { ...FORM, title: '', skus: SKUS };
+  await orders.fill(form, {
+    direction: '大容量',
+    facts: [{ id: 'f1', field: '材质', value: '塑料', source: '实物', status: 'confirmed' }],
+    options: {
+      verified: true,
+      source: '人工核对',
+      checked_at: '2026-05-01',
+      signature: optionSignature(form),
+    },
+    pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
+    qualification: { status: 'not_applicable', source: '类目规则' },
+  });
+  return orders;
+}
+
+/** Draws the images for an order, and returns what its receipt says about them. */
+export async function drawImages(
+  { output_directory }: ProductionRequest,
+  skus = SKUS.map(({ id }) => id),
+): Promise<DeliveredAsset[]> {
+  const images: Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>[] = [
+    ...Array.from({ length: 10 }, (_, index) => ({ kind: 'main' as const, order: index + 1 })),
+    { kind: 'detail', order: 1 },
+    ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
+  ];
+  mkdirSync(output_directory, { recursive: true });
+  return Promise.all(
+    images.map(async image => {
+      const [width, height] = image.kind === 'detail' ? [750, 1000] : [1024, 1024];
+      const path = `${image.kind}-${image.order}.PNG`;
+      const bytes = await draw(width, height, path);
+      writeFileSync(join(output_directory, path), bytes);
+      const sha256 = bytesDigest(bytes);
+      return { ...image, path, sha256, width, height, visual_checked: true, visual_evidence: '已看图' };
+    }),
+  );
+}
+
+/** A grey picture. The text makes it another file than the others. */
+function draw(width: number, height: number, text: string): Promise<Buffer> {
+  const picture = sharp({ create: { width, height, channels: 3, background: '#888' } });
+  return picture
+    .withExif({ IFD0: { ImageDescription: text } })
+    .png()
+    .toBuffer();
 }

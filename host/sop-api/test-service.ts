@@ -114,7 +114,7 @@ export async function startService(root: string, between: Between = invoke => in
     imported,
     checked,
     settled,
-    end: () => sidecar.end({ force: true }),
+    end: () => sidecar.close(),
   };
 }
 
@@ -141,7 +141,8 @@ export function deliver({
   return { revision, form: FORM, assets, sku_images: { s1: 'SKU/蓝色.png' } };
 }
 
-const FORM: DraftForm = {
+/** A listing with one SKU that has everything but images. */
+export const FORM: DraftForm = {
   title: '折叠收纳箱家用大容量衣物整理箱',
   store_id: 'recstore01',
   store_ids: ['recstore01'],

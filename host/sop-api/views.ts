@@ -38,6 +38,27 @@ export function createJobList(service: Service): () => Promise<readonly JobView[
   };
 }
 
+/** What a list shows of the jobs. It doesn't grow with what is known about their products. */
+export async function listRows({ jobs, invoke }: Service): Promise<readonly JobView[]> {
+  const drafts = await invoke('builder.list');
+  const titles = new Map(drafts.map(({ id, title }) => [id, title]));
+  return jobs.all().map(({ id, external_request_id, code, state, error, builder_id = '', preparation }) => {
+    const title = titles.get(builder_id);
+    const { name, revision, status, operation_plan: plan } = preparation ?? {};
+    return {
+      id,
+      external_request_id,
+      code,
+      state,
+      error,
+      form: title === undefined ? null : { title },
+      ...(preparation && {
+        preparation: { name, revision, status, ...(plan && { operation_plan: { state: plan.state } }) },
+      }),
+    };
+  });
+}
+
 /** Called only for jobs that have tasks. */
 type Statuses = () => Promise<TaskExecutionStatus[]>;
 

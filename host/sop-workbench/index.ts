@@ -5,7 +5,7 @@ import { downloadTemplate } from './template-download.ts';
 
 /** The commands on listing jobs. While one of them shows a dialog, work on other jobs continues. */
 export const workbenchCommands = {
-  'sop.list': (_, { jobs }) => jobs.list(),
+  'sop.list': ({ rows }, { jobs }) => (rows === true ? jobs.rows() : jobs.list()),
   'sop.get': ({ id }, { jobs }) => jobs.open(jobId(id)),
   'sop.check': ({ id, revision }, { jobs }) => jobs.check(jobId(id), { revision }),
   'sop.execute': ({ id, revision }, { jobs }) => jobs.execute(jobId(id), { revision }),
@@ -18,7 +18,7 @@ export const workbenchCommands = {
 
 const JOB_ID = /^[a-f0-9]{64}$/;
 
-function jobId(id: unknown): string {
+export function jobId(id: unknown): string {
   if (typeof id !== 'string' || !JOB_ID.test(id)) throw refuse('商品任务编号有误，请刷新后重试', 400);
   return id;
 }

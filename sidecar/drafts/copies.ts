@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { type Draft, productCode } from '../../contract/drafts.ts';
+import { type Draft, isMadeCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';
@@ -37,16 +36,9 @@ export async function copyTask(request: { record_id: string }, sidecar: Sidecar)
 function copyForm(original: Draft): Draft['form'] {
   const { store_overrides: _, skus = [], ...form } = original.form;
   const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
-  const copied = skus.map(sku => (isCodeOf(original, sku.code) ? { ...sku, code: '' } : sku));
+  const copied = skus.map(sku => (isMadeCode(original, sku.code) ? { ...sku, code: '' } : sku));
   const copy = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>
     key === 'id' || key === 'sku_id' ? (ids.get(value) ?? value) : value,
   );
   return { ...copy, publish_date: '', store_overrides: {} };
-}
-
-/** Whether a SKU's code was made from the product's code. Any other code comes from the seller. */
-function isCodeOf(draft: Draft, code: unknown): boolean {
-  const product = productCode(draft);
-  const made = productCode({ code: trimmed(code) });
-  return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
 }

@@ -1,8 +1,28 @@
+import {
+  fillAttributes,
+  keepCategoryRules,
+  proposeAttributes,
+  readCategoryRules,
+} from './category-attributes.ts';
+import { confirmProduct, listIssues } from './confirm.ts';
+import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
+import { reclassifyPhotos } from './photo-actions.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { saveProduct } from './save/index.ts';
-import { type Action, change } from './work.ts';
+import {
+  applySkuCopy,
+  confirmSkuLimits,
+  importSkuClaims,
+  previewSkuCopy,
+  proposeSkuCopy,
+  replaceSkuTexts,
+} from './sku-copy-actions.ts';
+import { readLiveTable, readRecords, refreshSource, takeRecord } from './source-actions.ts';
+import { observeStore, takeObservation } from './store-check.ts';
+import { proposeTitles, selectTitle } from './title-actions.ts';
+import { type Action, ask, change, look } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
 export const ACTIONS: Record<string, Action> = {
@@ -13,4 +33,24 @@ export const ACTIONS: Record<string, Action> = {
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),
+  source_images_reclassify: change(reclassifyPhotos),
+  sku_claims_import: change(importSkuClaims),
+  sku_limits: change(confirmSkuLimits),
+  sku_copy_preview: change(previewSkuCopy),
+  sku_copy_replace: change(replaceSkuTexts),
+  sku_copy_apply: change(applySkuCopy),
+  sku_copy_candidates: ask(proposeSkuCopy, async (_work, _services, candidates) => candidates),
+  category_rules: ask(readCategoryRules, keepCategoryRules),
+  attribute_ai_fill: ask(proposeAttributes, fillAttributes),
+  verify_store: ask(observeStore, takeObservation),
+  matrix: change(previewMatrix),
+  apply_matrix: change(applyMatrix),
+  sku_produce: change(produceSkus),
+  sku_confirm: change(confirmSkus),
+  refresh_source: ask(readLiveTable, refreshSource),
+  review: look(listIssues),
+  source: ask(readRecords, takeRecord),
+  titles: proposeTitles,
+  title_select: change(selectTitle),
+  confirm: change(confirmProduct),
 };

@@ -10,11 +10,11 @@ import { insideFolder, removeIfPresent, replaceFile } from '../../platform/files
 import { refuse } from '../../platform/refusal.ts';
 import { changed } from './changes.ts';
 import { readContent } from './file-content.ts';
-import { jobFolder } from './files.ts';
+import { attachmentPath, jobFolder } from './files.ts';
 import { viewProduct } from './view.ts';
 import { assertEditVersions, type Services, type Work } from './work.ts';
 
-const MOST_ATTACHMENTS = 30;
+export const MOST_ATTACHMENTS = 30;
 
 /** Adds files that the seller has chosen. When one of them is refused, those before it stay. */
 export async function attachFiles(work: Work, services: Services, files: string[]): Promise<JobView> {
@@ -39,7 +39,8 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
   const found = await stat(file).catch(() => undefined);
   if (!found?.isFile() || found.size > LARGEST_IMAGE) throw refuse('原始附件超过20MB或不是文件', 400);
   const [sha256 = ''] = await fileDigests([file]);
-  if (attachments.some(attachment => attachment.sha256 === sha256)) return;
+  const present = attachments.find(attachment => attachment.sha256 === sha256);
+  if (present) return repairCopy(attachmentPath(jobFolder(root, job.id), present), file, sha256);
   if (attachments.length >= MOST_ATTACHMENTS)
     throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);
 
@@ -66,4 +67,9 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
   const { facts = [], ...content } = await readContent(attachment, path, preparation.facts);
   attachments.push({ ...attachment, ...content });
   preparation.facts.push(...facts);
+}
+
+/** The product's own copy may be lost or damaged. Then nothing can be done with the product until the file is added again. */
+async function repairCopy(copy: string, file: string, sha256: string): Promise<void> {
+  if ((await currentDigest(copy)) !== sha256) await replaceFile(copy, createReadStream(file));
 }

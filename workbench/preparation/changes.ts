@@ -1,8 +1,8 @@
 import type { DraftForm } from '../../contract/drafts.ts';
-import type { AdoptedSkuCopy, AdoptedText, ProductionModule } from '../../contract/preparation.ts';
+import type { AdoptedSkuCopy, AdoptedText } from '../../contract/preparation.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
-import { effectiveDigest, moduleInputDigest, same } from './digests.ts';
+import { effectiveDigest, inputDigests, same } from './digests.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 
@@ -19,12 +19,9 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
   Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
   Object.assign(job, { checked_digest: undefined, state: 'editing' });
 
-  const digests = new Map<ProductionModule, string>();
+  const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {
-    const { module } = request;
-    const digest = digests.get(module) ?? moduleInputDigest(job, draft, module);
-    digests.set(module, digest);
-    if (effectiveDigest(request) !== digest) request.state = 'stale';
+    if (effectiveDigest(request) !== digestOf(request.module)) request.state = 'stale';
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, type DraftSku, isMadeCode } from '../../contract/drafts.ts';
 import type {
   PlatformQualification,
   PreparationRecord,
@@ -8,19 +8,13 @@ import type {
 } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { freezeSources, imageSnapshots } from '../sources/sop-source-images.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 type Fields = Record<string, unknown>;
 
 /** An image with one of these words shows a price. */
 const PRICE_WORDS = /售价|价格|价目|报价|单价/;
-/** What is remembered about the recognition of photos. It says nothing about the product. */
-export const INTAKE_RECORDS = [
-  'oneclick_intake_pending',
-  'oneclick_intake_receipt',
-  'oneclick_intake_receipt_history',
-];
 
 export function same(one: unknown, other: unknown): boolean {
   return canonicalDigest(one) === canonicalDigest(other);
@@ -49,13 +43,21 @@ export function currentQualification(
 }
 
 /** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */
-export function outcome({ form, assets }: Pick<Draft, 'form' | 'assets'>, module: ProductionModule): string {
-  const { title, skus = [] } = form;
+export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: ProductionModule): string {
+  const { assets } = draft;
+  const { title, skus = [] } = draft.form;
   const results = {
     images: () => ({ assets, images: skus.map(({ id, image }) => [id, image]) }),
     title: () => title,
     skus: () =>
-      skus.map(({ id, code, value1, value2, price, stock }) => [id, code, value1, value2, price, stock]),
+      withOwnCodes(draft, skus).map(({ id, code, value1, value2, price, stock }) => [
+        id,
+        code,
+        value1,
+        value2,
+        price,
+        stock,
+      ]),
   };
   return canonicalDigest(results[module]());
 }
@@ -66,8 +68,9 @@ export function effectiveDigest({ accepted_digest, input_digest }: ProductionReq
 }
 
 /** Everything that a module is made from. An order whose digest is another one is stale. */
-export function moduleInputDigest(job: ProductJob, { form }: ProductDraft, module: ProductionModule): string {
+export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: ProductionModule): string {
   const { preparation } = job;
+  const { form } = draft;
   const { category1, category2, category3, skus } = form;
   const base = {
     ...productInput(preparation),
@@ -81,10 +84,35 @@ export function moduleInputDigest(job: ProductJob, { form }: ProductDraft, modul
       attributes: form.attributes,
       skus: skus.map(({ value1, value2 }) => [value1, value2]),
     }),
-    skus: () => ({ pricing: preparation.pricing, skus: skus.map(({ image, ...sku }) => sku) }),
+    skus: () => ({
+      pricing: preparation.pricing,
+      skus: withOwnCodes(draft, skus).map(({ image, ...sku }) => sku),
+    }),
     images: () => imagesInput(preparation, skus),
   };
   return canonicalDigest({ ...base, ...inputs[module]() });
+}
+
+/** The input digests of a product that doesn't change meanwhile. None is calculated twice. */
+export type InputDigests = (module: ProductionModule) => string;
+
+export function inputDigests(job: ProductJob, draft: ProductDraft): InputDigests {
+  const digests = new Map<ProductionModule, string>();
+  return module => {
+    const digest = digests.get(module) ?? moduleInputDigest(job, draft, module);
+    digests.set(module, digest);
+    return digest;
+  };
+}
+
+/** Whether a result was accepted for the product as it is now, and is still in the draft. */
+export function holds(request: ProductionRequest, draft: ProductDraft, digestOf: InputDigests): boolean {
+  const { state, module, outcome: accepted } = request;
+  return (
+    state === 'completed' &&
+    accepted === outcome(draft, module) &&
+    effectiveDigest(request) === digestOf(module)
+  );
 }
 
 /** What a photo is, for everything that is made from it. */
@@ -95,10 +123,10 @@ export function imageDigestIdentity(image: SourceImage): unknown[] {
 }
 
 /** The photos that images are made from: those of the adopted plan, else all that the product has now. */
-export function plannedSources({ operation_plan, attachments = [], ...record }: PreparationRecord) {
-  const { reference_bindings } = (record.material_template ?? {}) as { reference_bindings?: [] };
+export function plannedSources({ operation_plan, attachments = [], material_template }: PreparationRecord) {
   return (
-    operation_plan?.adopted?.source_images ?? freezeSources(attachments, undefined, reference_bindings ?? [])
+    operation_plan?.adopted?.source_images ??
+    freezeSources(attachments, undefined, material_template?.reference_bindings)
   );
 }
 
@@ -126,7 +154,8 @@ function productInput(preparation: PreparationRecord): Fields {
     facts,
     source,
     attachments: files(attachments),
-    options: Object.fromEntries(Object.entries(options).filter(([key]) => !INTAKE_RECORDS.includes(key))),
+    // The rest says who has checked the store, and when. It says nothing about the product.
+    image_intake: options.image_intake,
   };
 }
 
@@ -139,7 +168,7 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   return {
     ...designInput(plan),
     source_images: images.map(imageDigestIdentity),
-    ...imageSnapshots(images),
+    style_domains: images.map(({ style_domain }) => style_domain),
     ...(slots.length > 0 && { plan: slots }),
     skus: skus.map(sku => ({
       id: sku.id,
@@ -150,6 +179,11 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
     })),
     qualification: preparation.qualification,
   };
+}
+
+/** Without the codes that the formal check gives to SKUs by itself. They change nothing for the seller. */
+function withOwnCodes(draft: Pick<Draft, 'code'>, skus: DraftSku[]): DraftSku[] {
+  return skus.map(sku => (isMadeCode(draft, sku.code) ? { ...sku, code: '' } : sku));
 }
 
 /** The parts of an adopted plan that its images are designed from. */

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
@@ -10,7 +9,7 @@ import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { read } from '../sources/sop-snapshot/index.ts';
 import { columns } from '../sources/sop-source-skus/index.ts';
-import { requireFewFacts } from './facts.ts';
+import { candidateFacts, requireFewFacts } from './facts.ts';
 import { parseTable } from './table-file.ts';
 
 /** In UTF-16 units. A longer one isn't a fact but a file that was chosen by mistake. */
@@ -44,15 +43,7 @@ export async function readContent(
 function readRecord(content: unknown, { name, sha256 }: Attachment, known: readonly ProductFact[]): Content {
   if (!isRecord(content)) throw refuse('内容不是来源表，也不是商品事实');
   if (isTable(content)) return { snapshot: summary(content), status: '来源表已识别，请选择SPU并核对字段' };
-  const facts = Object.entries(content).map(
-    ([field, value]): ProductFact => ({
-      id: randomUUID(),
-      field,
-      value: typeof value === 'string' ? value : JSON.stringify(value),
-      source: `${name} #${sha256}`,
-      status: 'pending',
-    }),
-  );
+  const facts = candidateFacts(content, `${name} #${sha256}`);
   const long = facts.find(({ value }) => value.length > LONGEST_FACT);
   if (long) throw refuse(`“${long.field}”的内容过长，不能作为商品事实`);
   requireFewFacts([...known, ...facts]);

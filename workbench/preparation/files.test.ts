@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,7 +15,14 @@ import { type TestContext, test } from 'node:test';
 import type { Attachment } from '../../contract/preparation.ts';
 import { bytesDigest, type KnownDigests } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
-import { assertAttachmentsUnchanged, attachmentPath, freezeImages, jobFolder, materialsOf } from './files.ts';
+import {
+  assertAttachmentsUnchanged,
+  attachmentPath,
+  freezeImages,
+  type JobFiles,
+  jobFolder,
+  materialsOf,
+} from './files.ts';
 
 /** Only its beginning: nothing here draws it. */
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1');
@@ -23,14 +31,23 @@ const PNG = Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1');
 function product(t: TestContext) {
   const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
   t.after(() => rmSync(root, { recursive: true }));
-  const job = { id: 'a'.repeat(64), preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) } };
+  const job: JobFiles = {
+    id: 'a'.repeat(64),
+    preparation: { attachments: ['报价.xlsx', '正面.png'].map(attachment) },
+  };
   const folder = jobFolder(root, job.id);
   const files = job.preparation.attachments.map(added => attachmentPath(folder, added));
   for (const [index, file] of files.entries()) {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, job.preparation.attachments[index]?.name ?? '');
+    writeAtSameTime(file, job.preparation.attachments[index]?.name ?? '');
   }
   return { root, job, photo: files[1] ?? '' };
+}
+
+/** Programs that copy or unpack files can also give them an older time. */
+function writeAtSameTime(file: string, text: string): void {
+  writeFileSync(file, text);
+  utimesSync(file, 1, 1);
 }
 
 function attachment(name: string): Attachment {
@@ -39,7 +56,7 @@ function attachment(name: string): Attachment {
 
 test('an attachment that is not the file that was added is refused by its name', async t => {
   const cases: [name: string, spoil: (photo: string) => void, needsLinks?: boolean][] = [
-    ['another byte', photo => writeFileSync(photo, '正面.pnG')],
+    ['another byte', photo => writeAtSameTime(photo, '正面.pnG')],
     ['no file', photo => rmSync(photo)],
     [
       'a link to the same bytes',
@@ -107,7 +124,11 @@ test('a plan gets the photos that were selected for it, and knows its main one',
   const { root, job } = product(t);
   const dimensions = { width: 1, height: 1 };
   const photos = ['正面.png', '背面.png', '细节.png'].map(name => ({ ...attachment(name), dimensions }));
-  job.preparation.attachments.push(...photos);
+  const certificate = { ...attachment('证书.png'), dimensions };
+  job.preparation.attachments.push(...photos, certificate);
+  job.preparation.material_template = {
+    reference_bindings: [{ attachment_id: certificate.id, kind: '资质图' }],
+  };
   const frozen = (selected?: Attachment[]) =>
     freezeImages(root, job, selected).map(({ id, planning_primary }) => [id, planning_primary]);
   assert.deepEqual(

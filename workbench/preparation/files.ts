@@ -33,6 +33,11 @@ export function requestFolder(root: string, jobId: string, requestId: string): s
   return insideFolder(jobFolder(root, jobId), 'requests', requestId);
 }
 
+/** The materials of a listing whose images were delivered with this receipt. */
+export function deliveryFolder(root: string, jobId: string, receiptId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'delivered', receiptId);
+}
+
 /** An order with the paths that its files have now. The seller may have moved the project folder since it was opened. */
 export function presentRequest(root: string, request: ProductionRequest): ProductionRequest {
   const { id, job_id, output_directory } = request;
@@ -65,7 +70,7 @@ export async function assertAttachmentsUnchanged(
   const folder = jobFolder(root, id);
   const paths = attachments.map(attachment => attachmentPath(folder, attachment));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
-  const changed = attachments.find(({ sha256 }, index) => !sha256 || sha256 !== digests[index]);
+  const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
 }
 
@@ -92,7 +97,7 @@ export function materialsOf(root: string, { id, preparation }: JobFiles): Promis
         asset_id,
         name,
         role,
-        sku_ids: photo.sku_ids ?? [],
+        sku_ids: [...(photo.sku_ids ?? [])],
         sha256,
         dimensions: { ...dimensions },
         data_url: `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`,

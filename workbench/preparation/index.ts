@@ -5,28 +5,29 @@ import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
-import { assertAttachmentsUnchanged, assertDeliveryUnchanged } from './files.ts';
+import { requirePublishable } from './gate.ts';
 import { logged } from './intake-log.ts';
-import { readinessIssues } from './readiness.ts';
+import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { viewProduct } from './view.ts';
-import { readDraft, type Services, takeTurn } from './work.ts';
+import { type Services, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
+/** A product is recognised before it has a job. */
+const INTAKE = `${PRODUCTS}/intake_recognize`;
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 
 /** Owns what is known about products before they become listings. It is kept with their jobs. */
-export function create(surroundings: Omit<Services, 'intake' | 'recognizing'>) {
+export function create(surroundings: Omit<Services, 'intake'>) {
   const { root, invoke } = surroundings;
   const intake = createIntake({ root, invoke: logged(root, invoke) });
-  const services: Services = { ...surroundings, intake, recognizing: new Set() };
+  const services: Services = { ...surroundings, intake };
   return {
     /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
-      // The product doesn't exist yet.
-      if (method === 'POST' && path === `${PRODUCTS}/intake_recognize`) return intake.recognize(body);
+      if (method === 'POST' && path === INTAKE) return intake.recognize(body);
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
       const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name as keyof typeof ACTIONS];
       if (!id || !action) throw refuse('准备接口不存在', 404);
@@ -43,17 +44,10 @@ export function create(surroundings: Omit<Services, 'intake' | 'recognizing'>) {
     async gate(job: ListingJob): Promise<void> {
       if (!job.preparation) return;
       requireProduct(job);
-      const draft = await readDraft(services, job);
-      await assertAttachmentsUnchanged(services.root, job);
-      const issues = readinessIssues(job, draft, true);
-      if (issues.length > 0)
-        throw refuse(issues.map(({ field, message }) => `${field}：${message}`).join('；'));
-      const { receipts, requests } = job.preparation;
-      for (const receipt of Object.values(receipts)) {
-        if (requests[receipt.request_id]?.state === 'completed')
-          await assertDeliveryUnchanged(services.root, job.id, receipt);
-      }
+      await requirePublishable(services, job);
     },
+
+    finishDelivery: (id: string) => finishDelivery(services, id),
 
     async view(job: ListingJob, draft?: Draft): Promise<JobView> {
       requireProduct(job);

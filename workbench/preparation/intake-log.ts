@@ -31,7 +31,7 @@ export function logged(root: string, recognize: Recognize): Recognize {
 }
 
 function outcomeOf(answer: RecognizedPhoto | RecognizedSkus): object {
-  const { usage, cost, known_cost, usage_complete, request_records, error } = answer ?? {};
+  const { usage, cost, known_cost, usage_complete, request_records, error } = answer;
   return {
     usage: usage ?? null,
     cost: cost ?? null,

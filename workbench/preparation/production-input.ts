@@ -1,7 +1,6 @@
 import type { ProductionInput, ProductionModule, ProductPlan } from '../../contract/preparation.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
-import { plannedSources } from './digests.ts';
-import { attachmentPath, jobFolder } from './files.ts';
+import { attachmentPath, freezeImages, jobFolder } from './files.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 /** What each result of a product must be like. */
@@ -31,20 +30,21 @@ const COPY_SKILLS = ['title', 'description', 'selling_points', 'audiences', 'sku
 /** The product as it is now, for the producer of an order. Later changes don't reach it. */
 export function frozenInput(
   root: string,
-  { id, preparation }: ProductJob,
+  job: ProductJob,
   { form }: ProductDraft,
   module: ProductionModule,
 ): ProductionInput {
+  const { preparation } = job;
+  const folder = jobFolder(root, job.id);
   const { name, source, direction, facts, options, pricing, qualification } = preparation;
-  const folder = jobFolder(root, id);
   const attachments = preparation.attachments.map(attachment => ({
     ...attachment,
     path: attachmentPath(folder, attachment),
   }));
   const product = { name, source, direction, facts, options, pricing, qualification, form, attachments };
   if (module !== 'images') return structuredClone(product);
-  const source_images = plannedSources({ ...preparation, attachments });
   const plan = preparation.operation_plan?.adopted;
+  const source_images = plan?.source_images ?? freezeImages(root, job);
   return structuredClone({
     ...product,
     ...(plan && plannedInput(preparation, plan)),

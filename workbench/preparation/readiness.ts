@@ -3,16 +3,15 @@ import { money } from '../../contract/money.ts';
 import {
   PRODUCTION_MODULES,
   type PreparationRecord,
-  type ProductionModule,
-  type ProductionRequest,
   type ReadinessIssue,
 } from '../../contract/preparation.ts';
+import type { SkuMatrix } from '../../contract/sku-matrix.ts';
 import {
   currentQualification,
-  effectiveDigest,
-  moduleInputDigest,
+  holds,
+  type InputDigests,
+  inputDigests,
   optionSignature,
-  outcome,
   qualificationSignature,
   same,
 } from './digests.ts';
@@ -21,30 +20,33 @@ import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 /** Something to settle, and whether it still is. */
 type Point = [open: boolean, field: string, message: string];
 
+export const SOURCE_CHANGED = '来源选择或映射变化，请重新核对并应用SKU候选';
 const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
-export function readinessIssues(job: ProductJob, draft: ProductDraft, strict = false): ReadinessIssue[] {
+export function readinessIssues(
+  job: ProductJob,
+  draft: ProductDraft,
+  strict = false,
+  digestOf = inputDigests(job, draft),
+): ReadinessIssue[] {
   const { preparation } = job;
   const { form } = draft;
   const points = [
     ...productPoints(preparation, form),
     ...skuSourcePoints(preparation, form.skus),
     ...form.skus.flatMap((sku, index) => skuPoints(sku, `skus.${index}`, strict)),
-    ...(strict ? listingPoints(job, draft) : []),
+    ...(strict ? listingPoints(preparation, draft, digestOf) : []),
   ];
   return points.filter(([open]) => open).map(([, field, message]) => ({ field, message }));
 }
 
-/** Why the SKUs don't come from the source table as the seller has chosen and read it; undefined when they do. */
-export function sourceIssue({ pricing, matrix, workflow }: PreparationRecord): string | undefined {
-  if (pricing?.mode !== 'source_plus') return undefined;
+/** The source of the SKUs, as long as it is the one that the seller has chosen last. */
+export function currentMatrix({ matrix, workflow }: PreparationRecord): SkuMatrix | undefined {
+  if (!matrix || !('version' in matrix)) return undefined;
   const { spu_codes, snapshot, mapping } = workflow ?? {};
-  const isCurrent =
-    matrix &&
-    'version' in matrix &&
-    same([matrix.spu_codes, matrix.source_attachment_id, matrix.mapping], [spu_codes, snapshot, mapping]);
-  return isCurrent ? undefined : '来源选择或映射变化，请重新核对并应用SKU候选';
+  const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
+  return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
 }
 
 /**
@@ -65,7 +67,7 @@ export function qualificationIssue(preparation: PreparationRecord, form: DraftFo
   return found?.issues.join('；') || '确认这个类目是否需要资质，或读取店铺后台的要求';
 }
 
-export function isPriced(price: unknown): boolean {
+function isPriced(price: unknown): boolean {
   try {
     return money(price) > 0;
   } catch {
@@ -92,11 +94,11 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
 
 function skuSourcePoints(preparation: Preparation, skus: DraftSku[]): Point[] {
   const { pricing } = preparation;
-  const source = sourceIssue(preparation);
-  const errors = pricing.mode === 'source_plus' ? skus.flatMap(pricingErrors) : [];
+  const isSourced = pricing.mode === 'source_plus';
+  const errors = isSourced ? skus.flatMap(pricingErrors) : [];
   return [
     [skus.length === 0, 'skus', '至少添加一个SKU'],
-    [source !== undefined, 'matrix', source ?? ''],
+    [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
     ...errors.map((error): Point => [true, 'pricing', error]),
     [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
   ];
@@ -118,35 +120,23 @@ function skuPoints({ value1, price, stock, image }: DraftSku, field: string, str
   ];
 }
 
-function listingPoints(job: ProductJob, draft: ProductDraft): Point[] {
-  const { preparation } = job;
+function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: InputDigests): Point[] {
   const { form, assets } = draft;
   const lacks = (category: string) => !assets.some(asset => asset.category === category);
   const needsCertificate =
     preparation.qualification.status === 'required' && !currentQualification(preparation, form);
+  const made = Object.values(preparation.requests).filter(request => holds(request, draft, digestOf));
   return [
     [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
     [lacks('main'), 'main', '缺少主图'],
     [lacks('detail'), 'detail', '缺少详情图'],
     [needsCertificate && lacks('qualification'), 'qualification', '缺少资质图片，请上传'],
-    ...PRODUCTION_MODULES.map((module): Point => {
-      const isMade = Object.values(preparation.requests).some(request => holds(request, module, job, draft));
-      return [!isMade, module, '当前资料版本尚无已验收成果或Builder成果已变化'];
-    }),
+    ...PRODUCTION_MODULES.map(
+      (module): Point => [
+        !made.some(request => request.module === module),
+        module,
+        '当前资料版本尚无已验收成果或Builder成果已变化',
+      ],
+    ),
   ];
-}
-
-/** Whether a result was accepted for the product as it is now, and is still in the draft. */
-function holds(
-  request: ProductionRequest,
-  module: ProductionModule,
-  job: ProductJob,
-  draft: ProductDraft,
-): boolean {
-  return (
-    request.module === module &&
-    request.state === 'completed' &&
-    request.outcome === outcome(draft, module) &&
-    effectiveDigest(request) === moduleInputDigest(job, draft, module)
-  );
 }

@@ -10,11 +10,11 @@ import {
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
-import { effectiveDigest, moduleInputDigest, outcome } from './digests.ts';
+import { effectiveDigest, holds, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { frozenInput, requirementsFor } from './production-input.ts';
-import { sourceIssue } from './readiness.ts';
+import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import type { Services, Step, Work } from './work.ts';
 
@@ -52,8 +52,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   );
   // When the seller has changed a result, it has to be accepted again. A completed order can't do that.
   const current = earlier.find(
-    ({ state, outcome: made }) =>
-      state !== 'stale' && (state !== 'completed' || made === outcome(draft, module)),
+    request =>
+      request.state === 'pending' || request.state === 'claimed' || holds(request, draft, () => input_digest),
   );
   if (current) {
     if (linkToPlan(preparation, current)) await persist();
@@ -61,7 +61,6 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   }
 
   const id = randomUUID();
-  const replaced = earlier.at(-1);
   const request: ProductionRequest = {
     id,
     request_id: id,
@@ -77,8 +76,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
     input: frozenInput(services.root, job, draft, module),
     requirements: requirementsFor(preparation, module),
     // What was paid for the same input still fits.
-    ...(replaced && { previous_request_id: replaced.id }),
-    ...(replaced?.candidates && { candidates: replaced.candidates }),
+    previous_request_id: earlier.at(-1)?.id,
+    candidates: earlier.findLast(({ candidates }) => candidates)?.candidates,
   };
   await mkdir(request.output_directory, { recursive: true });
   preparation.requests[id] = request;
@@ -127,11 +126,9 @@ export const reportProgress: Step<ProductionRequest> = async ({ job, draft, body
 
 /** The order, as long as the product is still the one that it was opened for. */
 function currentRequest(job: ProductJob, draft: ProductDraft, id: string): ProductionRequest | undefined {
-  const { requests } = job.preparation;
-  const request = Object.hasOwn(requests, id) ? requests[id] : undefined;
-  return request?.input_digest === (request && moduleInputDigest(job, draft, request.module))
-    ? request
-    : undefined;
+  const request = Object.values(job.preparation.requests).find(request => request.id === id);
+  const isCurrent = request && request.input_digest === moduleInputDigest(job, draft, request.module);
+  return isCurrent ? request : undefined;
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */
@@ -147,10 +144,9 @@ async function requirePricedSource(
   services: Services,
   module: ProductionModule,
 ): Promise<void> {
-  const { matrix, pricing } = job.preparation;
-  if (pricing.mode !== 'source_plus') return;
-  const issue = sourceIssue(job.preparation);
-  if (issue || !matrix || !('version' in matrix)) throw refuse(issue ?? '');
+  if (job.preparation.pricing.mode !== 'source_plus') return;
+  const matrix = currentMatrix(job.preparation);
+  if (!matrix) throw refuse(SOURCE_CHANGED);
   const errors = project(await matrixProjection({ job, draft }, services, matrix), draft.form)
     .flatMap(({ pricing_errors }) => pricing_errors)
     .filter(error => module === 'skus' || FAULTS_OF_ALL_MODULES.test(error));

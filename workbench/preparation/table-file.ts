@@ -1,7 +1,16 @@
-import type { Attachment } from '../../contract/preparation.ts';
+import type { Attachment, SnapshotSummary } from '../../contract/preparation.ts';
 import { readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { attachmentPath, type JobFiles, jobFolder } from './files.ts';
+
+/** An attachment with a source table. */
+export type TableAttachment = Attachment & { snapshot: SnapshotSummary };
+
+export function findTable({ preparation }: JobFiles, id: unknown): TableAttachment {
+  const attachment = preparation.attachments.find(entry => entry.id === id);
+  if (!attachment?.snapshot) throw refuse('请选择已识别关联快照');
+  return { ...attachment, snapshot: attachment.snapshot };
+}
 
 /** The source table in an attachment. Fails when it isn't the file any more that the seller has added. */
 export async function readTable(root: string, { id }: JobFiles, attachment: Attachment): Promise<unknown> {

@@ -6,7 +6,7 @@ import type {
   ProductionRequest,
   ProductOptions,
 } from '../../contract/preparation.ts';
-import { effectiveDigest, moduleInputDigest, optionSignature } from './digests.ts';
+import { effectiveDigest, type InputDigests, inputDigests, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -22,7 +22,8 @@ export async function viewProduct(
   const { form, revision, assets } = current;
   const { preparation } = job;
   const { operation_plan: plan } = preparation;
-  const images = imageOrder(job, current);
+  const digestOf = inputDigests(job, current);
+  const images = imageOrder(preparation, digestOf);
   const requests = Object.entries(preparation.requests).map(
     ([id, request]) => [id, presentRequest(services.root, request)] as const,
   );
@@ -35,9 +36,11 @@ export async function viewProduct(
       ...preparation,
       requests: Object.fromEntries(requests),
       options: checkedOptions(preparation.options, form),
-      ...(plan?.adopted && { operation_plan: { ...plan, image_request_id: images?.id } }),
+      ...(plan?.adopted && {
+        operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
+      }),
       image_layers: imageLayers(preparation, images),
-      issues: readinessIssues(job, current, true),
+      issues: readinessIssues(job, current, true, digestOf),
     },
   };
 }
@@ -49,12 +52,14 @@ function checkedOptions(options: ProductOptions, form: Draft['form']): ProductOp
 }
 
 /** The order for the product's images, as long as it is good for the product as it is now. */
-function imageOrder(job: ProductJob, draft: ProductDraft): ProductionRequest | undefined {
-  const { operation_plan: plan, requests } = job.preparation;
-  const orders = Object.values(requests).filter(({ module }) => module === 'images');
-  if (orders.length === 0) return undefined;
-  const digest = moduleInputDigest(job, draft, 'images');
-  const current = orders.filter(order => order.state !== 'stale' && effectiveDigest(order) === digest);
+function imageOrder(
+  { operation_plan: plan, requests }: Preparation,
+  digestOf: InputDigests,
+): ProductionRequest | undefined {
+  const current = Object.values(requests).filter(
+    order =>
+      order.module === 'images' && order.state !== 'stale' && effectiveDigest(order) === digestOf('images'),
+  );
   return current.find(({ id }) => id === plan?.image_request_id) ?? current.at(-1);
 }
 

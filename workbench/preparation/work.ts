@@ -6,6 +6,8 @@ import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
+import type { ShownRefresh } from './source-actions.ts';
+import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
 export interface Services {
@@ -22,11 +24,17 @@ export interface Services {
     /** The formal check of a listing, in the turn that the caller has. */
     check(job: ListingJob, revision: number, save: SaveJob): Promise<DraftCheck>;
   };
+  /** The digest of a listing's materials. Its check computes the same from their folder. */
+  materialsDigest(materials: { path: string; sha256: string }[]): string;
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
   intake: ProductIntake;
   /** The photos and SKUs that a model is looking at now, by their digest. */
   recognizing: Set<string>;
+  /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
+  shownRefreshes: Map<string, ShownRefresh>;
+  /** Titles that a model is writing now, by the id of their order. */
+  titlesInWork: Map<string, Promise<ProposedTitles>>;
 }
 
 /** Waits until the changes are safely on disk. */

@@ -10,20 +10,12 @@ import type {
   SkuCopyCandidate,
   SkuCopyCandidates,
   SkuCopyOrder,
-  SkuDimension,
-  SkuValues,
 } from '../../contract/sku-copy.ts';
-import { budget, confirm, report, values } from '../../contract/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
-import {
-  applyPrefixSuffixRows,
-  create as createEngine,
-  originalValues,
-  recordLostSave,
-} from './sop-sku-copy/index.ts';
+import { create as createEngine, followDraft, proposeWords } from './sop-sku-copy/index.ts';
 
 /** What is known about the SKU texts of a draft that no job prepares. */
 interface CopyRecord {
@@ -92,8 +84,7 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
       ? structuredClone(stored)
       : { id: builder_id, builder_id, preparation: emptyPreparation() };
     record.preparation.name = draft.form.title || draft.code;
-    recordLostSave(record, draft);
-    followTypedTexts(record.preparation, draft.form);
+    followDraft(record, draft);
     return { record, draft };
   }
 
@@ -135,50 +126,29 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
         const { updated, ...counts } = await engine.replace(record, draft, payload);
         return { ...view(record, updated), ...counts };
       }
-      case 'sku_limits': {
-        const { id, revision, form } = draft;
-        const sku_text_rules = confirm(form, payload);
-        const saved = await invoke('builder.save', { id, revision, form: { ...form, sku_text_rules } });
-        delete record.preparation.sku_copy_preview;
-        countChange(record.preparation);
-        return view(record, saved);
-      }
+      case 'sku_limits':
+        return view(record, await engine.confirmLimits(record, draft, payload));
       default:
         engine.importClaims(record, draft, payload);
         return view(record, draft);
     }
   }
 
-  /** Asks a model for words around the originals, and keeps those that fit every SKU. */
   async function findCandidates(builder_id: string, payload: Payload): Promise<SkuCopyCandidates> {
     const { record, draft } = await openForChange(builder_id, payload);
-    const { preparation } = record;
-    const { id, revision, form } = draft;
-    const request = (payload.request ?? {}) as SkuCopyOrder['request'];
-    const originals = originalValues(preparation, form);
-    const rows = values(form).map(row => originals[row.id] ?? row);
-    const length_budget = budget(form, rows, request.dimension);
-    const { dimension, remaining, platform_remaining } = length_budget;
-    const fits = (candidate: object) => {
-      const rule = { dimension, prefix: '', suffix: '', conditions: '', ...candidate };
-      try {
-        return report(form, applyPrefixSuffixRows(values(form), originals, [rule])).can_apply;
-      } catch {
-        return false;
-      }
-    };
-    if ([remaining, platform_remaining].includes(0) || !fits({}))
-      throw refuse('有规格文字已达到长度上限，或含有不允许的内容。请先修改它，再生成文案');
+    const proposed = await proposeWords(invoke, record, draft, payload);
+    const { revision } = await invoke('builder.get', { id: builder_id });
+    if (revision !== draft.revision) throw refuse('生成文案时商品内容已变化，请重新生成');
+    return proposed;
+  }
 
-    const { name = '' } = preparation;
-    const context = { name, facts: [], direction: '', sku_originals: rows, length_budget };
-    const reply = await invoke('builder.sop_sku_copy', { id, revision, context, request });
-    const latest = await invoke('builder.get', { id });
-    if (latest.revision !== revision) throw refuse('生成文案时商品内容已变化，请重新生成');
-
-    const candidates = reply.candidates.filter(fits);
-    if (candidates.length === 0) throw refuse('生成的文案都超出规格文字的长度限制，请重新生成');
-    return { ...reply, candidates, length_budget };
+  /** The page shows the draft, not its job. */
+  async function withDraft(builder_id: string, answer: SkuCopyAnswer): Promise<SkuCopyAnswer> {
+    if (!answer || !('preparation' in answer)) return answer;
+    const draft = await invoke('builder.get', { id: builder_id });
+    const shown = { ...structuredClone(answer), ...draft };
+    followDraft(shown, draft);
+    return shown;
   }
 
   async function copySku(payload: Payload): Promise<SkuCopyAnswer> {
@@ -186,7 +156,7 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     const action = ACTIONS.find(action => action === (payload.action ?? 'get'));
     if (!action) throw refuse('不支持的规格文案操作');
     const job = linked(builder_id);
-    if (job) return linkedAction(job, action, payload);
+    if (job) return withDraft(builder_id, await linkedAction(job, action, payload));
 
     // These two change nothing. So they don't wait for others, and nobody waits for a model's answer.
     if (action === 'sku_copy_candidates') return findCandidates(builder_id, payload);
@@ -212,42 +182,4 @@ function countChange(preparation: PreparationRecord): void {
 
 function view({ preparation }: CopyRecord, draft: Draft): DraftWithCopy {
   return { ...draft, preparation };
-}
-
-/**
- * No source stands behind these texts but the draft. So what the seller has typed since the last change is an original,
- * too. Otherwise the next prefix would bring the earlier text back.
- */
-function followTypedTexts({ sku_copy }: PreparationRecord, form: DraftForm): void {
-  if (!sku_copy) return;
-  const { applied } = sku_copy;
-  const originals = new Map(Object.entries(sku_copy.originals));
-  const originalOf = (row: SkuValues, dimension: SkuDimension): string => {
-    const text = row[dimension];
-    // A new SKU of the same colour has the same original as the others.
-    const written = applied.find(({ id }) => id === row.id) ?? applied.find(one => one[dimension] === text);
-    const original = written && originals.get(written.id);
-    return original ? withoutWords(text, written[dimension], original[dimension]) : text;
-  };
-  const rows = values(form);
-  const typed = rows.map(row => {
-    const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };
-    return [row.id, original] as const;
-  });
-  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed) };
-  sku_copy.applied = rows;
-}
-
-/** The text without the words that were written around the original, as far as they are still there. */
-function withoutWords(text: string, written: string, original: string): string {
-  if (written && text.includes(written)) return text.replace(written, () => original);
-  const [head = '', tail, ...more] = original ? written.split(original) : [];
-  if (tail === undefined || more.length > 0) return text;
-  const starts = text.startsWith(head);
-  const ends = text.endsWith(tail);
-  // A single character alone may belong to the new text. A word too many does less harm than a lost one.
-  const isSure = (words: string) => words.length > 1 || (head !== '' && starts && tail !== '' && ends);
-  const start = starts && isSure(head) ? head.length : 0;
-  const end = text.length - (ends && isSure(tail) ? tail.length : 0);
-  return text.slice(start, Math.max(start, end)) || text;
 }

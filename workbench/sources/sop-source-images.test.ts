@@ -119,14 +119,13 @@ test('the seller says what photos show', () => {
     photo('c', { role: 'style_reference', style_domain: 'sku' }),
     photo('d'),
   ];
-  classify(attachments, {
-    images: [
-      { attachment_id: 'a', role: 'product_side', sku_ids: ['s1', 's1'], clear_depicted: true },
-      { asset_id: 'asset-b', role: '风格参考', sku_ids: [], style_domain: 'detail' },
-      { id: 'c', role: 'style_reference', sku_ids: [], depicted_quantity: 3, depicted_unit: '盒' },
-      { id: 'd', role: '不使用', sku_ids: [], style_domain: '' },
-    ],
-  });
+  const images = [
+    { attachment_id: 'a', role: 'product_side', sku_ids: ['s1', 's1'], clear_depicted: true },
+    { asset_id: 'asset-b', role: '风格参考', sku_ids: [], style_domain: 'detail' },
+    { id: 'c', role: 'style_reference', sku_ids: [], depicted_quantity: 3, depicted_unit: '盒' },
+    { id: 'd', role: '不使用', sku_ids: [], style_domain: '' },
+  ];
+  classify(attachments, { images }, ['s1']);
   assert.deepEqual(attachments, [
     photo('a', { role: 'product_side', sku_ids: ['s1'] }),
     photo('b', {
@@ -157,13 +156,14 @@ test('one wrong statement about photos changes none of them', () => {
     [{ ...good, attachment_id: 'b', role: 'reference' }, /选择产品图/],
     [{ ...good, attachment_id: 'b', sku_ids: [''] }, /sku_ids/],
     [{ ...good, attachment_id: 'b', sku_ids: undefined }, /sku_ids/],
+    [{ ...good, attachment_id: 'b', sku_ids: ['s1', 's2'] }, /必须属于当前商品/],
     [{ ...good, attachment_id: 'b', role: 'style_reference', style_domain: 'main' }, /风格参考域/],
     [{ ...good, attachment_id: 'b', depicted_quantity: 2 }, /一起填写/],
   ];
   const attachments = [photo('a'), photo('b')];
   for (const [entry, message] of refused)
-    assert.throws(() => classify(attachments, { images: [good, entry] }), message);
-  assert.throws(() => classify(attachments, { images: [], source_images: [good] }), /明确角色/);
+    assert.throws(() => classify(attachments, { images: [good, entry] }, ['s1']), message);
+  assert.throws(() => classify(attachments, { images: [], source_images: [good] }, []), /明确角色/);
   assert.deepEqual(attachments, [photo('a'), photo('b')]);
 });
 

@@ -135,14 +135,18 @@ export function imageSnapshots(list: SourceImage[]) {
   };
 }
 
-/** Changes what the attachments show, as the seller says. A refusal leaves all of them as they were. */
+/**
+ * Changes what the attachments show, as the seller says. They can only show SKUs of the product. A refusal leaves all of
+ * them as they were.
+ */
 export function classify(
   attachments: Attachment[],
   payload: { images?: unknown; source_images?: unknown },
+  productSkus: readonly string[],
 ): Attachment[] {
   const entries: unknown[] = [payload.images, payload.source_images].find(Array.isArray) ?? [];
   if (entries.length === 0) throw refuse('请提供当前已上传图片的明确角色', 400);
-  const changes = entries.map(entry => checkedChange(entry, attachments));
+  const changes = entries.map(entry => checkedChange(entry, attachments, productSkus));
   if (new Set(changes.map(({ attachment }) => attachment)).size < changes.length) throw unknownPhoto();
 
   for (const { attachment, role, sku_ids, style_domain, depicted, clear_depicted } of changes) {
@@ -218,7 +222,7 @@ function flaw(image: Partial<Attachment>): string | undefined {
   return undefined;
 }
 
-function checkedChange(entry: unknown, attachments: Attachment[]) {
+function checkedChange(entry: unknown, attachments: Attachment[], productSkus: readonly string[]) {
   const change = isRecord(entry) ? entry : {};
   const id = change.attachment_id || change.asset_id || change.id;
   const attachment = attachments.find(({ asset_id, id: own }) => (asset_id || own) === id);
@@ -229,6 +233,8 @@ function checkedChange(entry: unknown, attachments: Attachment[]) {
     throw refuse(`请为图片“${attachment.name}”选择产品图、风格参考或不使用`, 400);
   if (!Array.isArray(change.sku_ids) || !change.sku_ids.every(isId))
     throw refuse('sku_ids必须为SKU编号数组，可为空数组', 400);
+  if (!change.sku_ids.every(id => productSkus.includes(id)))
+    throw refuse('图片关联SKU必须属于当前商品，通用锚点请使用空sku_ids', 400);
   return {
     attachment,
     role,

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { noLinks } from '../../../platform/test-system.ts';
@@ -18,6 +26,8 @@ test('photos are measured, source tables are recognised, and other records becom
     '来源表.json': `\uFEFF${JSON.stringify(testTable([{}, {}]))}`,
     '事实.json': '{"材质":"玻璃","容量":{"ml":500},"__proto__":"x"}',
     '列表.json': '[1]',
+    '过多.json': JSON.stringify(Object.fromEntries(numbers(1, 98).map(name => [name, name]))),
+    '网页.json': JSON.stringify({ html: 'x'.repeat(5001) }),
     '说明.txt': '双层玻璃',
   });
   const { attachments = [], facts = [] } = preparation;
@@ -33,6 +43,8 @@ test('photos are measured, source tables are recognised, and other records becom
       ['来源表.json', 2, ''],
       ['事实.json', undefined, ''],
       ['列表.json', undefined, 'JSON解析失败'],
+      ['过多.json', undefined, 'JSON解析失败'],
+      ['网页.json', undefined, 'JSON解析失败'],
       ['说明.txt', undefined, '只能读取图片和JSON文件，这个文件仅作留存'],
     ],
   );
@@ -46,6 +58,18 @@ test('photos are measured, source tables are recognised, and other records becom
   );
   const photo = join(root, 'runtime/sop-api/jobs', id, attachments[0]?.relative ?? '');
   assert.deepEqual(readFileSync(photo), PIXEL);
+});
+
+test('a lost or changed photo stops every action until the seller adds it again', async t => {
+  const { attachNew, act, root, id } = await openProduct(t);
+  const { preparation } = await attachNew({ 'a.png': PIXEL });
+  const photo = join(root, 'runtime/sop-api/jobs', id, preparation.attachments?.[0]?.relative ?? '');
+  for (const damage of [() => rmSync(photo), () => writeFileSync(photo, 'x')]) {
+    damage();
+    await assert.rejects(act('review'), { message: '原始附件已变化：a.png' });
+    await attachNew({ '另一个名称.png': PIXEL });
+    await act('review');
+  }
 });
 
 test('a refused file keeps those before it, and leaves nothing behind', async t => {
@@ -73,6 +97,18 @@ test('a refused file keeps those before it, and leaves nothing behind', async t 
 function numbers(from: number, to: number): string[] {
   return Array.from({ length: to - from + 1 }, (_, index) => String(from + index));
 }
+
+test('files are added only to the product that the seller sees', async t => {
+  const { attach, service, read, id, root } = await openProduct(t);
+  const { revision } = await read();
+  const photo = join(root, 'a.png');
+  writeFileSync(photo, PIXEL);
+  await attach(photo);
+  const old = { revision, preparation_revision: 0 };
+  await assert.rejects(service.attach(id, old, [photo]), { message: '资料版本冲突，请重新打开当前任务' });
+  const bound = { revision, preparation_revision: 1, target: { kind: 'detail' } };
+  await assert.rejects(service.attach(id, bound, [photo]), /图片方案功能尚未开放/);
+});
 
 test('files stay in the folder of their product', { skip: noLinks }, async t => {
   const { attachNew, root, id } = await openProduct(t);

@@ -34,12 +34,11 @@ async function openPhotographed(t: TestContext, between?: Between) {
 }
 
 test('photos are recognised once, and what the seller confirms reaches the product and its SKUs', async t => {
-  const { recognize, confirm, calls, read, claim, options } = await openPhotographed(t);
+  const { act, recognize, confirm, calls, read, claim, options } = await openPhotographed(t);
   const order = await claim('title');
   const before = await read();
   const { source_digest, reused, images, sku_candidates, previews, job } = await recognize();
   assert.equal(job.preparation?.revision, (before.preparation.revision ?? 0) + 2);
-  assert.equal(job.preparation?.requests?.[order.id]?.state, 'claimed');
   assert.deepEqual([reused, calls()], [false, 3]);
   assert.deepEqual(
     Object.keys(previews),
@@ -55,9 +54,11 @@ test('photos are recognised once, and what the seller confirms reaches the produ
     ],
   );
 
+  const stored = await act('save');
+  assert.equal(stored.preparation.requests?.[order.id]?.state, 'claimed');
   const again = await recognize({ retry: true, request_id: 'new' });
   assert.deepEqual([again.reused, calls()], [true, 3]);
-  assert.deepEqual(again.job, job);
+  assert.deepEqual(again.job, stored);
 
   const unusable: [unknown, RegExp][] = [
     [[null], /SKU确认项格式无效/],
@@ -71,7 +72,7 @@ test('photos are recognised once, and what the seller confirms reaches the produ
     await assert.rejects(confirm({ source_digest, confirmed_params: { sku_candidates: rows } }), message);
   await assert.rejects(confirm({ source_digest: 'other' }), /已修改/);
   await assert.rejects(confirm({ source_digest, receipt: { ...again, images: [] } }), /不是服务端保存/);
-  assert.deepEqual((await read()).preparation, job.preparation);
+  assert.deepEqual((await read()).preparation, stored.preparation);
 
   const [main] = images;
   const saved = await confirm({

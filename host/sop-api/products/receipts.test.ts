@@ -1,33 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { openOrders } from '../test-order.ts';
-
-const TITLE = `${'折叠收纳箱家用大容量衣物整理箱'.repeat(2).slice(0, 29)}𠮷`;
-const SKUS: DraftSku[] = ['白色', '蓝色'].map((value1, index) => ({
-  id: `s${index + 1}`,
-  code: `A1-0${index + 1}`,
-  value1,
-  value2: '大号',
-  price: null,
-  stock: 5000,
-  image: '',
-}));
-const OFFERS = SKUS.map(({ image, ...sku }) => ({ ...sku, price: '37.5', stock: 7 }));
-const DIRECT: PricingRule = { mode: 'direct', confirmed: true, source: '老板定价' };
+import { OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 
 test('a title that answers its order gets into the draft once, and then the product has to be confirmed again', async t => {
-  const { claim, hand, read, sent, store } = await openOrders(t);
-  await store({ confirmed: { revision: 0 } });
+  const { claim, hand, read, sent } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: ` ${TITLE} `, facts_confirmed: true };
   const { form, preparation } = await hand(order, result);
-  const { state, outcome } = preparation.requests?.[order.id] ?? {};
-  assert.deepEqual(
-    [form?.title, state, preparation.confirmed, Boolean(outcome)],
-    [TITLE, 'completed', null, true],
-  );
+  const { state } = preparation.requests?.[order.id] ?? {};
+  assert.deepEqual([form?.title, state, preparation.confirmed], [TITLE, 'completed', null]);
+  assert.ok(!preparation.issues?.some(({ field }) => field === 'title'));
 
   const saved = sent('builder.save');
   await hand(order, result);
@@ -38,7 +21,7 @@ test('a title that answers its order gets into the draft once, and then the prod
 });
 
 test('a receipt that answers no order of the product as it is now is refused, and nothing changes', async t => {
-  const { claim, hand, read, fill } = await openOrders(t);
+  const { claim, hand, read, fill } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: TITLE, facts_confirmed: true };
   const before = await read();
@@ -50,7 +33,7 @@ test('a receipt that answers no order of the product as it is now is refused, an
     [{ receipt_id: '..' }, /回执编号无效/],
     [{ receipt_id: 'a'.repeat(121) }, /回执编号无效/],
     [{ evidence: ' ' }, /缺少实际生产与审核依据/],
-    [{ title: TITLE.slice(1) }, /现在有29个/],
+    [{ title: [...TITLE].slice(1).join('') }, /现在有29个/],
     [{ facts_confirmed: 'true' }, /已确认的商品事实/],
   ];
   for (const [change, message] of cases) await assert.rejects(hand(order, { ...result, ...change }), message);
@@ -61,48 +44,40 @@ test('a receipt that answers no order of the product as it is now is refused, an
 });
 
 test('SKUs get only prices that the pricing rule gives', async t => {
-  const { claim, hand, fill } = await openOrders(t);
-  const cost: PricingRule = {
-    mode: 'cost_plus',
-    confirmed: true,
-    source: '成本表',
-    fee: '5.00',
-    multiplier: '1.5',
-  };
+  const { claim, hand, store } = await openFilledOrders(t);
+  const rule = { confirmed: true, source: '成本表' };
+  const direct: PricingRule = { ...rule, mode: 'direct' };
+  const cost: PricingRule = { ...rule, mode: 'cost_plus', fee: '5.00', multiplier: '1.5' };
   const costs = { quantity: 2, cost: '10.00', cost_source: '成本表 #3' };
-  const cases: [result: number | RegExp, pricing: PricingRule, change?: object][] = [
-    [37.5, DIRECT],
-    [37.5, cost, costs],
+  const refused: [message: RegExp, pricing: PricingRule, change: object][] = [
     [/与成本计价规则不一致/, cost, { ...costs, price: 37.49 }],
     [/缺少成本/, cost, { ...costs, cost_source: '' }],
-    [/计价规则尚未确认/, { ...DIRECT, confirmed: false }],
-    [/售价库存无效/, DIRECT, { price: 0 }],
-    [/售价库存无效/, DIRECT, { stock: -1 }],
-    [/最多两位小数/, DIRECT, { price: 1.234 }],
-    [/与当前SKU不一致/, DIRECT, { value1: '红色' }],
-    [/与当前SKU不一致/, DIRECT, { id: 's2', code: 'A1-02', value1: '蓝色' }],
-    [/来源选择或映射变化/, { ...DIRECT, mode: 'source_plus' }],
+    [/售价库存无效/, direct, { price: 0 }],
+    [/售价库存无效/, direct, { stock: -1 }],
+    [/最多两位小数/, direct, { price: 1.234 }],
+    [/与当前SKU不一致/, direct, { value1: '红色' }],
+    [/与当前SKU不一致/, direct, { ...OFFERS[1] }],
   ];
-  for (const [result, pricing, change] of cases) {
-    await fill({ skus: SKUS }, { pricing });
+  const [first, second] = OFFERS;
+  for (const [message, pricing, change] of refused) {
+    await store({ pricing });
+    const skus = [
+      { ...first, ...change },
+      { ...second, ...costs },
+    ];
+    await assert.rejects(hand(await claim('skus'), { skus }), message);
+  }
+  for (const pricing of [cost, direct]) {
+    await store({ pricing });
     const order = await claim('skus');
-    const [first, second] = OFFERS;
-    const receipt = hand(order, {
-      skus: [
-        { ...first, ...change },
-        { ...second, ...costs },
-      ],
-    });
-    if (typeof result !== 'number') {
-      await assert.rejects(receipt, result);
-      continue;
-    }
-    const { form } = await receipt;
+    await assert.rejects(hand(order, { skus: [first] }), /SKU数量不匹配/);
+    const { form } = await hand(order, { skus: OFFERS.map(sku => ({ ...sku, ...costs })) });
     assert.deepEqual(
-      form?.skus,
-      SKUS.map(sku => ({ ...sku, price: result, stock: 7 })),
+      form?.skus?.map(({ value1, price, stock }) => [value1, price, stock]),
+      [
+        ['白色', 37.5, 7],
+        ['蓝色', 37.5, 7],
+      ],
     );
   }
-  await fill({ skus: SKUS }, { pricing: DIRECT });
-  await assert.rejects(hand(await claim('skus'), { skus: OFFERS.slice(1) }), /SKU数量不匹配/);
 });

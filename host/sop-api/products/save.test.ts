@@ -68,18 +68,35 @@ const prices = ({ form }: ProductView) => form?.skus?.map(({ price }) => price);
 const errors = ({ form }: ProductView) => form?.skus?.map(sku => sku.pricing_errors);
 
 test('with a source table, no price comes from the page', async t => {
-  const { save, skus, workflow, read } = await openSourced(t);
+  const { save, skus, workflow, read, store } = await openSourced(t);
   assert.deepEqual(prices(await read()), [31, 31]);
   const cheap = skus.map(sku => ({ ...sku, price: 0.01 }));
   assert.deepEqual(prices(await save({ skus: cheap })), [31, 31]);
   const pricing = { mode: 'source_plus', multiplier: 3 };
-  assert.deepEqual(prices(await save({ skus: cheap }, { pricing })), [46.5, 46.5]);
+  await store({ source_refresh: { needs_pricing_review: true } as never });
+  const dearer = await save({ skus: cheap }, { pricing });
+  assert.deepEqual(prices(dearer), [46.5, 46.5]);
+  assert.equal(dearer.preparation.source_refresh?.needs_pricing_review, false);
 
   const other = { ...workflow, mapping: { ...workflow.mapping, freight_field: 'spu_code' } };
   const added = { ...emptySku('new'), price: 0.01 };
   const waiting = await save({ skus: [...cheap, added] }, { workflow: other });
   assert.deepEqual(prices(waiting), [46.5, 46.5, null]);
   assert.deepEqual(errors(waiting)?.at(2), ['先绑定并审核来源SKU']);
+});
+
+test('prices from a source need a source and a usable multiplier', async t => {
+  const { save } = await openFilled(t, [{}]);
+  for (const [multiplier, usable] of Object.entries({
+    '1.5': true,
+    '0.0': false,
+    '1.0000001': false,
+    '': false,
+  })) {
+    const saved = await save({}, { pricing: { mode: 'source_plus', multiplier, confirmed: !usable } });
+    assert.equal(saved.preparation.pricing?.confirmed, usable, multiplier);
+    assert.deepEqual(prices(saved), [null]);
+  }
 });
 
 test('advertising words keep the price of a source, and other changes of its texts lose it', async t => {
@@ -91,6 +108,8 @@ test('advertising words keep the price of a source, and other changes of its tex
   assert.deepEqual(await typed('热卖1个装'), []);
   assert.match(String(await typed('热卖10个装')), /^售卖规格与来源不一致/);
   assert.deepEqual(await typed('1个装'), []);
+  const bound = { ...skus[0], source_sku_code: 'S2', value2: '2个装' };
+  assert.deepEqual(errors(await save({ skus: [bound] })), [[]]);
 });
 
 test('a removed SKU comes back to its place with its facts, unless another one has taken it over', async t => {
@@ -98,9 +117,14 @@ test('a removed SKU comes back to its place with its facts, unless another one h
   const [first, second] = skus as [DraftSku, DraftSku];
   const factsOf = ({ preparation }: ProductView) => preparation.facts?.map(({ field }) => field).toSorted();
   const shown = { id: first.id, stock: 7, price: 'free' };
-  const removed = await save({ skus: [second] }, { removed_skus: [shown] });
+  // The facts stay with a SKU that takes its place.
+  const replaced = await save({ skus: [{ ...first, id: 'new' }, second] });
+  assert.deepEqual(factsOf(replaced), ['SKU组合 S1', 'SKU组合 S2']);
+  await save({ skus });
+  const facts = replaced.preparation.facts?.slice(1);
+  const removed = await save({ skus: [second] }, { removed_skus: [shown], facts });
   assert.deepEqual(factsOf(removed), ['SKU组合 S2']);
-  assert.deepEqual(removed.preparation.excluded_sku_ids, [first.id]);
+  assert.deepEqual(removed.preparation.excluded_sku_ids, ['new', first.id]);
 
   const restore = (body: Payload = {}) => act('save', { restore_sku_id: first.id, ...body });
   const taken: [changes: Partial<DraftSku>, message: RegExp][] = [
@@ -123,7 +147,8 @@ test('a removed SKU comes back to its place with its facts, unless another one h
     ],
   );
   assert.deepEqual(factsOf(restored), ['SKU组合 S1', 'SKU组合 S2']);
-  assert.deepEqual([restored.preparation.excluded_sku_ids, restored.preparation.deleted_skus], [[], []]);
+  const { excluded_sku_ids, deleted_skus } = restored.preparation;
+  assert.deepEqual([excluded_sku_ids, deleted_skus?.map(({ row }) => row.id)], [['new'], ['new']]);
   await assert.rejects(restore(), { message: '已删除SKU不存在或已经恢复' });
 });
 
@@ -135,7 +160,7 @@ test('a removed SKU comes back with its image, and without one that the draft ha
   const { assets } = await invoke('builder.add_images', { id: builder_id, revision, paths: [file] });
   const [asset] = assets;
   const restored = async () => {
-    await save({ skus: [] });
+    await save({ skus: [emptySku('s2')] });
     const { form } = await act('save', { restore_sku_id: 's1' });
     return form?.skus?.[0]?.image;
   };
@@ -183,7 +208,7 @@ test('unusable data changes nothing', async t => {
 });
 
 test('a SKU without a stock keeps the one it had, and a new one gets the usual stock', async t => {
-  const { save } = await openFilled(t, [{ stock: 80 }, { stock: 80 }]);
+  const { save, act } = await openFilled(t, [{ stock: 80 }, { stock: 80 }]);
   const stocks = { s1: null, s2: 0, new: '' };
   const skus = Object.entries(stocks).map(([id, stock]) => ({ ...emptySku(id), stock }));
   const { form, preparation } = await save({ skus });
@@ -194,6 +219,11 @@ test('a SKU without a stock keeps the one it had, and a new one gets the usual s
   // A SKU without any content isn't worth keeping.
   const { preparation: after } = await save({ skus: [skus[0]] });
   assert.deepEqual([preparation.deleted_skus, after.deleted_skus], [[], []]);
+
+  const removed_skus = [{ id: 'unsaved', value1: '红', draft_added: true }];
+  await save({}, { removed_skus });
+  const restored = await act('save', { restore_sku_id: 'unsaved' });
+  assert.deepEqual(restored.form?.skus?.[1], { ...emptySku('unsaved'), value1: '红', draft_added: true });
 });
 
 test('a product is stored with its draft, also when an answer is lost or the title check fails', async t => {
@@ -229,7 +259,8 @@ test('a check of store and category lapses with them, and only the program confi
   assert.equal(same?.verified, true);
   const lapsed = await stored({ category1: '家居日用' }, { ...same });
   assert.deepEqual([lapsed?.verified, lapsed?.error], [false, '店铺、类目或规格需重新核实']);
-  const again = await stored({}, { ...manual, checked_at: '2' });
+  await stored({}, { ...manual, checked_at: '2' });
+  const again = await stored({ category1: '餐饮用具' }, { ...manual, checked_at: '3' });
   assert.equal(again?.verified, true);
 
   const oneclick_intake_pending = { request_id: 'oc-1' };
@@ -237,6 +268,8 @@ test('a check of store and category lapses with them, and only the program confi
   const kept = await stored({}, { ...again, oneclick_intake_pending: null, oneclick_intake_receipt: {} });
   assert.deepEqual(kept, { ...again, oneclick_intake_pending });
   assert.deepEqual(await stored({}, { mode: 'operator', verified: false }), kept);
+  const elsewhere = await stored({ store_id: 'recstore02' }, { ...manual, checked_at: '4' });
+  assert.equal(elsewhere?.verified, false);
 });
 
 test('a typed SKU text is shown in place of the one that was set for display', async t => {

@@ -143,6 +143,8 @@ test('a store that lacks a certificate is told which one', () => {
   for (const control of seen.qualification.controls) control.satisfied = false;
   assert.equal(judge(seen).status, 'blocked');
   assert.match(judge(seen).issues.join(), /：店铺资质、goods\.qualification_images$/);
+  seen.qualification.controls[0].required = false;
+  assert.match(judge(seen).issues.join(), /：goods\.qualification_images$/);
 });
 
 test('what was not seen completely, or elsewhere, never says that nothing is missing', () => {
@@ -161,6 +163,11 @@ test('what was not seen completely, or elsewhere, never says that nothing is mis
       'an unclear control',
       ({ qualification: { controls } }) => Object.assign(controls[0], { required: null }),
     ],
+    [
+      'an unclear answer',
+      ({ qualification: { controls } }) => Object.assign(controls[0], { satisfied: '否' }),
+    ],
+    ['no reason', ({ qualification: { controls } }) => Object.assign(controls[0], { required_basis: ' ' })],
     ['no certificates', seen => Object.assign(seen, { qualification: undefined })],
   ];
   for (const [name, spoil] of cases) {
@@ -171,7 +178,9 @@ test('what was not seen completely, or elsewhere, never says that nothing is mis
   const elsewhere = observation();
   elsewhere.page_url = elsewhere.qualification.page_url = PAGE;
   assert.equal(judge(elsewhere).status, 'untrusted', 'no page for new products');
-  assert.equal(judge(observation(), '').status, 'untrusted', 'no store');
+  const nowhere = observation();
+  nowhere.qualification.store_id = '';
+  assert.equal(judge(nowhere, '').status, 'untrusted', 'no store');
   const otherProduct = `${MARKETPLACE.newProductPage}?goods_id=1`;
   assert.equal(judge(observation(), 'store-1', otherProduct).status, 'untrusted', 'another product');
 });

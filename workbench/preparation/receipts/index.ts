@@ -1,14 +1,34 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { JobView } from '../../../contract/jobs.ts';
-import type { AcceptedReceipt, ProductionRequest } from '../../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../contract/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
+import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { moduleInputDigest, outcome } from '../digests.ts';
+import { effectiveDigest, moduleInputDigest, outcome } from '../digests.ts';
+import { assertDeliveryUnchanged } from '../files.ts';
+import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { requireEditable, type Step, type Work } from '../work.ts';
+import { requireEditable, type Services, type Step, takeTurn, type Work } from '../work.ts';
+import { deliverImages, requireSameForm } from './delivery.ts';
 import { writeResult } from './result.ts';
 import { withPrices } from './skus.ts';
 import { withTitle } from './title.ts';
+
+/** What a module's receipt has changed. */
+interface Result {
+  draft: ProductDraft;
+  assets?: DeliveredAsset[];
+}
+
+type Module = (work: Work, services: Services, request: ProductionRequest) => Promise<Result>;
+
+const MODULES: Record<ProductionModule, Module> = {
+  images: deliverImages,
+  title: async (work, services) => ({ draft: await writeResult(work, services, withTitle(work)) }),
+  skus: async (work, services) => ({
+    draft: await writeResult(work, services, await withPrices(work, services)),
+  }),
+};
 
 /** It is also the name of a folder. */
 const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;
@@ -20,42 +40,65 @@ const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;
 export const acceptReceipt: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
-  requireEditable(job);
+  const fingerprint = canonicalDigest(body);
+  const { pending_receipt: pending } = preparation;
+  const resumes =
+    job.state === 'needs_reconcile' && pending && canonicalDigest(pending.input) === fingerprint;
+  if (resumes) requireSameForm(draft.form, pending.form);
+  else requireEditable(job);
+
   const request = orderOf(work);
   const { receipt_id, evidence } = body;
   if (typeof receipt_id !== 'string' || !RECEIPT_ID.test(receipt_id)) throw refuse('回执编号无效', 400);
-  const digest = moduleInputDigest(job, draft, request.module);
-  if (request.state === 'stale' || (request.accepted_digest ?? request.input_digest) !== digest)
+  if (request.state === 'stale' || effectiveDigest(request) !== moduleInputDigest(job, draft, request.module))
     throw refuse('回执已过期，不能覆盖当前资料');
-
-  const fingerprint = canonicalDigest(body);
   const known = Object.hasOwn(preparation.receipts, receipt_id) && preparation.receipts[receipt_id];
   if (known) {
     if (known.fingerprint !== fingerprint) throw refuse('这个回执编号已用于其他内容，请换一个编号提交');
+    await assertDeliveryUnchanged(services.root, job.id, known);
     return viewProduct(services, job, draft);
   }
   if (request.state !== 'claimed') throw refuse('这项生产请求尚未领取或已经完成，不能再提交回执');
   if (typeof evidence !== 'string' || !evidence.trim()) throw refuse('缺少实际生产与审核依据');
 
-  if (request.module === 'images') throw refuse('图片交付尚未开放', 503);
-  const form = request.module === 'title' ? withTitle(work) : await withPrices(work, services);
-  const after = await writeResult(work, services, form);
-
+  const result = await MODULES[request.module](work, services, request);
   const at = new Date().toISOString();
   Object.assign(request, {
     state: 'completed',
     receipt_id,
     completed_at: at,
-    accepted_digest: moduleInputDigest(job, after, request.module),
-    outcome: outcome(after, request.module),
+    accepted_digest: moduleInputDigest(job, result.draft, request.module),
+    outcome: outcome(result.draft, request.module),
   });
-  const accepted: AcceptedReceipt = { fingerprint, request_id: request.id, assets: [], evidence, at };
+  const accepted = { fingerprint, request_id: request.id, assets: result.assets ?? [], evidence, at };
   preparation.receipts = { ...preparation.receipts, [receipt_id]: accepted };
-  Object.assign(preparation, { status: '待确认', confirmed: null });
+  Object.assign(preparation, { status: '待确认', confirmed: null, pending_receipt: undefined });
   job.checked_digest = undefined;
   await work.persist();
-  return viewProduct(services, job, after);
+  return viewProduct(services, job, result.draft);
 };
+
+/**
+ * Finishes a delivery of images that was interrupted. When that isn't possible, the job's `error` says why, and the job
+ * can still be read.
+ */
+export async function finishDelivery(services: Services, id: string): Promise<void> {
+  const { get, inTurn } = services.jobs;
+  const interrupted = () => {
+    const { state, preparation } = get(id);
+    return state === 'needs_reconcile' ? preparation?.pending_receipt : null;
+  };
+  const receipt = interrupted()?.input;
+  if (!receipt) return;
+  try {
+    await takeTurn(services, id, receipt, acceptReceipt, 'own');
+  } catch (failure) {
+    const error = messageOf(failure);
+    await inTurn(id, async save => {
+      if (interrupted() && get(id).error !== error) await save({ error });
+    }).catch(() => {});
+  }
+}
 
 /** The order that a receipt answers. Fails when it names another product, another version, or another producer. */
 function orderOf({ job, body }: Work): ProductionRequest {

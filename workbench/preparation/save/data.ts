@@ -1,24 +1,7 @@
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
-import { DIRECTION_FIELDS, type PreparationRecord } from '../../../contract/preparation.ts';
+import { DIRECTION_FIELDS, type ProductData } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { requireFewFacts } from '../facts.ts';
-import type { Preparation } from '../record.ts';
-
-/** What a client can change in a product's record. */
-export type ProductData = Partial<
-  Pick<Preparation, 'name' | 'source' | 'direction' | 'facts' | 'options' | 'pricing' | 'qualification'> &
-    Pick<PreparationRecord, 'direction_fields' | 'workflow'>
-> & {
-  /** SKUs that were removed, as the client last had them. */
-  removed_skus?: RemovedSku[];
-};
-
-export interface RemovedSku {
-  id: string;
-  /** The SKU was added after the last save, so the draft has never had it. */
-  draft_added?: boolean;
-  [key: string]: unknown;
-}
 
 type Check = (value: unknown) => boolean;
 

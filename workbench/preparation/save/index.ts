@@ -1,12 +1,12 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
-import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
+import { values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
-import { INTAKE_RECORDS, optionSignature } from '../digests.ts';
+import { optionSignature } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import type { Step } from '../work.ts';
@@ -18,6 +18,13 @@ import { priceSkus, readForm } from './skus.ts';
 type ProductForm = ProductDraft['form'];
 
 const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
+
+/** What is remembered about the recognition of photos. It says nothing about the product. */
+const INTAKE_RECORDS = [
+  'oneclick_intake_pending',
+  'oneclick_intake_receipt',
+  'oneclick_intake_receipt_history',
+];
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
 export const saveProduct: Step<JobView> = async (work, services) => {
@@ -74,17 +81,6 @@ function followForm(preparation: Preparation, before: ProductForm, after: Produc
 
 function hasPricingErrors({ pricing_errors }: DraftSku): boolean {
   return Array.isArray(pricing_errors) && pricing_errors.length > 0;
-}
-
-/** A text that the seller has typed is shown, and not the one that was set for display before. */
-function withoutTyped(display: SkuTexts, before: SkuValues[], after: SkuValues[]): SkuTexts {
-  const entries = Object.entries(display).map(([id, shown]) => {
-    const [old, now] = [before, after].map(rows => rows.find(row => row.id === id));
-    const isTyped = (dimension: SkuDimension) => old && now && old[dimension] !== now[dimension];
-    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
-    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
-  });
-  return Object.fromEntries(entries);
 }
 
 /** A check of store, category and names holds only for the form that it was made for. */

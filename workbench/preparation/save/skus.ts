@@ -5,7 +5,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import { matrixProjection } from '../matrix-projection.ts';
-import { sourceIssue } from '../readiness.ts';
+import { currentMatrix } from '../readiness.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
@@ -40,8 +40,8 @@ export async function priceSkus(
   const { job, draft } = work;
   const { pricing, matrix } = job.preparation;
   if (pricing.mode !== 'source_plus') return form.skus;
-  if (matrix && 'version' in matrix && !sourceIssue(job.preparation))
-    return project(await matrixProjection(work, services, matrix), form);
+  const source = currentMatrix(job.preparation);
+  if (source) return project(await matrixProjection(work, services, source), form);
 
   // Until the seller has applied the source that was chosen since, the earlier prices stay.
   const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));

@@ -31,7 +31,8 @@ export async function applyPreview<D extends CopiedDraft>(
   if (preview.manual_display) {
     const { rules, originals } = preview;
     const display = displayedTexts(draft.form, suggested);
-    record(job, { rules, originals, suggested, applied: suggested, display });
+    const applied = preparation.sku_copy?.applied ?? values(draft.form);
+    record(job, { rules, originals, suggested, applied, display });
     const updated = structuredClone(draft);
     caller.changed(job, updated);
     return updated;

@@ -302,15 +302,15 @@ test('a replacement for display leaves the draft alone, and can be adopted as it
     { facts },
   );
   Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1' });
-  const { hit_sku_count, replacement_count } = await replace('红', '$&酒');
+  const { hit_sku_count, replacement_count } = await replace('红', '$&红');
   assert.deepEqual([hit_sku_count, replacement_count], [1, 1]);
   assert.deepEqual(texts(), ['红色', '蓝色']);
-  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '$&酒色' } });
+  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '$&红色' } });
   const adopted = job.preparation.copy_skills?.sku_copy?.adopted?.value ?? [];
   assert.deepEqual(
     adopted.map(({ value1, fact_ids }) => [value1, fact_ids]),
     [
-      ['$&酒色', ['f1']],
+      ['$&红色', ['f1']],
       ['蓝色', []],
     ],
   );
@@ -325,6 +325,38 @@ test('a replacement for display leaves the draft alone, and can be adopted as it
   // Once the texts are in the draft, nothing else is displayed.
   await apply(preview({ rules: [RULE] }).token);
   assert.deepEqual([texts(), job.preparation.sku_copy?.display], [['精选红色', '精选蓝色'], undefined]);
+});
+
+test('a replacement for display keeps what the original says', async () => {
+  const { preview, apply, replace, job } = product([['a', '500ml(2只装)']]);
+  await apply(preview({ rules: [{ ...RULE, prefix: '316不锈钢 ' }] }).token);
+  for (const [search, replacement] of [
+    ['500', '800'],
+    ['(2只装)', ''],
+    ['不锈钢 ', ''],
+    ['316不锈钢', '不'],
+  ] as const)
+    await assert.rejects(replace(search, replacement), /没有完整保留原规格“500ml\(2只装\)”/, search);
+  await replace('316不锈钢 ', '大号');
+  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '大号500ml(2只装)' } });
+});
+
+test('a typed text is shown, and becomes an original unless a source table has another one', async () => {
+  const { preview, apply, replace, state, job } = product(
+    [
+      ['a', '500ml'],
+      ['b', '800ml'],
+    ],
+    { matrix: {} as never },
+  );
+  Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1' });
+  await apply(preview({ rules: [RULE] }).token);
+  await replace('精选', '热卖');
+  for (const sku of state.draft.form.skus ?? []) sku.value1 = '精选600ml';
+  assert.deepEqual(valuesOf(preview({ rules: [] })), ['热卖500ml', '精选600ml']);
+  assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '600ml']);
+  // The price of a SKU from a table holds only for texts that were accepted.
+  assert.equal(job.preparation.sku_copy?.applied.find(({ id }) => id === 'a')?.value1, '精选500ml');
 });
 
 test('without a source, a replacement is saved, and made in the original as well', async () => {

@@ -4,12 +4,14 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, ImportedClaim, SkuCopyPreview } from '../../../contract/sku-copy.ts';
 import { applyPreview } from './apply.ts';
 import { importClaims } from './claims.ts';
+import { saveLimits } from './limits.ts';
 import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
-export { recordLostSave } from './apply.ts';
+export { proposeWords } from './candidates.ts';
+export { followDraft, withoutTyped } from './follow-draft.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
-export { factConflictWarnings, originalValues } from './texts.ts';
+export { factConflictWarnings } from './texts.ts';
 
 /** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
 export interface CopiedProduct {
@@ -21,7 +23,7 @@ export type CopiedDraft = Pick<Draft, 'revision' | 'form'>;
 
 /** What the engine needs of its caller, who lets it do one thing at a time on a product. */
 export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
-  /** Saves the draft. The answer has the texts as they were stored. */
+  /** Saves the draft. The answer has the form as it was stored. */
   invoke(type: 'builder.save', draft: { id: string; revision: number; form: DraftForm }): Promise<D>;
   /** Equal JSON values must give equal texts. */
   hash(value: unknown): string;
@@ -45,6 +47,8 @@ export interface SkuCopyEngine<D extends CopiedDraft> {
   apply(job: CopiedProduct, draft: D, request: Payload): Promise<D>;
   /** Replaces a text in all SKUs or in the selected ones. */
   replace(job: CopiedProduct, draft: D, request: Payload): Promise<Replacement<D>>;
+  /** Keeps the marketplace's limits for the texts in the draft, as the seller has found them. */
+  confirmLimits(job: CopiedProduct, draft: D, request: Payload): Promise<D>;
   /** Takes over the words that were confirmed in a file. */
   importClaims(job: CopiedProduct, draft: D, request: Payload): ImportedClaim[];
 }
@@ -62,6 +66,7 @@ export function create<D extends CopiedDraft>(caller: SkuCopyCaller<D>): SkuCopy
     preview: (job, draft, request) => previewTexts(caller, job, draft, request),
     apply: (job, draft, request) => applyPreview(caller, job, draft, request),
     replace: (job, draft, request) => replaceTexts(caller, job, draft, request),
+    confirmLimits: (job, draft, request) => saveLimits(caller, job, draft, request),
     importClaims: (job, draft, request) => importClaims(caller, job, draft, request),
   };
 }

@@ -59,7 +59,8 @@ export function takePlannedRows(
         throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，不能换行或使用表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
       if (!trusted) {
-        const added = wordsBeside(withMinus(original), withMinus(value.normalize('NFC')));
+        const added = wordsBeside(original, value);
+        if (added === undefined) throw refuse(ORIGINAL_LOST);
         const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
         if (unsupported.includes(FOOD_GRADE))
           throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
@@ -97,8 +98,9 @@ function isSpecValue(value: unknown): value is string {
   );
 }
 
-/** What a text says beside its original. Refuses a text that doesn't contain the original as it is. */
-function wordsBeside(original: string, text: string): string {
+/** What a text says beside its original. Undefined when it doesn't contain the original as it is. */
+export function wordsBeside(originalText: string, shownText: string): string | undefined {
+  const [original, text] = [withMinus(originalText), withMinus(shownText.normalize('NFC'))];
   if (plain(original) === plain(text)) return '';
   const found = original ? text.matchAll(inAnyNotation(original)) : [];
   for (const { 0: own, index } of found) {
@@ -106,7 +108,7 @@ function wordsBeside(original: string, text: string): string {
     const tail = text.slice(index + own.length);
     if (!changesOriginal(head, own, tail)) return plain(head + tail);
   }
-  throw refuse(ORIGINAL_LOST);
+  return undefined;
 }
 
 function withMinus(text: string): string {

@@ -3,8 +3,8 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
-import { recordLostSave } from './apply.ts';
 import { claimsOf } from './claims.ts';
+import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
 import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
 import { takePlannedRows } from './planned-rows.ts';
@@ -29,7 +29,7 @@ export function previewTexts(
   draft: CopiedDraft,
   request: Payload,
 ): SkuCopyPreview {
-  recordLostSave(job, draft);
+  followDraft(job, draft);
   const { preparation } = job;
   const { revision, form } = draft;
   const restore = request.restore === true;

@@ -5,8 +5,10 @@ import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
-import { record, recordLostSave, saveTexts } from './apply.ts';
+import { record, saveTexts } from './apply.ts';
+import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
+import { wordsBeside } from './planned-rows.ts';
 import { isAddition, isPhrase, rowsOf } from './rules.ts';
 import {
   displayedTexts,
@@ -35,7 +37,7 @@ export async function replaceTexts<D extends CopiedDraft>(
   if (search === '') throw refuse('替换原文不能为空');
   if (!isPhrase(search) || !isAddition(replacement)) throw refuse('营销文案替换文字格式错误');
 
-  recordLostSave(job, draft);
+  followDraft(job, draft);
   const originals = structuredClone(originalValues(preparation, form));
   const own = new Map(values(form).map(row => [row.id, row]));
   const rows = displayValues(preparation, form);
@@ -57,6 +59,8 @@ export async function replaceTexts<D extends CopiedDraft>(
       if (caller.savesReplacements)
         original[dimension] =
           replaceInOriginal(row[dimension], original[dimension], search, replacement) || text;
+      else if (original[dimension] && wordsBeside(original[dimension], text) === undefined)
+        throw refuse(`“${text}”没有完整保留原规格“${original[dimension]}”，请只替换原规格以外的文字`);
       row[dimension] = text;
     }
   }
@@ -73,7 +77,8 @@ export async function replaceTexts<D extends CopiedDraft>(
   } else {
     updated = structuredClone(draft);
     const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
-    record(job, { rules, originals, suggested: rows, applied: rows, display });
+    const applied = preparation.sku_copy?.applied ?? values(form);
+    record(job, { rules, originals, suggested: rows, applied, display });
     adoptDisplay(preparation, form, rows, caller.hash);
   }
   caller.changed(job, updated);

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { type TestContext, test } from 'node:test';
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { ProductionRequest } from '../../../contract/preparation.ts';
+import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
+import { openOrders } from '../test-order.ts';
+
+const PRODUCER = 'test-producer';
+
+/** A product whose results can be ordered. */
+async function openReady(t: TestContext) {
+  const product = await openOrders(t);
+  const { fill, store, read, act, route, id } = product;
+  await fill(READY_FORM, readyPreparation());
+
+  async function confirm(): Promise<void> {
+    const { form, preparation } = await read();
+    const { revision = 0 } = preparation;
+    await store({ confirmed: { revision, builder_digest: canonicalDigest(form) } });
+  }
+  const order = (module: string, body: Payload = {}) =>
+    act<ProductionRequest>('request', { module, ...body });
+  const tell = (action: 'claim' | 'progress', body: Payload) =>
+    route<ProductionRequest>('POST', `preparation-jobs/${id}/${action}`, { producer: PRODUCER, ...body });
+  await confirm();
+  return { ...product, confirm, order, tell };
+}
+
+test('a result is ordered once for the same product, and made by one producer', async t => {
+  const { order, tell, read, fill, confirm } = await openReady(t);
+  const first = await order('images');
+  const request_id = first.id;
+  assert.ok(existsSync(first.output_directory));
+  assert.equal((await order('images')).id, request_id);
+
+  const progress = { request_id, status: 'failed', evidence: '余额不足' };
+  await assert.rejects(tell('progress', progress), /请求版本或执行方不匹配/);
+  assert.equal((await tell('claim', { request_id })).state, 'claimed');
+  await tell('claim', { request_id });
+  await assert.rejects(tell('claim', { request_id, producer: 'another' }), /其他执行方/);
+  await assert.rejects(tell('progress', { ...progress, status: 'constructor' }), /生产进度无效/);
+  await assert.rejects(tell('progress', { ...progress, producer: 'another' }), /执行方不匹配/);
+  assert.equal((await tell('progress', progress)).state, 'claimed');
+  assert.equal((await read()).preparation.status, '阻塞：生产失败');
+
+  await fill({ category3: '收纳盒' });
+  await assert.rejects(tell('claim', { request_id }), /不存在或已过期/);
+  await confirm();
+  assert.notEqual((await order('images')).id, request_id);
+});
+
+test('nothing is ordered for a product that the seller has not confirmed as it is', async t => {
+  const { order, store, fill } = await openReady(t);
+  await assert.rejects(order('constructor'), /生产模块无效/);
+  await assert.rejects(order('images', { previous_request_id: 'x' }), /接续/);
+  await store({ pricing: { mode: 'direct', confirmed: false } });
+  await assert.rejects(order('skus'), /计价规则尚未确认/);
+  await order('title');
+  await store({ revision: 1 });
+  await assert.rejects(order('title'), /先审核并确认当前准备方向/);
+  await store({ pricing: { mode: 'source_plus', confirmed: true, source: '来源表' } });
+  await assert.rejects(order('title'), /重新核对并应用SKU候选/);
+  await fill({ brand: '暖屿' }, { pricing: readyPreparation().pricing, revision: 0 });
+  await assert.rejects(order('title'), /先审核并确认当前准备方向/);
+});
+
+test('SKUs without a cost have no price yet, but texts that are not the source’s stop everything', async t => {
+  const { order, fill, attachNew, confirm } = await openReady(t);
+  const table = testTable([{ cost_display_yuan: '' }]);
+  const { preparation } = await attachNew({ '来源.json': JSON.stringify(table) });
+  const [snapshot = ''] = preparation.attachments?.map(({ id }) => id) ?? [];
+  const mapping: SkuMapping = {
+    value1: 'source_specification_description',
+    value2: 'source_specification_name',
+    freight_field: 'freight',
+    unit_mode: 'same',
+    confirmed: true,
+  };
+  const choice = { spu_codes: ['P1'], mapping };
+  const matrix = { version: 2, ...choice, source_attachment_id: snapshot } as SkuMatrix;
+  const sku = { ...READY_SKU, source_sku_code: 'S1', value1: '白色', value2: '1个装' };
+  const pricing: PricingRule = { mode: 'source_plus', confirmed: true, source: '来源表', multiplier: '1.5' };
+  await fill({ skus: [sku] }, { pricing, matrix, workflow: { ...choice, snapshot } });
+  await confirm();
+  await assert.rejects(order('skus'), /成本/);
+  await order('title');
+
+  await fill({ skus: [{ ...sku, value2: '2个装' }] });
+  await confirm();
+  await assert.rejects(order('title'), /不能仅改文字改变计价数量/);
+});
+
+test('a title that the seller has changed can be accepted again, from the proposals that were paid for', async t => {
+  const { order, tell, hand, fill, confirm, store, read } = await openReady(t);
+  const first = await order('title');
+  const claimed = await tell('claim', { request_id: first.id });
+  const candidates = { titles: [READY_FORM.title], model: '模型' };
+  await store({ requests: { [first.id]: { ...claimed, candidates } } });
+  const result = { title: READY_FORM.title, facts_confirmed: true };
+  await hand(claimed, result);
+  await confirm();
+  assert.equal((await order('title')).id, first.id);
+
+  await fill({ title: '另一个标题' });
+  await confirm();
+  const second = await order('title');
+  assert.deepEqual(
+    [second.state, second.previous_request_id, second.candidates],
+    ['pending', first.id, candidates],
+  );
+  await hand(await tell('claim', { request_id: second.id }), result);
+  assert.ok((await read()).preparation.issues?.every(({ field }) => field !== 'title'));
+});

@@ -1,0 +1,232 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { MatrixPreview } from '../../../contract/preparation.ts';
+import type { PricingRule, SkuMapping } from '../../../contract/sku-matrix.ts';
+import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
+import { writeIn } from '../../../sidecar/test-process.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
+import { openOrders } from '../test-order.ts';
+import type { ProductView } from '../test-product.ts';
+
+const MAPPING: SkuMapping = {
+  value1: 'source_specification_description',
+  value2: 'source_specification_name',
+  freight_field: 'freight',
+  unit_mode: 'same',
+  scope_review: true,
+  confirmed: true,
+};
+const PRICING: PricingRule = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' };
+const SELECTION = {
+  store_id: 'recstore01',
+  category1: '家居日用',
+  category2: '收纳整理',
+  category3: '收纳箱',
+  spec1: '规格',
+  spec2: '数量',
+};
+
+const SKU_TABLE = 'https://nuanyu.feishu.cn/base/NyJbbS3kzaQ1xWsVtUqcLe8fnRd?table=tblSampleSkus';
+
+const CONFIRMATION = { options_confirmation: { selection: Object.values(SELECTION) } };
+
+/** A product with the sample source table, that lacks only its SKUs. */
+async function openSourced(t: TestContext) {
+  const product = await openOrders(t);
+  const { root, invoke, attach, act, read } = product;
+  const data = {
+    direction: '家用',
+    facts: [{ id: 'f1', field: '材质', value: '玻璃', source: '包装', status: 'confirmed' }],
+    pricing: PRICING,
+    qualification: { status: 'not_applicable', source: '无需资质' },
+  };
+  const { form: empty } = await read();
+  await act('save', { data, form: { ...empty, ...SELECTION } });
+  const { source_path = '' } = (await invoke('builder.sop_sources', {
+    product_entry: true,
+  })) as ProductSource;
+  const { preparation } = await attach(source_path);
+  const attachment_id = preparation.attachments?.[0]?.id ?? '';
+  const preview = (body = {}) =>
+    act<MatrixPreview>('matrix', {
+      attachment_id,
+      spu_codes: ['BXH-F', 'BXH-Y'],
+      mapping: MAPPING,
+      ...body,
+    });
+  const confirm = () => act('confirm', CONFIRMATION);
+  /** The supplier asks another price for the first SKU. */
+  async function moveCost(others = {}) {
+    const order = { source_url: SKU_TABLE, table_id: 'tblSampleSkus' };
+    const live = (await invoke('builder.sop_sources', order)) as LiveTable;
+    Object.assign(live.records[0]?.fields ?? {}, { 整份成本元: 6.6, ...others });
+    writeIn(root, 'runtime/sidecar-fixtures/live-table.json', live);
+  }
+  return { ...product, attachment_id, preview, confirm, moveCost };
+}
+
+test('SKUs come from a source table with their prices, and a refresh brings in new costs', async t => {
+  const { act, preview, confirm, moveCost, attachment_id } = await openSourced(t);
+  const { token } = await preview();
+  const { form, preparation } = await act('apply_matrix', { token });
+  assert.equal(form?.skus?.length, 10);
+  assert.equal(preparation.facts?.filter(({ matrix }) => matrix).length, 10);
+  await confirm();
+  const made = await act('sku_produce');
+  const [first, ...others] = prices(made);
+  assert.equal(first, 17.6);
+
+  await moveCost();
+  const shown = await act<{ token: string }>('refresh_source', { attachment_id });
+  const refreshed = await act('refresh_source', { attachment_id, token: shown.token, confirm_source: true });
+  assert.equal(refreshed.preparation.pricing?.confirmed, false);
+  await assert.rejects(act('sku_produce'), /确认/);
+
+  await act('save', { data: { pricing: PRICING } });
+  await confirm();
+  const remade = await act('sku_produce');
+  assert.deepEqual(prices(remade), [19.6, ...others]);
+  await confirm();
+  assert.deepEqual((await act('sku_produce')).preparation.receipts, remade.preparation.receipts);
+});
+
+test('SKU candidates are applied only as they were reviewed, also when the answer is lost', async t => {
+  const { act, preview, read, script, fill, sent } = await openSourced(t);
+  const before = await read();
+  const conflicting = await preview({ mapping: { ...MAPPING, value2: MAPPING.value1 } });
+  const saved = sent('builder.save');
+  await assert.rejects(act('apply_matrix', { token: conflicting.token }), /两级规格完全相同/);
+  const { token } = await preview();
+  await assert.rejects(act('apply_matrix', { token: conflicting.token }), /SKU候选已变化/);
+  assert.equal(sent('builder.save'), saved);
+  await fill({ brand: '另一个品牌' });
+  await assert.rejects(act('apply_matrix', { token }), /SKU候选已变化/);
+  const outdated = await preview();
+  await act('source', { table_id: 'tblSampleSpus', record_id: 'recSampleF' });
+  await assert.rejects(act('apply_matrix', { token: outdated.token }), /SKU候选已变化/);
+  assert.deepEqual((await read()).form?.skus, before.form?.skus);
+
+  const again = await preview();
+  script({ rules: [{ type: 'builder.save', do: 'fail_after', message: '连接超时' }] });
+  await act('apply_matrix', { token: again.token });
+  const sku_copy = { rules: [], originals: {}, suggested: [], applied: [], at: '' };
+  await fill({}, { sku_copy });
+  const last = await preview();
+  const { form, preparation } = await act('apply_matrix', { token: last.token });
+  const { matrix, workflow, facts = [] } = preparation;
+  assert.deepEqual(matrix?.applied_rows, form?.skus);
+  assert.equal(workflow?.snapshot, matrix?.source_attachment_id);
+  assert.equal(facts.filter(fact => fact.matrix).length, 10);
+  assert.equal(preparation.sku_copy, undefined);
+
+  const ids = form?.skus?.map(({ id }) => id) ?? [];
+  await fill({}, { excluded_sku_ids: ids.slice(0, 1) });
+  const { rows, excluded_count } = await preview();
+  assert.deepEqual([rows.map(({ id }) => id), excluded_count], [ids.slice(1), 1]);
+  await fill({}, { excluded_sku_ids: ids });
+  await assert.rejects(preview(), /先恢复需要的SKU/);
+});
+
+test('a refresh that fails or that the seller has not seen changes nothing', async t => {
+  const { root, id, act, attachNew, read, moveCost, attachment_id } = await openSourced(t);
+  const refresh = (body = {}) => act<{ token: string }>('refresh_source', { attachment_id, ...body });
+  const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
+  const before = [await read(), readdirSync(folder)];
+
+  await assert.rejects(refresh({ table_id: 'tblOther' }), /不是这份快照的来源表/);
+  const { token } = await refresh();
+  await assert.rejects(refresh({ token }), /确认来源/);
+  await assert.rejects(refresh({ token: 'constructor', confirm_source: true }), /重新预览/);
+  await moveCost();
+  await assert.rejects(refresh({ token, confirm_source: true }), /已变化/);
+
+  const seen = await refresh();
+  const journal = join(root, 'runtime/sop-api/jobs.json.journal');
+  renameSync(journal, `${journal}.away`);
+  mkdirSync(journal);
+  await assert.rejects(refresh({ token: seen.token, confirm_source: true }));
+  rmdirSync(journal);
+  renameSync(`${journal}.away`, journal);
+  assert.deepEqual([await read(), readdirSync(folder)], before);
+
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 5 * 60_000 });
+  await assert.rejects(refresh({ token: seen.token, confirm_source: true }), /重新预览/);
+
+  await moveCost({ 备注: '长'.repeat(7_000_000) });
+  const large = await refresh();
+  await assert.rejects(refresh({ token: large.token, confirm_source: true }), /来源表超过20MB/);
+  await moveCost({ 备注: '' });
+  const notes = Array.from({ length: 29 }, (_, index) => [`${index}.txt`, `${index}`]);
+  await attachNew(Object.fromEntries(notes));
+  const late = await refresh();
+  await assert.rejects(refresh({ token: late.token, confirm_source: true }), /原始附件已达30个/);
+});
+
+test('the SKUs of a single SPU keep their reviewed texts and get a price from its costs', async t => {
+  const { act, attachNew, confirm, fill } = await openSourced(t);
+  const { preparation } = await attachNew({ '杯子.json': JSON.stringify(testTable([{}, {}])) });
+  const pricing: PricingRule = {
+    mode: 'cost_plus',
+    multiplier: '1.5',
+    fee: 3,
+    confirmed: true,
+    source: '成本',
+  };
+  await fill({}, { pricing });
+  const { token } = await act<MatrixPreview>('matrix', {
+    attachment_id: preparation.attachments?.[1]?.id,
+    spu_code: 'P1',
+    mapping: { value1: MAPPING.value1, value2: MAPPING.value2, cost_quantity: 2, confirmed: true },
+  });
+  await act('apply_matrix', { token });
+  await confirm();
+  const { form } = await act('sku_produce');
+  assert.deepEqual(
+    form?.skus?.map(({ value2, price }) => [value2, price]),
+    [
+      ['1个装', 42],
+      ['2个装', 42],
+    ],
+  );
+
+  await fill({ skus: form?.skus?.map(sku => ({ ...sku, value1: '米白' })) });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /SKU矩阵已人工变化/);
+});
+
+test('prices that the seller has checked one by one are delivered once', async t => {
+  const { act, fill } = await openSourced(t);
+  await assert.rejects(act('sku_confirm'), /请改用"按已确认来源与规则制作SKU"$/);
+  const sku = { id: 's1', code: 'A-1', value1: '白色', value2: '大号', price: 39.9, stock: 8, image: '' };
+  await fill({ skus: [sku], store_id: '' }, { pricing: { ...PRICING, mode: 'direct' } });
+  await assert.rejects(act('sku_confirm'), /^Error: 选择真实目标店铺/);
+  await fill({ store_id: SELECTION.store_id });
+  await act('confirm', { ...CONFIRMATION, basics_only: true });
+  const { form, preparation } = await act('sku_confirm');
+  assert.deepEqual([form?.skus, preparation.confirmed], [[sku], null]);
+  const again = await act('sku_confirm');
+  assert.deepEqual(again.preparation.receipts, preparation.receipts);
+  assert.equal(Object.keys(again.preparation.requests ?? {}).length, 1);
+});
+
+test('a price that the seller has typed counts more than that of the source, but not for another SKU', async t => {
+  const { act, preview, confirm, fill } = await openSourced(t);
+  await fill({}, { pricing: { ...PRICING, mode: 'direct' } });
+  const { token } = await preview({ mapping: { ...MAPPING, price_field: 'suggested_price' } });
+  const { form } = await act('apply_matrix', { token });
+  const [first, ...others] = form?.skus ?? [];
+  assert.equal(first?.price, 15.9);
+  await fill({ skus: [{ ...first, price: 14 } as DraftSku, ...others] });
+  await confirm();
+  assert.equal(prices(await act('sku_produce'))[0], 14);
+  await fill({ skus: [{ ...first, value2: '2个装' } as DraftSku, ...others] });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /仍有缺项/);
+});
+
+function prices({ form }: ProductView) {
+  return form?.skus?.map(({ price }) => price) ?? [];
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
+import { openOrders } from '../test-order.ts';
+
+/** A product that is confirmed, so that titles can be ordered. */
+async function openConfirmed(t: TestContext) {
+  const product = await openOrders(t);
+  const { act, fill } = product;
+  const selection = ['recstore01', '家居日用', '收纳整理', '收纳箱', '颜色分类', ''];
+  const [store_id, category1, category2, category3, spec1] = selection;
+  const sku = { id: 's1', code: '', value1: '白色', value2: '', price: 39.9, stock: 8, image: '' };
+  await fill(
+    { store_id, category1, category2, category3, spec1, skus: [sku] },
+    {
+      direction: '家用',
+      facts: [{ id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' }],
+      pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
+      qualification: { status: 'not_applicable', source: '无需资质' },
+    },
+  );
+  await act('confirm', { options_confirmation: { selection } });
+  return { ...product, propose: () => act<ProposedTitles>('titles') };
+}
+
+test('titles are paid for once, and stay when the seller changes the product meanwhile', async t => {
+  const { act, propose, read, script, sent } = await openConfirmed(t);
+  script({ model_ms: 1000 });
+  const clicks = Promise.all([propose(), propose()]);
+  await pause(300);
+  await act('source', { table_id: 'tblSampleSpus', record_id: 'recSampleF' });
+  assert.equal(sent('builder.sop_titles'), 0, 'no answer yet');
+  const [one, other] = await clicks;
+  assert.deepEqual(one, other);
+  assert.equal(sent('builder.sop_titles'), 1);
+  const { requests, status } = (await read()).preparation;
+  const { state, candidates } = requests?.[one.request_id] ?? {};
+  assert.deepEqual([state, candidates?.titles, status], ['stale', one.titles, '待确认']);
+});
+
+test('a proposed title gets into the draft, and can be chosen again after an edit', async t => {
+  const { act, propose, read, fill, script, sent } = await openConfirmed(t);
+  script({ rules: [{ type: 'builder.sop_titles', do: 'error', message: '模型没有答复' }] });
+  await assert.rejects(propose(), /模型没有答复/);
+  assert.equal((await read()).preparation.status, '阻塞：生产失败');
+  const { titles, request_id } = await propose();
+  assert.equal((await read()).preparation.status, '准备中');
+  const more = await propose();
+  assert.equal(more.request_id, request_id);
+
+  const [title = ''] = titles;
+  await assert.rejects(act('title_select', { request_id, title: `${title} ` }), /不在候选标题中/);
+  assert.equal((await act('title_select', { request_id, title })).form?.title, title);
+  await act('confirm');
+  assert.deepEqual((await propose()).titles, []);
+
+  const asked = sent('builder.sop_titles');
+  await fill({ title: '另一个标题' });
+  await act('confirm');
+  const again = await propose();
+  assert.ok(again.titles.includes(title));
+  assert.equal(sent('builder.sop_titles'), asked);
+  const { form } = await act('title_select', { request_id: again.request_id, title });
+  assert.equal(form?.title, title);
+});

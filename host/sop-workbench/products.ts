@@ -1,0 +1,56 @@
+import type { ShownProduct } from '../../contract/preparation.ts';
+import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
+import { jobId } from './index.ts';
+
+/** The listing jobs answer with the result of the command. */
+type Answer = (request: ShownProduct, workbench: Workbench) => Promise<never>;
+
+const PRODUCTS = '/api/v1/preparation-jobs';
+
+/** Each of these commands is an action on a product. Its name is the last part of the command. */
+const ACTIONS = [
+  'sop.preparation_save',
+  'sop.preparation_oneclick_intake_recognize',
+  'sop.preparation_oneclick_intake_confirm',
+  'sop.preparation_request',
+  'sop.preparation_confirm',
+  'sop.preparation_review',
+  'sop.preparation_titles',
+  'sop.preparation_title_select',
+  'sop.preparation_sku_produce',
+  'sop.preparation_sku_confirm',
+  'sop.preparation_category_rules',
+  'sop.preparation_attribute_ai_fill',
+  'sop.preparation_verify_store',
+  'sop.preparation_source',
+  'sop.preparation_refresh_source',
+  'sop.preparation_source_images_reclassify',
+  'sop.preparation_matrix',
+  'sop.preparation_apply_matrix',
+  'sop.preparation_sku_limits',
+  'sop.preparation_sku_copy_preview',
+  'sop.preparation_sku_copy_apply',
+  'sop.preparation_sku_copy_replace',
+  'sop.preparation_sku_copy_candidates',
+  'sop.preparation_sku_claims_import',
+] as const satisfies (keyof WorkbenchAnswers)[];
+
+/** The commands on products that are being prepared. */
+export const productCommands = {
+  'sop.preparation_create': (product, { jobs }) => post(jobs, PRODUCTS, product),
+  'sop.preparation_intake_recognize': (photos, { jobs }) =>
+    post(jobs, `${PRODUCTS}/intake_recognize`, photos),
+  /** The host has added the files that the seller has chosen. */
+  'sop.preparation_attach': ({ id, ...request }, { jobs }) =>
+    jobs.attach(jobId(id), request, (request as { files?: string[] }).files ?? []),
+  ...(Object.fromEntries(ACTIONS.map(type => [type, act(type)])) as Record<(typeof ACTIONS)[number], Answer>),
+} satisfies Partial<WorkbenchAnswers>;
+
+function act(type: string): Answer {
+  const action = type.replace('sop.preparation_', '');
+  return ({ id, ...request }, { jobs }) => post(jobs, `${PRODUCTS}/${jobId(id)}/${action}`, request);
+}
+
+function post(jobs: Workbench['jobs'], path: string, payload: object): Promise<never> {
+  return jobs.route('POST', path, { ...payload }) as Promise<never>;
+}

@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'puppeteer-core';
+import type { PageCommand, Payload } from '../contract/commands/index.ts';
+import type { JobView } from '../contract/jobs.ts';
+import type { MatrixPreview, ProductionRequest } from '../contract/preparation.ts';
+import type { ProductSource } from '../contract/source-tables.ts';
+import { drawImages } from '../host/sop-api/test-order.ts';
+import { FORM, sidecarRequests } from '../host/sop-api/test-service.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import { agree, connect } from './setup/local-client.ts';
+import { type OpenProgram, openProgram } from './setup/program.ts';
+
+const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
+const PRODUCER = 'photo-studio';
+
+let program: OpenProgram;
+let page: Page;
+let product = '';
+
+before(open);
+after(() => program.end());
+
+async function open(): Promise<void> {
+  process.env.SOP_API_ENABLE = '1';
+  program = await openProgram(program?.root);
+  program.script({ step_ms: 20 });
+  page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+}
+
+/** Sends a command from the page. */
+function invoke<T = JobView>(type: PageCommand, payload: Payload = {}): Promise<T> {
+  return page.evaluate(
+    (type, payload) => window.listingApp.invoke(type, payload as never),
+    type,
+    payload,
+  ) as Promise<T>;
+}
+
+async function current(): Promise<Payload> {
+  const { revision, preparation } = await invoke('sop.get', { id: product });
+  return { id: product, revision, preparation_revision: preparation?.revision };
+}
+
+/** Acts on the product as it is now. */
+async function act<T = JobView>(action: string, body: Payload = {}): Promise<T> {
+  return invoke<T>(`sop.preparation_${action}` as PageCommand, { ...(await current()), ...body });
+}
+
+/** Chooses files for the product in the program's dialog. */
+async function attach(files: string[]): Promise<JobView> {
+  const chooser = page.waitForFileChooser();
+  const attached = act('attach');
+  await (await chooser).accept(files);
+  return attached;
+}
+
+test('a source table and photos become priced SKUs and a title', async () => {
+  const { id } = await invoke('sop.preparation_create', {
+    name: '玻璃保鲜盒',
+    source: '供应商来源表',
+    external_request_id: 'product-1',
+  });
+  product = id;
+  const source = await program.router.invoke('builder.sop_sources', { product_entry: true });
+  const { source_path = '', image_paths = [] } = source as ProductSource;
+  const { preparation, form } = await attach([source_path, ...image_paths]);
+  assert.equal(preparation?.attachments?.filter(({ dimensions }) => dimensions).length, 3);
+
+  const { title, skus, ...listing } = FORM;
+  await act('save', {
+    form: { ...form, ...listing, spec1: '规格', spec2: '数量' },
+    data: {
+      direction: '家用收纳，密封耐热',
+      facts: [{ id: 'f1', field: '材质', value: '玻璃', source: '包装盒', status: 'confirmed' }],
+      pricing: { mode: 'source_plus', multiplier: '2' },
+      qualification: { status: 'not_applicable', source: '类目规则' },
+    },
+  });
+  await act('verify_store');
+
+  const table = preparation?.attachments?.find(({ snapshot }) => snapshot);
+  const preview = await act<MatrixPreview>('matrix', {
+    attachment_id: table?.id,
+    spu_codes: table?.snapshot?.spus.map(({ code }) => code),
+    mapping: {
+      value1: 'source_specification_description',
+      value2: 'source_specification_name',
+      freight_field: 'freight',
+      unit_mode: 'same',
+      scope_review: true,
+      confirmed: true,
+    },
+  });
+  await act('apply_matrix', { token: preview.token });
+  await act('confirm');
+  const { titles, request_id } = await act<{ titles: string[]; request_id: string }>('titles');
+  await act('title_select', { request_id, title: titles[1] });
+  await act('confirm');
+  const made = await act('sku_produce');
+  assert.equal(made.form?.title, titles[1]);
+  assert.equal(made.form?.skus?.length, 10);
+  assert.ok(made.form.skus.every(({ price }) => Number(price) > 0));
+});
+
+test('images that a local client delivers arrive once, also when the program is killed meanwhile', async () => {
+  await act('confirm');
+  const order = await act<ProductionRequest>('request', { module: 'images' });
+  program.close();
+  await program.ended;
+
+  const { root } = program;
+  const killed = spawn(process.execPath, [RUN, root], { detached: true, stdio: 'ignore' });
+  const send = await connect(root);
+  const { id: request_id, input_revision, input_digest } = order;
+  await send('POST', `preparation-jobs/${product}/claim`, { request_id, producer: PRODUCER });
+  const skus = order.input.form?.skus?.map(({ id }) => id);
+  const receipt = {
+    ...{ job_id: product, builder_id: order.builder_id, request_id, input_revision, input_digest },
+    producer: PRODUCER,
+    receipt_id: 'studio-1',
+    evidence: '逐张看图',
+    assets: await drawImages(order, skus),
+  };
+  // The images arrive in the draft, but nobody hears of it.
+  program.script({ step_ms: 20, rules: [{ type: 'builder.import_folder', do: 'lose' }] });
+  const delivery = send('POST', `preparation-jobs/${product}/receipt`, receipt).catch(() => {});
+  const imports = () => sidecarRequests(root, 'builder.import_folder').length;
+  while (imports() === 0) await pause(20);
+  process.kill(-Number(killed.pid), 'SIGKILL');
+  await Promise.all([delivery, killed.exitCode ?? once(killed, 'exit')]);
+
+  await open();
+  const { state, assets, preparation } = await invoke('sop.get', { id: product });
+  assert.equal(state, 'editing');
+  assert.equal(preparation?.requests?.[request_id]?.state, 'completed');
+  assert.deepEqual([assets?.length, imports()], [21, 1]);
+  assert.deepEqual(preparation?.issues, []);
+});
+
+test('an open fact or a changed photo stops the check, and the finished listing is published once', async () => {
+  const check = async () => invoke('sop.check', await current());
+  const { preparation, builder_id = '' } = await invoke('sop.get', { id: product });
+  const [photo] = preparation?.attachments?.filter(({ dimensions }) => dimensions) ?? [];
+  const file = join(program.root, 'runtime/sop-api/jobs', product, photo?.relative ?? '');
+  const bytes = readFileSync(file);
+  appendFileSync(file, 'x');
+  await assert.rejects(check(), new RegExp(`原始附件已变化：${photo?.name}`));
+  writeFileSync(file, bytes);
+
+  await page.evaluate(id => localStorage.setItem('builder.selected', id), builder_id);
+  await page.locator('.nav-menu button[data-page=builder]').click();
+  await page.waitForFunction(() => document.querySelectorAll('.sku-table [data-sku-id]').length > 0);
+
+  const checked = await check();
+  const execution = invoke('sop.execute', { id: product, revision: checked.revision });
+  await agree(page);
+  await execution;
+  let job = await invoke('sop.get', { id: product });
+  while (job.state === 'executing') {
+    await pause(50);
+    job = await invoke('sop.get', { id: product });
+  }
+  assert.equal(job.state, 'finished', job.error ?? '');
+  assert.equal(job.result?.results[0]?.status, '已发布');
+  assert.equal(sidecarRequests(program.root, 'builder.sop_commit').length, 1);
+});

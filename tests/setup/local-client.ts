@@ -1,0 +1,38 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { JobView } from '../../contract/jobs.ts';
+import { decrypt } from '../../platform/secrets.ts';
+
+/** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */
+export async function connect(
+  root: string,
+): Promise<<T = JobView>(method: string, path: string, body?: object) => Promise<T>> {
+  const folder = join(root, 'runtime/local-api');
+  while (!existsSync(join(folder, 'connection.json'))) await pause(20);
+  const { url, credential_file } = JSON.parse(readFileSync(join(folder, 'connection.json'), 'utf8'));
+  const token = await decrypt(readFileSync(join(folder, credential_file)));
+  return async (method, path, body) => {
+    const headers = { Authorization: `Bearer ${token}` };
+    const reply = await fetch(`${url}/api/v1/${path}`, {
+      method,
+      headers,
+      body: body && JSON.stringify(body),
+    });
+    const { ok, data, error } = (await reply.json()) as { ok: boolean; data: never; error: string };
+    if (!ok) throw new Error(error);
+    return data;
+  };
+}
+
+/** Agrees to the next question of the program, and returns its text. */
+export async function agree(page: Page): Promise<string> {
+  const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
+  const question = (await target.page()) as Page;
+  await question.waitForSelector('button');
+  const asked = await question.evaluate(() => document.body.textContent ?? '');
+  await question.locator('::-p-xpath(//button[contains(., "执行上架")])').click();
+  while (!question.isClosed()) await pause(20);
+  return asked;
+}

@@ -1,0 +1,148 @@
+import type {
+  AttributeDefinition,
+  AttributeSchema,
+  AttributeSuggestion,
+  PlatformRules,
+} from '../../contract/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../contract/drafts.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import type { FrozenCategoryRules } from '../../contract/preparation.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { changed, saveForm } from './changes.ts';
+import { same } from './digests.ts';
+import type { Preparation, ProductDraft } from './record.ts';
+import { viewProduct } from './view.ts';
+import type { Services, Step, Work } from './work.ts';
+
+/** An attribute that a model has filled in from a fact. */
+interface FilledAttribute extends DraftAttribute {
+  source?: 'ai';
+  /** The id of the fact. */
+  evidence_id?: string;
+}
+
+interface Filling {
+  suggestions: AttributeSuggestion[];
+  notice: string;
+}
+
+/** Reads what the marketplace asks about the products of the draft's category. */
+export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, { invoke }) => {
+  if (isAdopted(job.preparation)) throw refuse('已采用方案不可静默更新属性规则，请新建版本后刷新');
+  const { store_id } = draft.form;
+  if (!store_id) throw refuse('请先选择并保存目标店铺');
+  const stores = await invoke('stores.list');
+  if (!Array.isArray(stores) || !stores.some(({ record_id }) => record_id === store_id))
+    throw refuse('目标店铺已不在店铺配置中，请重新选择店铺');
+  const categories = categoryNames(draft.form);
+  if (!categories.every(Boolean)) throw refuse('请先保存完整三级类目');
+  const force_refresh = body.force_refresh === true;
+  return invoke('builder.category_attributes', { store_id, categories, read_platform: true, force_refresh });
+};
+
+export async function keepCategoryRules(
+  work: Work,
+  services: Services,
+  answer: AttributeSchema,
+): Promise<JobView & { category_rules: FrozenCategoryRules }> {
+  const { job, draft, persist } = work;
+  const rules = answer as PlatformRules;
+  if (!isOfDraft(rules, draft) || !rules.platform)
+    throw refuse('属性规则与当前店铺或内置类目身份不一致，未应用');
+  const { category, fields = [] } = rules;
+  const category_rules = { ...rules, fields, hash: canonicalDigest({ category, fields }) };
+  job.preparation.category_rules = category_rules;
+  await persist();
+  return { ...(await viewProduct(services, job, draft)), category_rules };
+}
+
+/** Asks a model which attributes the confirmed facts answer. */
+export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, { invoke }) => {
+  const { preparation } = job;
+  if (isAdopted(preparation)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
+  const { store_id, category, fields } = currentRules(preparation, draft);
+  return invoke('builder.sop_attribute_fill', {
+    id: draft.id,
+    revision: draft.revision,
+    ...(typeof body.model_id === 'string' && { model_id: body.model_id }),
+    context: { store_id, category, fields, evidence: evidenceOf(preparation), refill: body.refill === true },
+  });
+};
+
+/** Takes over what a confirmed fact really says. What the seller has entered stays. */
+export async function fillAttributes(
+  work: Work,
+  services: Services,
+  { suggestions, notice }: Filling,
+): Promise<JobView & { attribute_ai_result: { applied_count: number; notice: string } }> {
+  const { job, draft, body } = work;
+  const { fields } = currentRules(job.preparation, draft);
+  const evidence = evidenceOf(job.preparation);
+  const attributes: FilledAttribute[] = [...draft.form.attributes];
+  let applied_count = 0;
+  for (const suggestion of suggestions) {
+    const { name, value, evidence_id } = suggestion;
+    const field = fields.find(field => field.name === name);
+    const fact = evidence.find(({ id }) => id === evidence_id);
+    if (!field || fact?.field !== name || !isSupported(suggestion, fact.value, field)) continue;
+    const index = attributes.findIndex(attribute => attribute.name === name);
+    const known = attributes[index];
+    const mayReplace = body.overwrite_ai === true && known?.source === 'ai';
+    if (trimmed(known?.value) && !mayReplace) continue;
+    attributes[known ? index : attributes.length] = { ...known, name, value, source: 'ai', evidence_id };
+    applied_count += 1;
+  }
+
+  let current = draft;
+  if (applied_count > 0) {
+    current = await saveForm(services, work, { ...draft.form, attributes });
+    await changed(work, current);
+  }
+  const view = await viewProduct(services, job, current);
+  return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
+}
+
+function isAdopted({ operation_plan }: Preparation): boolean {
+  return operation_plan?.state === '已采用方案';
+}
+
+/** Whether rules were read from the marketplace for the draft's store and category. */
+function isOfDraft(rules: PlatformRules, { form }: ProductDraft): boolean {
+  return (
+    rules.store_id === form.store_id &&
+    same(rules.category, categoryNames(form)) &&
+    Boolean(rules.category_id) &&
+    rules.category_identity_source === 'internal_catalog' &&
+    rules.source === 'store_browser'
+  );
+}
+
+function currentRules({ category_rules: rules }: Preparation, draft: ProductDraft): FrozenCategoryRules {
+  const isCurrent =
+    rules &&
+    isOfDraft(rules, draft) &&
+    rules.cache_schema_version === 1 &&
+    rules.rules_hash &&
+    rules.expires_at * 1000 > Date.now();
+  if (!isCurrent) throw refuse('属性规则已过期，或不属于当前店铺和类目，请先刷新属性规则');
+  return rules;
+}
+
+function evidenceOf({ facts }: Preparation) {
+  return facts
+    .filter(({ id, field, value, status }) => id && field && value.trim() && status === 'confirmed')
+    .map(({ id, field, value }) => ({ id, field, value, confirmed: true as const }));
+}
+
+/** Where the marketplace has a list of values, the fact was searched for in it. */
+function isSupported(
+  { value, search_term, platform_candidate }: AttributeSuggestion,
+  fact: string,
+  { searchable, type }: AttributeDefinition & { searchable?: boolean },
+): boolean {
+  if (searchable || type === 'select' || type === 'multi_select')
+    return fact === search_term && platform_candidate === value;
+  return fact === value;
+}

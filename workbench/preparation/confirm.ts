@@ -1,0 +1,107 @@
+import type { JobView } from '../../contract/jobs.ts';
+import { isRecord } from '../../contract/payload.ts';
+import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { imageSnapshots } from '../sources/sop-source-images.ts';
+import { markChanged } from './changes.ts';
+import { optionSignature, optionValues, same } from './digests.ts';
+import { freezeImages } from './files.ts';
+import { readinessIssues } from './readiness.ts';
+import type { ProductDraft, ProductJob } from './record.ts';
+import { viewProduct } from './view.ts';
+import type { Services, Step } from './work.ts';
+
+/** The steps of the preparation that begin with a confirmation. */
+const CONFIRMED_STEPS: unknown[] = [3, 4];
+/** What the seller settles before anything else. */
+const BASICS = ['store_id', 'options', 'category', 'qualification'];
+
+/** Everything that is missing before the product can be published. */
+export const listIssues: Step<{ id: string; issues: ReadinessIssue[] }> = async ({ job, draft }) => ({
+  id: job.id,
+  issues: readinessIssues(job, draft, true),
+});
+
+/** The seller confirms the product as it is now. With `basics_only`, only its store, its category and its certificates. */
+export const confirmProduct: Step<JobView> = async ({ job, draft, body, persist }, services) => {
+  const { preparation } = job;
+  const { next_step, options_confirmation, basics_only } = body;
+  if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step))
+    throw refuse('准备步骤有误，请刷新后重试', 400);
+
+  const options = options_confirmation !== undefined && confirmedOptions(job, draft, options_confirmation);
+  if (options) preparation.options = options;
+  if (basics_only === true) requireSettled(job, draft, field => BASICS.includes(field));
+  else requireProducible(job, draft);
+
+  if (options) markChanged(job, draft);
+  if (next_step !== undefined) preparation.workflow = { ...preparation.workflow, step: Number(next_step) };
+  if (basics_only !== true) {
+    markConfirmed(services, job, draft);
+    preparation.status = '准备中';
+  }
+  await persist();
+  return viewProduct(services, job, draft);
+};
+
+/** Fails unless images, a title and SKUs can be made for the product. Prices and SKUs may still be open. */
+export function requireProducible(job: ProductJob, draft: ProductDraft): void {
+  requireSettled(job, draft, field => field !== 'pricing' && !field.startsWith('skus.'));
+}
+
+/** Records that the seller has confirmed the product as it is. The next change makes this invalid. */
+export function markConfirmed(
+  { root }: Pick<Services, 'root'>,
+  job: ProductJob,
+  { form }: ProductDraft,
+): void {
+  const { preparation } = job;
+  const source_images = freezeImages(root, job);
+  preparation.confirmed = {
+    revision: preparation.revision,
+    builder_digest: canonicalDigest(form),
+    at: new Date().toISOString(),
+    source_images,
+    ...imageSnapshots(source_images),
+  };
+}
+
+function requireSettled(job: ProductJob, draft: ProductDraft, counts: (field: string) => boolean): void {
+  const open = readinessIssues(job, draft).filter(({ field }) => counts(field));
+  if (open.length > 0) throw refuse(open.map(({ message }) => message).join('；'));
+}
+
+/** The seller answers for store, category and specifications. Undefined when they are verified already. */
+function confirmedOptions(
+  { preparation }: ProductJob,
+  { form, revision }: ProductDraft,
+  confirmation: unknown,
+): ProductOptions | undefined {
+  const { selection } = isRecord(confirmation) ? confirmation : {};
+  if (!same({ selection }, { selection: optionValues(form) }))
+    throw refuse('确认内容已变化，请重新打开确认弹窗');
+  const { store_id, category1, category2, category3, spec1, spec2 } = form;
+  if (!store_id || !category1 || !category2 || !category3 || !spec1)
+    throw refuse('请先选择店铺、三级类目和规格类型，再确认');
+
+  const { options } = preparation;
+  const signature = optionSignature(form);
+  if (options.verified && options.signature === signature) return undefined;
+  const categories = [category1, category2, category3].join(' / ');
+  const specifications = [spec1, spec2].filter(Boolean).join('、');
+  return {
+    // Recognised photos are recorded here, too.
+    ...options,
+    verified: true,
+    mode: 'operator',
+    store_id,
+    selection: optionValues(form),
+    signature,
+    source: `运营确认 · 店铺 ${store_id} · 类目 ${categories} · 规格 ${specifications}`,
+    checked_at: new Date().toISOString(),
+    preparation_revision: preparation.revision + 1,
+    builder_revision: revision,
+    error: '',
+  };
+}

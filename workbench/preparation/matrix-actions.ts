@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto';
+import type { DraftSku } from '../../contract/drafts.ts';
+import type { JobView } from '../../contract/jobs.ts';
+import { price } from '../../contract/money.ts';
+import type { MatrixPreview, ProductFact } from '../../contract/preparation.ts';
+import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../contract/sku-matrix.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
+import { matrix, project } from '../sources/sop-source-skus/index.ts';
+import { changed, saveForm } from './changes.ts';
+import { markConfirmed, requireProducible } from './confirm.ts';
+import { same } from './digests.ts';
+import { matrixProjection } from './matrix-projection.ts';
+import { acceptReceipt } from './receipts/index.ts';
+import { claim, openRequest } from './requests.ts';
+import { findTable, readTable } from './table-file.ts';
+import { viewProduct } from './view.ts';
+import type { Services, Step, Work } from './work.ts';
+
+type AnyMatrix = SkuMatrix | SingleSpuMatrix;
+type AppliedSingleSpu = SingleSpuMatrix & { applied_rows?: DraftSku[] };
+
+/** Shows which SKUs a source table would give the product. */
+export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, persist }, { root }) => {
+  const { preparation } = job;
+  const { excluded_sku_ids: excluded = [], pricing, revision } = preparation;
+  const { spu_codes, spu_code, mapping } = body;
+  const attachment = findTable(job, body.attachment_id);
+  const snapshot = await readTable(root, job, attachment);
+  const product = { snapshot, job, current: draft, pricing, attachment };
+  const built: AnyMatrix = Array.isArray(spu_codes)
+    ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
+    : singleSpuMatrix({ ...product, spu_code: String(spu_code), mapping, price });
+
+  const rows = built.rows.filter(({ id }) => !excluded.includes(id));
+  if (rows.length === 0) throw refuse('所选SPU的SKU都已被删除，请先恢复需要的SKU');
+
+  const preview = {
+    ...built,
+    rows,
+    token: randomUUID(),
+    preparation_revision: revision,
+    builder_revision: draft.revision,
+    excluded_count: excluded.length,
+  } as MatrixPreview;
+  preparation.matrix_preview = preview;
+  await persist();
+  return preview;
+};
+
+/** Puts the SKUs of the last preview into the draft. They take the place of all that it has. */
+export const applyMatrix: Step<JobView> = async (work, services) => {
+  const { job, draft, body } = work;
+  const { preparation } = job;
+  const { matrix_preview: preview, revision } = preparation;
+  if (
+    !preview ||
+    preview.token !== body.token ||
+    preview.preparation_revision !== revision ||
+    preview.builder_revision !== draft.revision
+  )
+    throw refuse('SKU候选已变化，请重新生成并审核');
+  if ('version' in preview && preview.conflicts.length > 0) throw refuse(preview.conflicts.join('；'));
+
+  const saved = await saveForm(services, work, { ...draft.form, skus: preview.rows });
+  const { token, ...applied } = preview;
+  preparation.matrix = { ...applied, applied_rows: saved.form.skus };
+  if ('version' in applied) {
+    const { source_attachment_id: snapshot, spu_codes, spu_code, mapping } = applied;
+    preparation.workflow = { ...preparation.workflow, snapshot, spu_codes, spu: spu_code ?? '', mapping };
+  }
+  // What was written for the earlier SKUs, or is shown in place of their texts, doesn't belong to the new ones.
+  for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'])
+    delete preparation[key];
+  preparation.name = applied.name || preparation.name;
+  preparation.source = `${applied.source} · ${spuCodes(applied).join('、')}`;
+  preparation.facts = [...preparation.facts.filter(fact => !fact.matrix), ...skuFacts(applied)];
+  await changed(work, saved);
+  return viewProduct(services, job, saved);
+};
+
+/** Prices the SKUs again from their source table, and delivers them. */
+export const produceSkus: Step<JobView> = async (work, services) => {
+  const { matrix } = work.job.preparation;
+  if (!matrix) throw refuse('先导入关联快照并审核SKU矩阵');
+  return deliverSkus(work, services, 'confirmed-pricing-engine', async () => {
+    const { pricing } = work.job.preparation;
+    const { skus } = work.draft.form;
+    const { rows, source_hash } =
+      'version' in matrix
+        ? await pricedRows(work, services, matrix)
+        : await singleSpuRows(work, services, matrix);
+    if (!same(rows.map(identity), skus.map(identity))) throw refuse('SKU矩阵已人工变化，需重新核对来源映射');
+    return {
+      skus:
+        pricing.mode === 'direct'
+          ? rows.map((row, index) => ({ ...row, price: skus[index]?.price, stock: skus[index]?.stock }))
+          : rows,
+      evidence: `来源快照 ${source_hash}；计价规则 ${pricing.source}`,
+    };
+  });
+};
+
+/** Delivers the SKUs with the prices that the seller has checked one by one. */
+export const confirmSkus: Step<JobView> = async (work, services) => {
+  const { job, draft } = work;
+  const { pricing, confirmed, revision } = job.preparation;
+  if (pricing.mode !== 'direct')
+    throw refuse(
+      '直接确认仅适用于人工已核对的直接售价规则；来源计价或成本计价请改用"按已确认来源与规则制作SKU"',
+    );
+  if (confirmed?.revision !== revision || confirmed.builder_digest !== canonicalDigest(draft.form)) {
+    requireProducible(job, draft);
+    markConfirmed(services, job, draft);
+    await work.persist();
+  }
+  return deliverSkus(work, services, 'direct-entry-confirm', async () => ({
+    skus: draft.form.skus.map(({ id, code, value1, value2, price, stock }) => ({
+      id,
+      code,
+      value1,
+      value2,
+      price,
+      stock,
+    })),
+    evidence: `逐项确认的直接售价 ${pricing.source}`,
+  }));
+};
+
+function spuCodes(matrix: AnyMatrix): string[] {
+  return 'version' in matrix ? matrix.spu_codes : [matrix.spu_code];
+}
+
+/** The facts that SKU texts can rely on. */
+function skuFacts({ rows, source, source_hash }: AnyMatrix): ProductFact[] {
+  return rows.map(({ source_sku_code, value1, value2 }) => ({
+    id: randomUUID(),
+    field: `SKU组合 ${source_sku_code}`,
+    value: `${value1} / ${value2}`,
+    source: `${source} #${source_hash}`,
+    status: 'confirmed',
+    matrix: true,
+  }));
+}
+
+/** Orders the SKUs, makes them and hands them over. What is delivered already isn't made again. */
+async function deliverSkus(
+  work: Work,
+  services: Services,
+  producer: string,
+  make: () => Promise<{ skus: object[]; evidence: string }>,
+): Promise<JobView> {
+  const { job, draft, body } = work;
+  const request = await openRequest({ ...work, body: { ...body, module: 'skus' } }, services);
+  if (request.state === 'completed') return viewProduct(services, job, draft);
+  const result = await make();
+  await claim(work, request, producer);
+  const { id: request_id, input_revision, input_digest } = request;
+  const receipt = {
+    ...result,
+    job_id: job.id,
+    builder_id: job.builder_id,
+    request_id,
+    input_revision,
+    input_digest,
+    producer,
+    receipt_id: `skus-${request_id}`,
+  };
+  return acceptReceipt({ ...work, body: receipt }, services);
+}
+
+/** The SKUs of the draft with their present prices. */
+async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
+  const projection = await matrixProjection(work, services, matrix);
+  if (projection.conflicts.length > 0) throw refuse(projection.conflicts.join('；'));
+  const rows = project(projection, work.draft.form);
+  if (rows.some(row => row.pricing_errors.length > 0)) throw refuse('来源成本、快递费或单位仍有缺项');
+  return { rows, source_hash: projection.source_hash };
+}
+
+/** The same for a matrix of a single SPU. A SKU is left out when nobody has reviewed the texts that it has now. */
+async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: AppliedSingleSpu) {
+  const { pricing, sku_copy } = job.preparation;
+  const { spu_code, mapping, source_attachment_id, applied_rows = [] } = matrix;
+  const attachment = findTable(job, source_attachment_id);
+  const snapshot = await readTable(root, job, attachment);
+  const product = { snapshot, job, current: draft, pricing, attachment };
+  const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
+
+  const reviewed = [...applied_rows, ...(sku_copy?.applied ?? [])];
+  const priced = rows.flatMap(row => {
+    const sku = draft.form.skus.find(({ id }) => id === row.id);
+    const texts = reviewed.find(
+      ({ id, value1, value2 }) => id === sku?.id && value1 === sku.value1 && value2 === sku.value2,
+    );
+    return texts ? { ...row, value1: texts.value1, value2: texts.value2 } : [];
+  });
+  return { rows: priced, source_hash };
+}
+
+function identity({ id, code, value1, value2 }: DraftSku): string[] {
+  return [id, code, value1, value2];
+}

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DraftSku } from '../../contract/drafts.ts';
+import { qualificationSignature } from './digests.ts';
+import { readinessIssues } from './readiness.ts';
+import { readyProduct } from './test-product.ts';
+
+type Product = ReturnType<typeof readyProduct>;
+
+const sku = ({ draft }: Product) => draft.form.skus[0] as DraftSku;
+
+function issuesAfter(change: (product: Product) => void, strict = true) {
+  const product = readyProduct();
+  change(product);
+  return readinessIssues(product.job, product.draft, strict);
+}
+
+test('everything that is missing is named by its field', () => {
+  const cases: [change: (product: Product) => void, fields: string[]][] = [
+    [() => {}, []],
+    [
+      ({ job }) => Object.assign(job.preparation, { name: '', source: '' }),
+      ['name', 'images', 'title', 'skus'],
+    ],
+    [({ draft }) => Object.assign(draft.form, { store_id: '' }), ['store_id', 'options']],
+    [({ draft }) => Object.assign(draft.form, { spec1: '' }), ['options', 'category']],
+    [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
+    [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],
+    [({ draft }) => Object.assign(draft, { assets: [] }), ['main', 'detail', 'images']],
+    [
+      ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
+      ['qualification', 'images'],
+    ],
+    [product => Object.assign(sku(product), { image: '' }), ['skus.0.image', 'images']],
+    [product => Object.assign(sku(product), { price: '' }), ['skus.0.price', 'skus']],
+    [product => Object.assign(sku(product), { price: 0 }), ['skus.0.price', 'skus']],
+    [product => Object.assign(sku(product), { price: 1.005 }), ['skus.0.price', 'skus']],
+    [product => Object.assign(sku(product), { stock: 0 }), ['skus.0.stock', 'skus']],
+    [
+      ({ job }) => Object.assign(job.preparation.requests['order-title'] ?? {}, { state: 'stale' }),
+      ['title'],
+    ],
+    // The formal check gives SKUs their codes. The seller gives other ones.
+    [product => Object.assign(sku(product), { code: 'SP-1-1' }), []],
+    [product => Object.assign(sku(product), { code: 'BOX-1' }), ['skus']],
+  ];
+  for (const [change, fields] of cases)
+    assert.deepEqual(
+      issuesAfter(change).map(({ field }) => field),
+      fields,
+      change.toString(),
+    );
+  assert.deepEqual(
+    issuesAfter(product => Object.assign(sku(product), { stock: 0 }), false),
+    [],
+  );
+});
+
+test('an open fact stops everything that would be made from it', () => {
+  for (const change of [{ status: 'pending' }, { status: 'conflict' }, { source: '' }, { field: '' }]) {
+    const issues = issuesAfter(({ job }) => Object.assign(job.preparation.facts[0] ?? {}, change), false);
+    assert.deepEqual(issues, [{ field: 'facts', message: '事实缺少依据或仍待确认/冲突' }]);
+  }
+});
+
+test('the store page decides about certificates, but only when it could be read for this draft', () => {
+  const cases: [
+    status: 'clear' | 'blocked' | 'untrusted',
+    answer: 'unknown' | 'not_applicable',
+    isRead: boolean,
+    message?: RegExp,
+  ][] = [
+    ['clear', 'unknown', true],
+    ['clear', 'not_applicable', false, /重新读取/],
+    ['blocked', 'not_applicable', true, /^缺少商品资质$/],
+    ['blocked', 'not_applicable', false, /重新读取/],
+    ['untrusted', 'not_applicable', true],
+    ['untrusted', 'unknown', true, /^缺少商品资质$/],
+  ];
+  for (const [status, answer, isRead, message] of cases) {
+    const [issue] = issuesAfter(({ job, draft }) => {
+      job.preparation.qualification.status = answer;
+      const signature = isRead ? qualificationSignature(draft.form) : 'before';
+      const issues = status === 'clear' ? [] : ['缺少商品资质'];
+      job.preparation.platform_qualification = { status, issues, items: [], rule_hash: '', signature };
+    }, false);
+    assert.match(issue?.message ?? '', message ?? /^$/, `${status} ${answer} ${isRead}`);
+  }
+});
+
+test('SKUs from a source table have to follow the choice that the seller made last', () => {
+  const mapping = { value1: '规格名称', confirmed: true };
+  const change = (chosen: object) =>
+    issuesAfter(({ job, draft }) => {
+      const { preparation } = job;
+      preparation.pricing.mode = 'source_plus';
+      const matrix = { version: 2, spu_codes: ['P1'], source_attachment_id: 't1', mapping };
+      preparation.matrix = matrix as typeof preparation.matrix;
+      preparation.workflow = { spu_codes: ['P1'], snapshot: 't1', mapping, ...chosen };
+      Object.assign(draft.form.skus[0] ?? {}, { source_sku_code: 'K1', pricing_errors: ['缺少快递费'] });
+    }, false);
+  assert.deepEqual(change({}), [{ field: 'pricing', message: 'K1：缺少快递费' }]);
+  for (const chosen of [{ snapshot: 't2' }, { spu_codes: [] }, { mapping: undefined }])
+    assert.equal(change(chosen)[0]?.field, 'matrix');
+});

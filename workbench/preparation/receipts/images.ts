@@ -1,0 +1,118 @@
+import { extname } from 'node:path';
+import type { Payload } from '../../../contract/commands/index.ts';
+import { MOST_IMAGES } from '../../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../contract/preparation.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { currentQualification } from '../digests.ts';
+import type { Preparation, ProductDraft } from '../record.ts';
+
+type Kind = DeliveredAsset['kind'];
+type Form = ProductDraft['form'];
+
+const MAIN_IMAGES = 10;
+const MOST_DETAILS = 15;
+
+/** The size of each kind, and the refusal of any other. Null: a certificate can have any size. */
+const SIZES: Record<Kind, [width: number, height: number, refusal: string] | null> = {
+  main: [1024, 1024, '主图必须1024×1024'],
+  detail: [750, 1000, '详情切片尺寸与冻结计划不一致'],
+  sku: [1024, 1024, 'SKU图必须1024×1024'],
+  qualification: null,
+};
+
+/** The images of a receipt, checked as far as that is possible without their files. */
+export function readImages(
+  receipt: Payload,
+  input: ProductionInput,
+  preparation: Preparation,
+  form: Form,
+): DeliveredAsset[] {
+  refusePlanned(receipt, input);
+  const { assets } = receipt;
+  if (!Array.isArray(assets) || assets.length < 1 || assets.length > MOST_IMAGES)
+    throw refuse('缺少真实图片成果');
+  const images = assets.map(readImage);
+  const places = new Set(images.map(({ kind, order }) => `${kind}:${order}`));
+  if (places.size < images.length) throw refuse('图片顺序重复');
+
+  const details = countInRow(images, 'detail');
+  if (countInRow(images, 'main') !== MAIN_IMAGES || details < 1 || details > MOST_DETAILS)
+    throw refuse(`需要${MAIN_IMAGES}张主图和1至${MOST_DETAILS}张详情图，顺序从1开始并且连续`);
+  requireSkuImages(images, form);
+  requireCertificates(images, preparation, form);
+  return images;
+}
+
+/** Images that were made for a plan have to be compared with it, and with the styles of its stores. */
+function refusePlanned({ style_profiles }: Payload, input: ProductionInput): void {
+  const { image_plan, image_system_version, image_content_version, lineage_requirement } = input;
+  const planned = [
+    image_plan,
+    image_system_version,
+    image_content_version,
+    input.style_profiles,
+    style_profiles,
+  ];
+  const traced = isRecord(lineage_requirement) && lineage_requirement.required;
+  if (traced || planned.some(part => part !== undefined))
+    throw refuse('按商品方案制作的图片暂时不能交付', 503);
+}
+
+function readImage(image: unknown): DeliveredAsset {
+  if (!isReviewed(image)) throw refuse('图片分类、顺序或视觉审核依据缺失');
+  const { kind, path, sha256, width, height, original_document, source_evidence } = image;
+  if (kind === 'qualification' && !(original_document && source_evidence))
+    throw refuse('资质图片缺少原件或来源依据');
+  const format = typeof path === 'string' && extname(path).slice(1).toLowerCase();
+  if (!format || !IMAGE_EXTENSIONS.includes(format) || typeof sha256 !== 'string')
+    throw refuse('图片类型或哈希不匹配');
+  const [fixedWidth, fixedHeight, refusal] = SIZES[kind] ?? [width, height];
+  if (width !== fixedWidth || height !== fixedHeight) throw refuse(refusal ?? '');
+  return image;
+}
+
+function isReviewed(image: unknown): image is DeliveredAsset {
+  if (!isRecord(image)) return false;
+  const { kind, order, visual_checked, visual_evidence } = image;
+  return (
+    typeof kind === 'string' &&
+    Object.hasOwn(SIZES, kind) &&
+    Number.isSafeInteger(order) &&
+    Number(order) >= 1 &&
+    visual_checked === true &&
+    typeof visual_evidence === 'string' &&
+    visual_evidence.trim() !== ''
+  );
+}
+
+/** How many images of a kind there are; 0 when one is missing between them. */
+function countInRow(images: DeliveredAsset[], kind: Kind): number {
+  const orders = images.filter(image => image.kind === kind).map(({ order }) => order);
+  return Math.max(0, ...orders) === orders.length ? orders.length : 0;
+}
+
+function requireSkuImages(images: DeliveredAsset[], { skus }: Form): void {
+  const shown = images
+    .filter(({ kind }) => kind === 'sku')
+    .flatMap(({ sku_ids }) => {
+      if (!Array.isArray(sku_ids) || sku_ids.length === 0) throw refuse('缺少SKU映射');
+      return sku_ids;
+    });
+  const ids = new Set(skus.map(({ id }) => id));
+  if (new Set(shown).size < shown.length || !shown.every(id => ids.has(id)))
+    throw refuse('SKU映射错误或重复');
+  if (shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
+}
+
+/** What the store's own page says about certificates counts more than what the seller has entered. */
+function requireCertificates(images: DeliveredAsset[], preparation: Preparation, form: Form): void {
+  if (currentQualification(preparation, form)) return;
+  const { qualification, platform_qualification: found } = preparation;
+  if (qualification.status === 'required' && !images.some(({ kind }) => kind === 'qualification'))
+    throw refuse('缺少要求的真实资质');
+  if (found?.status === 'clear') throw refuse('平台资质核验已失效，请重新读取当前店铺与类目');
+  if (found) throw refuse(found.issues.join('；') || '平台资质核验未通过，请重新读取当前店铺与类目');
+  if (qualification.status === 'unknown') throw refuse('资质需求尚未确认');
+}

@@ -1,0 +1,68 @@
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
+import { recordLostSave } from './apply.ts';
+import type { CopiedDraft, CopiedProduct } from './index.ts';
+
+/** Takes over what has happened to a draft since the last change: a save without an answer, and texts that were typed. */
+export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {
+  recordLostSave(job, draft);
+  followTypedTexts(job.preparation, draft.form);
+}
+
+/**
+ * Without a source table, nothing stands behind a text but the draft. So what the seller has typed since the last change
+ * is an original, too. Otherwise the next prefix would bring the earlier text back. The original of a SKU from a table
+ * stays what the table says.
+ */
+function followTypedTexts({ sku_copy, matrix }: PreparationRecord, form: DraftForm): void {
+  if (!sku_copy) return;
+  const { applied } = sku_copy;
+  const originals = new Map(Object.entries(sku_copy.originals));
+  const originalOf = (row: SkuValues, dimension: SkuDimension): string => {
+    const text = row[dimension];
+    // A new SKU of the same colour has the same original as the others.
+    const written = applied.find(({ id }) => id === row.id) ?? applied.find(one => one[dimension] === text);
+    const original = written && originals.get(written.id);
+    return original ? withoutWords(text, written[dimension], original[dimension]) : text;
+  };
+  const fromTable = new Set(matrix && form.skus?.filter(sku => sku.source_sku_code).map(({ id }) => id));
+  const rows = values(form).filter(({ id }) => !fromTable.has(id));
+  const typed = rows.map(row => {
+    const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };
+    return [row.id, original] as const;
+  });
+  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed) };
+  if (sku_copy.display) sku_copy.display = withoutTyped(sku_copy.display, applied, rows);
+  sku_copy.applied = [...applied.filter(({ id }) => fromTable.has(id)), ...rows];
+}
+
+/** A text that the seller has typed is shown, and not the one that was set for display before. */
+export function withoutTyped(
+  display: SkuTexts,
+  textsBefore: readonly SkuValues[],
+  textsNow: readonly SkuValues[],
+): SkuTexts {
+  const entries = Object.entries(display).map(([id, shown]) => {
+    const [before, after] = [textsBefore, textsNow].map(rows => rows.find(row => row.id === id));
+    const isTyped = (dimension: SkuDimension) => before && after && before[dimension] !== after[dimension];
+    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
+    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** The text without the words that were written around the original, as far as they are still there. */
+function withoutWords(text: string, written: string, original: string): string {
+  if (written && text.includes(written)) return text.replace(written, () => original);
+  const [head = '', tail, ...more] = original ? written.split(original) : [];
+  if (tail === undefined || more.length > 0) return text;
+  const starts = text.startsWith(head);
+  const ends = text.endsWith(tail);
+  // A single character alone may belong to the new text. A word too many does less harm than a lost one.
+  const isSure = (words: string) => words.length > 1 || (head !== '' && starts && tail !== '' && ends);
+  const start = starts && isSure(head) ? head.length : 0;
+  const end = text.length - (ends && isSure(tail) ? tail.length : 0);
+  return text.slice(start, Math.max(start, end)) || text;
+}
