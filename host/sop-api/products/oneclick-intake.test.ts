@@ -54,11 +54,12 @@ test('photos are recognised once, and what the seller confirms reaches the produ
     ],
   );
 
-  const stored = await act('save');
+  await act('save');
+  const stored = await read();
   assert.equal(stored.preparation.requests?.[order.id]?.state, 'claimed');
   const again = await recognize({ retry: true, request_id: 'new' });
   assert.deepEqual([again.reused, calls()], [true, 3]);
-  assert.deepEqual(again.job, stored);
+  assert.deepEqual(again.job.preparation, stored.preparation);
 
   const unusable: [unknown, RegExp][] = [
     [[null], /SKU确认项格式无效/],
