@@ -6,6 +6,7 @@ import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import type { Between } from '../test-service.ts';
+import { STEP_LIMIT_MS } from '../time-limit.ts';
 
 const RECOGNIZE = 'builder.product_intake_recognize';
 const SKU = { id: 's1', code: '', value1: '白色', value2: '瓶', price: 9.9, stock: 5, image: '' };
@@ -132,6 +133,7 @@ test('while a model looks at the photos, the seller can work on, and nobody pays
   while (!(await options()).oneclick_intake_pending);
   await change({ source_specification: '1L' });
   await assert.rejects(outdated, /已修改，请重新识别/);
+  assert.equal((await options()).oneclick_intake_pending?.status, 'unknown');
   assert.equal((await recognize()).sku_candidates[0]?.source_specification?.value, '1L');
 });
 
@@ -172,4 +174,34 @@ test('a failed part is asked again only when the seller wants it, and the earlie
   const { oneclick_intake_receipt: stored, oneclick_intake_receipt_history: history } = await options();
   assert.deepEqual([stored?.request_id, history?.length, history?.[0]?.failed], [long.slice(0, 80), 1, true]);
   assert.equal(calls(), 4);
+});
+
+test('a recognition whose costs are not settled is repeated only by the seller, and then costs nothing', async t => {
+  const { recognize, script, calls } = await openPhotographed(t);
+  const result = { request_records: [{ id: 'r1', status: 'pending' }] };
+  script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
+  await recognize();
+  await assert.rejects(recognize(), /费用尚未结清/);
+  assert.equal((await recognize({ retry: true, request_id: 'r2' })).reused, false);
+  assert.equal((await recognize()).reused, true);
+  assert.equal(calls(), 3);
+});
+
+test('what a model has recognised counts however late it comes', async t => {
+  const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { recognize } = await openPhotographed(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type === RECOGNIZE) {
+      reached.resolve();
+      await released.promise;
+    }
+    return answer;
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const recognition = recognize();
+  await reached.promise;
+  t.mock.timers.tick(STEP_LIMIT_MS);
+  t.mock.timers.reset();
+  released.resolve();
+  assert.equal((await recognition).failed, false);
 });

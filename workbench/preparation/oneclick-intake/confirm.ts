@@ -8,7 +8,8 @@ import { isGiven } from '../../sources/source-rows.ts';
 import { same } from '../digests.ts';
 import type { ProductDraft } from '../record.ts';
 import { saveProduct } from '../save/index.ts';
-import { isQuantity, LONGEST_UNIT, skuIdsByName } from '../sop-product-intake/index.ts';
+import { skuIdsByName } from '../sop-product-intake/map-to-job.ts';
+import { isQuantity, LONGEST_UNIT } from '../sop-product-intake/request.ts';
 import type { Step } from '../work.ts';
 import { sourceDigest } from './source.ts';
 

@@ -6,7 +6,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { attachmentPath, jobFolder, photosOf } from '../files.ts';
 import { type ProductJob, requireProduct } from '../record.ts';
-import type { CheckedRequest } from '../sop-product-intake/index.ts';
+import type { CheckedRequest } from '../sop-product-intake/request.ts';
 import { viewProduct } from '../view.ts';
 import { type Services, takeTurn, type Work } from '../work.ts';
 import { intakeInput, sourceDigest } from './source.ts';

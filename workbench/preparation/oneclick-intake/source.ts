@@ -9,7 +9,7 @@ import {
   LONGEST_UNIT,
   normalizedInput,
   requireFewPhotos,
-} from '../sop-product-intake/index.ts';
+} from '../sop-product-intake/request.ts';
 
 /** Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. */
 export function sourceDigest({ preparation }: ProductJob, { form }: ProductDraft): string {

@@ -11,27 +11,12 @@ import { messageOf } from '../../../platform/failure.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { issueReceipt, verifyEntryReceipt } from './issued-receipts.ts';
 import { openAnswers } from './known-answers.ts';
-import { mapToJob, skuIdsByName } from './map-to-job.ts';
+import { mapToJob } from './map-to-job.ts';
 import { createReceipt } from './receipt.ts';
-import {
-  type CheckedRequest,
-  isQuantity,
-  LONGEST_UNIT,
-  normalizedInput,
-  requireFewPhotos,
-  type SentRequest,
-} from './request.ts';
+import { type CheckedRequest, normalizedInput, type SentRequest } from './request.ts';
 import { type Answered, type AnsweredPhoto, seenPhotos } from './seen-photos.ts';
 
-export {
-  type CheckedRequest,
-  isQuantity,
-  LONGEST_UNIT,
-  normalizedInput,
-  requireFewPhotos,
-  skuIdsByName,
-  verifyEntryReceipt,
-};
+export { normalizedInput, verifyEntryReceipt };
 
 interface Surroundings {
   /** The project root. */
