@@ -1,4 +1,5 @@
 import type { DraftSku } from './drafts.ts';
+import type { JobView } from './jobs.ts';
 import type { IntakeCandidate, IntakeField, SourcedValue } from './preparation.ts';
 import type { ImageDimensions } from './source-images.ts';
 
@@ -216,6 +217,44 @@ export interface IntakeBilling {
   cost_cny_unknown: boolean;
 }
 
+/** A recognition that was started. Without a result, nobody knows what it has cost. */
+export interface PendingIntake {
+  /** Of the photos and SKUs that are recognised. */
+  source_digest: string;
+  request_id: string;
+  started_at: string;
+  retry: boolean;
+  /** The next two are set when it has failed. */
+  status?: 'unknown';
+  error?: string;
+}
+
+/** The last result that a product's recognition had. It holds for photos and SKUs with the same digest. */
+export interface StoredIntake {
+  source_digest: string;
+  request_id: string;
+  receipt: IntakeReceipt;
+  failed: boolean;
+  retry_required: boolean;
+  saved_at: string;
+}
+
+/** A result that was replaced because the seller wanted a new one. */
+export interface ArchivedIntake extends StoredIntake {
+  archived_at: string;
+  archived_reason: 'retry';
+}
+
+/** The last result, as the seller gets it to confirm it. */
+export interface RecognizedIntake extends IntakeReceipt {
+  source_digest: string;
+  /** It was known already and has cost nothing. */
+  reused: boolean;
+  /** Small versions of the photos as data URLs, by their `ref_key`. A photo that can't be drawn has none. */
+  previews: Record<string, string>;
+  job: JobView;
+}
+
 /** What the seller has said about a receipt. */
 export interface ConfirmedIntake {
   images?: ConfirmedPhoto[];
@@ -224,7 +263,22 @@ export interface ConfirmedIntake {
   /** By the `ref_key` of the photo. */
   appearance_relations?: Record<string, ConfirmedMetadata>;
   product_metadata?: ConfirmedMetadata;
+  /** The next two are only for a product that has SKUs already. */
+  sku_candidates?: ConfirmedSku[];
+  /** The seller has checked all of them. */
+  sku_confirmed?: boolean;
 }
+
+/** What the seller says about a SKU, which has one of the first three as its name. */
+export interface ConfirmedSku extends Partial<Record<IntakeValue, unknown>> {
+  id?: string;
+  ref_key?: string;
+  source_template_row?: string | number;
+}
+
+/** The values of a SKU that are recognised. */
+export type IntakeValue =
+  'source_specification' | 'source_quantity' | 'source_unit' | 'depicted_quantity' | 'depicted_unit';
 
 export interface ConfirmedPhoto {
   ref_key: string;

@@ -1,6 +1,6 @@
 import type { PlatformRules } from './category-rules.ts';
 import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
-import type { ImageIntake } from './intake.ts';
+import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type {
   AcceptedClaim,
@@ -168,6 +168,10 @@ export interface ProductOptions {
   checked_at?: string;
   error?: string;
   image_intake?: ImageIntake;
+  /** The next three belong to the recognition of photos and SKUs. They say nothing about the product. */
+  oneclick_intake_pending?: PendingIntake | null;
+  oneclick_intake_receipt?: StoredIntake | null;
+  oneclick_intake_receipt_history?: ArchivedIntake[];
   [key: string]: unknown;
 }
 
@@ -465,6 +469,8 @@ export interface ReferenceBinding {
 
 /** What was recognised about a SKU when the product was taken in. */
 export interface IntakeCandidate {
+  /** The seller has checked its values. */
+  confirmed?: boolean;
   id?: string | null;
   ref_key?: string;
   source_template_row?: string | number | null;
@@ -481,7 +487,7 @@ export type IntakeField = 'specification' | 'quantity' | 'unit' | 'depicted_quan
 
 export interface SourcedValue {
   value: string | number | null;
-  /** excel, reference, model, default or manual. */
+  /** excel, reference, model, default or manual; user when the seller has confirmed it. */
   source?: string;
   /** The seller hasn't confirmed it yet. */
   pending?: boolean;

@@ -9,6 +9,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
+import type { openProductEntry } from './sop-workbench/product-entry.ts';
 import type { HostUpdates } from './updates/index.ts';
 
 /** What every function that answers a command of the host can use. */
@@ -44,6 +45,7 @@ export type HostAnswers = AnswersOf<'host', Host>;
 /** Objects with a state that lasts between commands. `host/workbench.ts` creates them after the first page is shown. */
 export interface Workbench {
   jobs: ListingJobService;
+  entry: ReturnType<typeof openProductEntry>;
 }
 
 /** The same for commands that also use the workbench. */

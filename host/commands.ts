@@ -8,6 +8,7 @@ import { shellCommands } from './shell.ts';
 import { startImagesAfter } from './sop-workbench/adopted-images.ts';
 import { withChosenFiles, withConfirmationRecord } from './sop-workbench/chosen-files.ts';
 import { workbenchCommands } from './sop-workbench/index.ts';
+import { productEntryCommands } from './sop-workbench/product-entry.ts';
 import { productCommands } from './sop-workbench/products.ts';
 
 /** One line for each subsystem. Its commands replace those with the same names in `commandsNotOpenYet`. */
@@ -17,6 +18,7 @@ const subsystems = {
   ...draftsCommands,
   ...roundsCommands,
   ...inWorkbench(workbenchCommands),
+  ...inWorkbench(productEntryCommands),
   ...inWorkbench(productCommands),
 };
 

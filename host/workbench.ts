@@ -8,6 +8,7 @@ import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
 import { confirmationDialogs } from './sop-workbench/confirmation-dialogs.ts';
+import { openProductEntry } from './sop-workbench/product-entry.ts';
 import type { Log } from './startup-log.ts';
 import type { HostUpdates } from './updates/index.ts';
 
@@ -54,5 +55,6 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
       error => log(`local api not started ${traceOf(error)}`),
     );
   }
-  return { jobs, close: () => void localApi?.close() };
+  const entry = openProductEntry({ root, invoke, jobs });
+  return { jobs, entry, close: () => void localApi?.close() };
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { Host, ListingJobService } from '../collaborators.ts';
+import type { Host, Workbench } from '../collaborators.ts';
 import { type Call, standInHost } from '../test-host.ts';
 import { createRouter, type Router } from './index.ts';
 
@@ -180,8 +180,8 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     ['host', 'stores.list', null, /格式有误/],
     ['page', 'sop.get', { id: JOB.toUpperCase() }, /任务编号有误/],
     ['page', 'sop.execute', { id: `${JOB}/../x` }, /任务编号有误/],
-    ['page', 'sop.preparation_listing_save', { id: JOB }, '商品方案功能尚未开放'],
     ['page', 'sop.preparation_save', { id: '../x' }, /任务编号有误/],
+    ['page', 'sop.preparation_plan_generate', { id: JOB }, '商品方案功能尚未开放'],
     ['page', 'sourcing1688.open', {}, '1688采购功能尚未开放'],
     ['page', 'builder.commit', { id: 5 }, /内容有误/],
     ['page', 'tasks.multi_link', { action: 'v2_create', job_id: 5 }, /内容有误/],
@@ -229,7 +229,7 @@ test('an error of the workbench reaches the sender unchanged, and is written to 
   const failure = new Error('资料未齐');
   const fail = () => Promise.reject(failure);
   const { host, calls } = standInHost({
-    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } as unknown as ListingJobService }),
+    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } }) as unknown as Workbench,
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);

@@ -7,6 +7,7 @@ import { createRepeats } from '../../platform/repeats.ts';
 import { deliveryFolder } from '../../workbench/preparation/files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
+import { modulesNotOpenYet } from '../not-open-yet.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -68,6 +69,7 @@ export async function createService(
     'POST /api/v1/multi-link': createRoundAccess(service),
     'POST /api/v1/builder-sku-copy': skuCopy.copySku,
     'POST /api/v1/builder-publish-check': operations.checkPublish,
+    'POST /api/v1/product-plans': modulesNotOpenYet.startPlan,
     'GET /api/v1/info': () => describeService(service),
     'GET /api/v1/listing-jobs': operations.list,
     'GET /api/v1/stores': () => invoke('stores.list'),

@@ -19,6 +19,7 @@ export function openPreparation(
     known: new Map(),
     shownRefreshes: new Map(),
     titlesInWork: new Map(),
+    recognizing: new Set(),
     jobs: {
       get: jobs.get,
       inTurn: jobs.inTurn,

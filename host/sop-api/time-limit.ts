@@ -36,7 +36,11 @@ export function withTimeLimit(
   return limited as Router['invoke'];
 }
 
-/** These have no time limit. A run ends with its last store, and for the others the seller chooses a file first. */
+/**
+ * These have no time limit. A run ends with its last store, and for the last two the seller chooses a file first. What a
+ * model recognises is paid for, so it counts whenever it comes. No job waits for it.
+ */
 function hasNoLimit(type: CommandType, { action, operation }: Payload): boolean {
-  return type === 'tasks.run' || action === 'v2_image_manual_replace' || operation === 'sku_claims_import';
+  if (type === 'tasks.run' || type === 'builder.product_intake_recognize') return true;
+  return action === 'v2_image_manual_replace' || operation === 'sku_claims_import';
 }

@@ -11,6 +11,8 @@ const PRODUCTS = '/api/v1/preparation-jobs';
 /** Each of these commands is an action on a product. Its name is the last part of the command. */
 const ACTIONS = [
   'sop.preparation_save',
+  'sop.preparation_oneclick_intake_recognize',
+  'sop.preparation_oneclick_intake_confirm',
   'sop.preparation_request',
   'sop.preparation_confirm',
   'sop.preparation_review',

@@ -6,6 +6,7 @@ import {
 } from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
+import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
@@ -27,6 +28,8 @@ import { type Action, ask, change, look } from './work.ts';
 export const ACTIONS: Record<string, Action> = {
   save: change(saveProduct),
   receipt: change(acceptReceipt, 'own'),
+  oneclick_intake_recognize: recognizeOneclickIntake,
+  oneclick_intake_confirm: change(confirmOneclickIntake),
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),

@@ -21,6 +21,8 @@ export interface JobFiles {
   preparation: Pick<PreparationRecord, 'material_template'> & { attachments: Attachment[] };
 }
 
+type Photo = Attachment & Pick<VerifiedPhoto, 'asset_id' | 'dimensions'>;
+
 /** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
 export function jobFolder(root: string, id: string): string {
   return insideFolder(join(root, JOBS), id);
@@ -79,21 +81,27 @@ export async function assertAttachmentsUnchanged(
   if (changed) throw attachmentChanged(changed);
 }
 
-/** The photos of a product with their content. Certificates aren't among them. */
+/** The photos of a product. Certificates aren't among them. */
+export function photosOf({ attachments }: JobFiles['preparation']): Photo[] {
+  return attachments.flatMap(attachment => {
+    const { id, asset_id, dimensions } = attachment;
+    return dimensions && !isQualification([attachment])
+      ? { ...attachment, asset_id: asset_id || id, dimensions }
+      : [];
+  });
+}
+
+/** The photos of a product with their content. */
 export function materialsOf(root: string, { id, preparation }: JobFiles): Promise<VerifiedPhoto[]> {
   const folder = jobFolder(root, id);
-  const photos = preparation.attachments.flatMap(attachment => {
-    const { dimensions } = attachment;
-    return dimensions && !isQualification([attachment]) ? { ...attachment, dimensions } : [];
-  });
   return Promise.all(
-    photos.map(async photo => {
-      const { id: own, name, role, sha256, dimensions } = photo;
+    photosOf(preparation).map(async photo => {
+      const { id: own, asset_id, name, role, sha256, dimensions } = photo;
       const bytes = await readUnchanged(attachmentPath(folder, photo), sha256);
       if (!bytes) throw attachmentChanged(photo);
       return {
         id: own,
-        asset_id: photo.asset_id || own,
+        asset_id,
         name,
         role,
         sku_ids: [...(photo.sku_ids ?? [])],

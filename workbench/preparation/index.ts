@@ -1,12 +1,12 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
-import type { IntakeRequest } from '../../contract/intake.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { requirePublishable } from './gate.ts';
+import { logged } from './intake-log.ts';
 import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
@@ -19,13 +19,15 @@ const INTAKE = `${PRODUCTS}/intake_recognize`;
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 
 /** Owns what is known about products before they become listings. It is kept with their jobs. */
-export function create(services: Services) {
-  const intake = createIntake(services);
+export function create(surroundings: Omit<Services, 'intake'>) {
+  const { root, invoke } = surroundings;
+  const intake = createIntake({ root, invoke: logged(root, invoke) });
+  const services: Services = { ...surroundings, intake };
   return {
     /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
-      if (method === 'POST' && path === INTAKE) return intake.recognize(body as unknown as IntakeRequest);
+      if (method === 'POST' && path === INTAKE) return intake.recognize(body);
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
       const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name as keyof typeof ACTIONS];
       if (!id || !action) throw refuse('准备接口不存在', 404);

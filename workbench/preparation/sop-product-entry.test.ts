@@ -110,9 +110,9 @@ test('a product starts from a source that was found, with its photos', async t =
 });
 
 test('with a receipt, the SKUs of the photos come from the receipt', async t => {
-  const { recognize } = createIntake({ invoke: async () => ({}) });
+  const { root, start, started } = entry(t);
+  const { recognize } = createIntake({ root, invoke: async () => ({}) });
   const receipt = await recognize({ request_id: 'q1', images: [photo] });
-  const { start, started } = entry(t);
   const attachments = [{ ...photo, sku_ids: ['s1'] }];
   const body = await start({ attachments, intake_receipt: receipt });
   assert.deepEqual(body?.intake_receipt, receipt);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
@@ -102,7 +102,6 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
     const intake_receipt = verifyEntryReceipt(request.intake_receipt, digests);
     const { content, confirmed_params } = request;
     const shared = {
-      reference_paths: await storePhotos(insideFolder(root, ENTRIES, request_id), photos),
       reference_names: notes.map(note => note.name),
       // The receipt knows the SKUs better: the seller has confirmed them there.
       reference_images: intake_receipt ? notes.map(note => ({ ...note, sku_ids: [] })) : notes,
@@ -111,19 +110,28 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       intake_receipt,
       confirmed_params,
     };
-    if (source) return startPlan({ ...source, name: isFilled(name) ? name : source.name, ...shared });
     const { materials = '', reference_strategy, directions } = request;
-    return startPlan({
-      name,
-      materials,
-      ...(file && { template_file: file }),
-      reference,
-      reference_strategy,
-      directions,
-      ...shared,
-      // Started twice, it is still one product.
-      external_request_id: `product-entry-${request_id}`,
-    });
+    const body = source
+      ? { ...source, name: isFilled(name) ? name : source.name, ...shared }
+      : {
+          name,
+          materials,
+          ...(file && { template_file: file }),
+          reference,
+          reference_strategy,
+          directions,
+          ...shared,
+          // Started twice, it is still one product.
+          external_request_id: `product-entry-${request_id}`,
+        };
+    const folder = insideFolder(root, ENTRIES, request_id);
+    try {
+      return await startPlan({ ...body, reference_paths: await storePhotos(folder, photos) });
+    } catch (error) {
+      // The next attempt brings the photos again.
+      await rm(folder, { recursive: true, force: true }).catch(() => {});
+      throw error;
+    }
   }
 
   function keep(preview: Preview): string {

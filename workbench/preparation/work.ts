@@ -5,6 +5,7 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+import type { ProductIntake } from './sop-product-intake/index.ts';
 import type { ShownRefresh } from './source-actions.ts';
 import type { ProposedTitles } from './title-actions.ts';
 
@@ -27,6 +28,9 @@ export interface Services {
   materialsDigest(materials: { path: string; sha256: string }[]): string;
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
+  intake: ProductIntake;
+  /** The photos and SKUs that a model is looking at now, by their digest. */
+  recognizing: Set<string>;
   /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
   shownRefreshes: Map<string, ShownRefresh>;
   /** Titles that a model is writing now, by the id of their order. */

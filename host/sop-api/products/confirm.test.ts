@@ -10,11 +10,11 @@ test('a product is confirmed as the seller sees it, and only when its basics are
   const { act, fill, read } = await openOrders(t);
   const options_confirmation = { selection: SELECTION };
   const [store_id, category1, category2, category3, spec1] = SELECTION;
-  const oneclick_intake_receipt = { status: 'preview' };
+  const oneclick_intake_pending = { source_digest: 'd', request_id: 'r', started_at: '', retry: false };
   const qualification = { status: 'not_applicable', source: '无需资质' } as const;
   await fill(
     { store_id, category1, category2, spec1 },
-    { options: { oneclick_intake_receipt }, qualification },
+    { options: { oneclick_intake_pending }, qualification },
   );
   const before = await read();
   const cases: [body: Payload, message: RegExp][] = [
@@ -31,8 +31,8 @@ test('a product is confirmed as the seller sees it, and only when its basics are
   const basics = { options_confirmation, basics_only: true, next_step: 3 };
   const { options, confirmed, workflow, revision } = (await act('confirm', basics)).preparation;
   assert.deepEqual(
-    [options?.verified, options?.oneclick_intake_receipt, confirmed],
-    [true, oneclick_intake_receipt, null],
+    [options?.verified, options?.oneclick_intake_pending, confirmed],
+    [true, oneclick_intake_pending, null],
   );
   assert.deepEqual([options?.preparation_revision, workflow?.step], [revision, 3]);
   await assert.rejects(act('confirm'), /事实/);

@@ -1,10 +1,20 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import fs, {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import type { JobState } from '../../../contract/jobs.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 import { startService } from '../test-service.ts';
 
@@ -12,16 +22,25 @@ test('a product with delivered images, title and prices passes the check of its 
   const { id, root, claim, hand, sent, end } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
-  const { state, form, materials_directory = '', assets: shown = [] } = await hand(order, { assets });
-  assert.equal(state, 'editing');
-  assert.equal(materials_directory, join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`));
-  assert.equal(readdirSync(join(materials_directory, '主图')).at(-1), '010.png');
+  const folder = join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`);
+  // An attempt that was interrupted may have left more images.
+  mkdirSync(join(folder, '主图'), { recursive: true });
+  writeFileSync(join(folder, '主图/011.png'), '');
+  const { state, form, materials_directory, assets: shown = [] } = await hand(order, { assets });
+  assert.deepEqual([state, materials_directory], ['editing', folder]);
+  assert.equal(readdirSync(join(folder, '主图')).at(-1), '010.png');
   const colours = form?.skus?.map(({ image }) => shown.find(asset => asset.id === image)?.name);
   assert.deepEqual(colours, ['001.png', '002.png']);
   await hand(await claim('title'), { title: TITLE, facts_confirmed: true });
   await hand(await claim('skus'), { skus: OFFERS });
+
   await hand(order, { assets });
   assert.equal(sent('builder.import_folder'), 1);
+  const image = join(order.output_directory, 'main-3.PNG');
+  const bytes = readFileSync(image);
+  writeFileSync(image, '另一张图');
+  await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
+  writeFileSync(image, bytes);
 
   // The seller may move the project folder.
   await end();
@@ -37,8 +56,6 @@ test('a product with delivered images, title and prices passes the check of its 
   await route('POST', `${path}/check`, { revision });
   const checked = await route('GET', path);
   assert.deepEqual([checked.state, checked.error], ['checked', null]);
-  appendFileSync(join(place, 'runtime/sop-api/jobs', id, 'requests', order.id, 'main-3.PNG'), ' ');
-  await assert.rejects(route('POST', `${path}/check`, { revision }), /已交付文件发生变化/);
 });
 
 /** The program and its sidecar can end, or lose an answer, at any moment of a delivery. */
@@ -71,6 +88,7 @@ for (const [type, what, imports] of INTERRUPTIONS) {
     const { state, error, preparation, form } = await read();
     assert.deepEqual([state, error], ['editing', null]);
     assert.equal(preparation.requests?.[order.id]?.state, 'completed');
+    assert.equal(preparation.pending_receipt, undefined);
     assert.ok(form?.skus?.every(({ image }) => image));
     assert.equal(sent('builder.import_folder'), imports);
     const unsettled = preparation.issues?.map(({ field }) => field);
@@ -91,11 +109,58 @@ test('when the draft was changed during a delivery, the job says so and can stil
     assert.equal(state, 'needs_reconcile');
     assert.match(error ?? '', /请改回后重新打开/);
   }
+  await assert.rejects(hand(order, { assets, receipt_id: 'another' }), /任务已锁定/);
   await fill({ brand: '' });
   assert.equal((await read()).state, 'editing');
 });
 
-test("images that aren't the reviewed ones are refused before anything changes", async t => {
+test('what the seller changes during a delivery is never overwritten', async t => {
+  let reads = 0;
+  let change = async () => {};
+  const { claim, hand, read, invoke, builder_id } = await openFilledOrders(
+    t,
+    invoke => async (type, payload) => {
+      const answer = await invoke(type, payload as never);
+      if (type === 'builder.get' && --reads === 0) await change();
+      return answer;
+    },
+  );
+  const cases: [reads: number, message: RegExp, left: JobState][] = [
+    [1, /资料版本冲突/, 'editing'],
+    [2, /有改动，请改回/, 'needs_reconcile'],
+  ];
+  for (const [moment, message, left] of cases) {
+    const order = await claim('images');
+    const assets = await drawImages(order);
+    const description = `第${moment}次改动`;
+    change = async () => {
+      const draft = await invoke('builder.get', { id: builder_id });
+      await invoke('builder.save', { ...draft, form: { ...draft.form, description } });
+    };
+    reads = moment;
+    await assert.rejects(hand(order, { assets }), message);
+    const { form, state } = await read();
+    assert.deepEqual([form?.description, state], [description, left]);
+  }
+});
+
+test('an image that changes while it is copied is refused', async t => {
+  const { claim, hand, sent } = await openFilledOrders(t);
+  const order = await claim('images');
+  const assets = await drawImages(order);
+  const { createReadStream } = fs;
+  const copy = t.mock.method(fs, 'createReadStream', (path: string) =>
+    createReadStream(path.replace('main-2.PNG', 'main-3.PNG')),
+  );
+  syncBuiltinESMExports();
+  await assert.rejects(hand(order, { assets }), /复制过程中图片变化/);
+  copy.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(sent('builder.import_folder'), 0);
+  assert.equal((await hand(order, { assets })).state, 'editing');
+});
+
+test('only the reviewed images are taken, and a refused one changes nothing', async t => {
   const { claim, hand, read, sent } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);

@@ -4,9 +4,13 @@ import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 
 test('a title that answers its order gets into the draft once, and then the product has to be confirmed again', async t => {
-  const { claim, hand, read, sent } = await openFilledOrders(t);
+  const { claim, hand, read, sent, script } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: ` ${TITLE} `, facts_confirmed: true };
+  // The draft doesn't have the title after its save.
+  script({ rules: [{ type: 'builder.get', nth: 2, do: 'merge', result: { form: { title: '' } } }] });
+  await assert.rejects(hand(order, result), /与提交的成果不一致/);
+  script({});
   const { form, preparation } = await hand(order, result);
   const { state } = preparation.requests?.[order.id] ?? {};
   assert.deepEqual([form?.title, state, preparation.confirmed], [TITLE, 'completed', null]);
@@ -21,7 +25,7 @@ test('a title that answers its order gets into the draft once, and then the prod
 });
 
 test('a receipt that answers no order of the product as it is now is refused, and nothing changes', async t => {
-  const { claim, hand, read, fill } = await openFilledOrders(t);
+  const { claim, hand, read, fill, store } = await openFilledOrders(t);
   const order = await claim('title');
   const result = { title: TITLE, facts_confirmed: true };
   const before = await read();
@@ -41,6 +45,9 @@ test('a receipt that answers no order of the product as it is now is refused, an
 
   await fill({ brand: '另一个品牌' });
   await assert.rejects(hand(order, result), /回执已过期，不能覆盖当前资料/);
+  await fill({ brand: '' });
+  await store({ requests: { [order.id]: { ...order, state: 'stale' } } });
+  await assert.rejects(hand(order, result), /回执已过期/);
 });
 
 test('SKUs get only prices that the pricing rule gives', async t => {

@@ -32,6 +32,7 @@ test('only values that no person has entered are marked for a check', () => {
   };
   assert.deepEqual(guessed('model'), [true, true, true]);
   assert.deepEqual(guessed('excel'), [false, false, false]);
+  assert.deepEqual(guessed('user'), [false, false, false]);
   assert.deepEqual(guessed(undefined), [false, false, false]);
 });
 

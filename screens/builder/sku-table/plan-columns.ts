@@ -19,6 +19,7 @@ const SOURCE_LABELS: Record<string, string> = {
   model: '图片识别',
   default: '默认值',
   manual: '手动填写',
+  user: '已确认',
 };
 
 export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): PlannedCells {
@@ -26,7 +27,7 @@ export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): Pl
   const candidate = candidates.find(entry => isAbout(entry, sku)) ?? {};
   const guessed = (field: 'specification' | 'quantity' | 'unit', ...trusted: string[]) => {
     const source = sourceOf(candidate, field);
-    return source !== undefined && !trusted.includes(source);
+    return source !== undefined && ![...trusted, 'user'].includes(source);
   };
   return {
     specification: sku.source_specification ?? sku.value1,

@@ -1,6 +1,6 @@
-import { lstatSync } from 'node:fs';
-import { copyFile, mkdir, rm } from 'node:fs/promises';
-import { basename, dirname, extname, join } from 'node:path';
+import { createReadStream, lstatSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
 import {
   type Draft,
   type DraftForm,
@@ -11,7 +11,7 @@ import {
 import type { DeliveredAsset, ProductionRequest } from '../../../contract/preparation.ts';
 import { fileDigests, readUnchanged } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import { insideFolder, whenFree } from '../../../platform/files.ts';
+import { insideFolder, replaceFile } from '../../../platform/files.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { same } from '../digests.ts';
@@ -80,17 +80,19 @@ async function requireReviewedFiles(images: PlacedImage[], produced: string): Pr
   }
 }
 
-/** Copies the images into a folder of their own, without anything that an earlier attempt has left there. */
+/** Copies the images into a folder of their own, all or none. An earlier attempt may have left files there. */
 async function copyImages(images: PlacedImage[], produced: string, folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  const copies = images.map(image => join(folder, image.material_relative));
-  for (const [index, copy] of copies.entries()) {
-    const file = insideFolder(produced, images[index]?.path ?? '');
-    await mkdir(dirname(copy), { recursive: true });
-    await whenFree(file, () => copyFile(file, copy));
+  const clear = () => rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await clear();
+  try {
+    for (const { path, material_relative } of images)
+      await replaceFile(join(folder, material_relative), createReadStream(insideFolder(produced, path)));
+    const digests = await fileDigests(images.map(image => join(folder, image.material_relative)));
+    if (images.some(({ sha256 }, index) => sha256 !== digests[index])) throw refuse('复制过程中图片变化');
+  } catch (error) {
+    await clear().catch(() => {});
+    throw error;
   }
-  const digests = await fileDigests(copies);
-  if (images.some(({ sha256 }, index) => sha256 !== digests[index])) throw refuse('复制过程中图片变化');
 }
 
 /** An earlier attempt may have imported the images already. */
@@ -104,7 +106,7 @@ async function importImages(
     ? draft
     : normalizedDraft(await services.invoke('builder.import_folder', { id: draft.id, folder }));
   requireSameForm(filled.form, draft.form);
-  const skus = filled.form.skus.map(sku => ({ ...sku, image: skuImage(sku.id, filled, images) }));
+  const skus = filled.form.skus.map(sku => ({ ...sku, image: skuAsset(sku.id, filled, images) }));
   const after = await writeResult({ job, draft: filled }, services, { ...filled.form, skus });
   if (!hasImages(after, images)) throw refuse('Builder成果回读不一致');
   return after;
@@ -123,14 +125,12 @@ function hasImages({ assets }: Draft, images: PlacedImage[]): boolean {
   return same(present.toSorted(), expected.toSorted());
 }
 
-function skuImage(sku: string, { assets }: Draft, images: PlacedImage[]): string {
+function skuAsset(sku: string, { assets }: Draft, images: PlacedImage[]): string {
   const image = images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids?.includes(sku));
-  const name = image && basename(image.material_relative);
-  const found = assets.filter(
-    asset => asset.category === 'sku' && asset.name === name && asset.sha256 === image?.sha256,
-  );
-  if (found.length !== 1 || !found[0]) throw refuse('SKU图片未能对应到填写记录，请重新打开商品');
-  return found[0].id;
+  const name = basename(image?.material_relative ?? '');
+  const asset = assets.find(({ category, name: own }) => category === 'sku' && own === name);
+  if (!asset) throw refuse(`SKU图片未能对应到填写记录：${name}`);
+  return asset.id;
 }
 
 /** Where the image is in the materials of the listing, such as "主图/001.png". */

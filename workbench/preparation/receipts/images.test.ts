@@ -7,6 +7,7 @@ import type {
   PreparationRecord,
   ProductionInput,
 } from '../../../contract/preparation.ts';
+import { qualificationSignature } from '../digests.ts';
 import { newPreparation, type ProductDraft } from '../record.ts';
 import { readImages } from './images.ts';
 
@@ -97,6 +98,9 @@ test('images are taken only when it is clear which certificates they need', () =
   ];
   for (const [preparation, message] of cases) assert.throws(() => read(complete, preparation), message);
   assert.equal(read([...complete, CERTIFICATE], required).length, complete.length + 1);
+  // What the store's own page says counts more than what the seller has entered.
+  const clear: PlatformQualification = { ...found, status: 'clear', signature: qualificationSignature(FORM) };
+  assert.equal(read(complete, { ...required, platform_qualification: clear }).length, complete.length);
 });
 
 test('images that were made for a plan are refused as long as nobody compares them with it', () => {

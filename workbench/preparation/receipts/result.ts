@@ -11,7 +11,7 @@ export async function writeResult(
   services: Services,
   form: DraftForm,
 ): Promise<ProductDraft> {
-  await saveForm(services, work, form);
+  if (!same(work.draft.form, form)) await saveForm(services, work, form);
   const draft = await readDraft(services, work.job);
   if (!same(draft.form, form)) throw refuse('填写记录与提交的成果不一致，请核对上架页后重试');
   return draft;

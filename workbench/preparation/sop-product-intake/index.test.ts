@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type {
   IntakeRequest,
@@ -26,13 +29,18 @@ const costs = {
   request_records: [{ id: 'r1', status: 'completed' }],
 };
 
+const folder = mkdtempSync(join(tmpdir(), 'intake-'));
+after(() => rmSync(folder, { recursive: true }));
+
 /** An intake whose model answers what is given for a photo's name, and for the SKUs. */
 function intake(
   photos: Record<string, RecognizedPhoto | Error | null>,
   skus: RecognizedSkus | Error | null = {},
+  root = mkdtempSync(join(folder, 'root-')),
 ) {
   const asked: (PhotoOrder | SkuTextOrder)[] = [];
   const { recognize } = create({
+    root,
     async invoke(_, order) {
       asked.push(order);
       await pause(5);
@@ -42,6 +50,7 @@ function intake(
     },
   });
   return {
+    root,
     asked,
     recognize: (images: Photo[], more: Partial<IntakeRequest> = {}) =>
       recognize({ request_id: 'q1', images, ...more }),

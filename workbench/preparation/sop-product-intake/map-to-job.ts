@@ -108,7 +108,7 @@ function takeOver(
  * The id of each SKU by every name that a receipt or the page can have for it. Its position is a name only when it has
  * no row: the first SKU of a template can be in the second row.
  */
-function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string, string> {
+export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string, string> {
   const names = skus.flatMap(({ id, ref_key, source_template_row }, index) => {
     const row = asText(source_template_row);
     return [`row-${row || index + 1}`, row, asText(ref_key), id].map(name => [name, id] as const);

@@ -15,6 +15,9 @@ import { refuse } from '../../../platform/refusal.ts';
 import { photoExtension, uploadedBytes } from '../uploaded-photos.ts';
 import { isPhotoRole } from './roles.ts';
 
+/** An `IntakeRequest` as it has come in. Nothing of it is certain. */
+export type SentRequest = Partial<Record<keyof IntakeRequest, unknown>>;
+
 /** A request that can be sent to the model. */
 export interface CheckedRequest {
   request_id: string;
@@ -31,25 +34,31 @@ export interface CheckedPhoto extends IntakePhoto {
 }
 
 const LONGEST_TEXT = 20_000;
-const LONGEST_UNIT = 16;
+/** In UTF-16 units. */
+export const LONGEST_UNIT = 16;
 
 /** Refuses everything that the model couldn't use, so that nothing is paid for it. */
-export async function normalizedInput(request: IntakeRequest): Promise<CheckedRequest> {
+export async function normalizedInput(request: SentRequest): Promise<CheckedRequest> {
   const request_id = asText(request.request_id);
   if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效', 400);
 
   const images: CheckedPhoto[] = [];
   for (const [index, image] of asList(request.images).entries())
     images.push(await normalizeImage(image, index));
-  if (images.length === 0 || images.length > MOST_PHOTOS)
-    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片`, 400);
+  requireFewPhotos(images.map(({ data }) => Buffer.byteLength(data, 'base64')));
   if (hasRepeats(images)) throw refuse('图片ref_key必须唯一', 400);
-  const size = images.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);
-  if (size > LARGEST_PHOTOS) throw refuse('全部图片合计不能超过100MB，请减少图片', 400);
 
   const skus = asList(request.skus).map(normalizeSku);
   if (hasRepeats(skus)) throw refuse('SKU ref_key必须唯一', 400);
   return { request_id, text: firstCharacters(asText(request.text), LONGEST_TEXT), images, skus };
+}
+
+/** The sizes are in bytes. */
+export function requireFewPhotos(sizes: number[]): void {
+  if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
+    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片`, 400);
+  if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
+    throw refuse('全部图片合计不能超过100MB，请减少图片', 400);
 }
 
 export async function normalizeImage(image: unknown, index: number): Promise<CheckedPhoto> {

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { RecognizedIntake } from '../../../contract/intake.ts';
+import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { openOrders } from '../test-order.ts';
+import type { ProductView } from '../test-product.ts';
+import type { Between } from '../test-service.ts';
+import { STEP_LIMIT_MS } from '../time-limit.ts';
+
+const RECOGNIZE = 'builder.product_intake_recognize';
+const SKU = { id: 's1', code: '', value1: '白色', value2: '瓶', price: 9.9, stock: 5, image: '' };
+const LONG = '买一送一另加赠品，数量有限先到先得';
+
+/** A product with two photos and two SKUs. */
+async function openPhotographed(t: TestContext, between?: Between) {
+  const product = await openOrders(t, between);
+  const { act, attachNew, fill, read, sent } = product;
+  await fill({ skus: [SKU, { ...SKU, id: 's2', value2: LONG }] }, { pricing: { mode: 'direct' } });
+  const photos = await Promise.all(
+    ['正面.png', '风格参考.png'].map((name, shade) => testPhoto(name, { shade })),
+  );
+  await attachNew(Object.fromEntries(photos.map(({ name, data }) => [name, Buffer.from(data, 'base64')])));
+  return {
+    ...product,
+    recognize: (body: Payload = {}) => act<RecognizedIntake>('oneclick_intake_recognize', body),
+    confirm: (body: Payload) => act('oneclick_intake_confirm', body),
+    calls: () => sent(RECOGNIZE),
+    options: async () => (await read()).preparation.options ?? {},
+    async change(sku: Payload): Promise<ProductView> {
+      const { form } = await read();
+      return act('save', { form: { ...form, skus: form?.skus?.map(row => ({ ...row, ...sku })) } });
+    },
+  };
+}
+
+test('photos are recognised once, and what the seller confirms reaches the product and its SKUs', async t => {
+  const { act, recognize, confirm, calls, read, claim, options } = await openPhotographed(t);
+  const order = await claim('title');
+  const before = await read();
+  const { source_digest, reused, images, sku_candidates, previews, job } = await recognize();
+  assert.equal(job.preparation?.revision, (before.preparation.revision ?? 0) + 2);
+  assert.deepEqual([reused, calls()], [false, 3]);
+  assert.deepEqual(
+    Object.keys(previews),
+    images.map(({ ref_key }) => ref_key),
+  );
+  assert.match(Object.values(previews)[0] ?? '', /^data:image\//);
+  const units = sku_candidates.map(({ source_unit }) => source_unit);
+  assert.deepEqual(
+    units.map(unit => [unit?.value, unit?.source]),
+    [
+      ['瓶', 'reference'],
+      ['瓶', 'default'],
+    ],
+  );
+
+  await act('save');
+  const stored = await read();
+  assert.equal(stored.preparation.requests?.[order.id]?.state, 'claimed');
+  const again = await recognize({ retry: true, request_id: 'new' });
+  assert.deepEqual([again.reused, calls()], [true, 3]);
+  assert.deepEqual(again.job.preparation, stored.preparation);
+
+  const unusable: [unknown, RegExp][] = [
+    [[null], /SKU确认项格式无效/],
+    [[{ id: 's1', ref_key: 's1' }], /只能用一种标识/],
+    [[{ source_unit: '瓶' }], /只能用一种标识/],
+    [[{ id: 'constructor' }], /身份不属于当前商品/],
+    [[{ id: 's1' }, { ref_key: 'row-1' }], /身份重复/],
+    [[{ id: 's1', source_quantity: '2' }], /数量或单位无效/],
+  ];
+  for (const [rows, message] of unusable)
+    await assert.rejects(confirm({ source_digest, confirmed_params: { sku_candidates: rows } }), message);
+  await assert.rejects(confirm({ source_digest: 'other' }), /已修改/);
+  await assert.rejects(confirm({ source_digest, receipt: { ...again, images: [] } }), /不是服务端保存/);
+  assert.deepEqual((await read()).preparation, stored.preparation);
+
+  const [main] = images;
+  const saved = await confirm({
+    source_digest,
+    confirmed_params: {
+      images: [{ ref_key: main?.ref_key, role: 'product_detail', sku_ids: ['s2'], confirmed: true }],
+      sku_candidates: [
+        { ref_key: 'row-2', source_quantity: { value: 2 }, source_unit: '箱', depicted_quantity: null },
+      ],
+      sku_confirmed: true,
+    },
+  });
+  const { form, preparation } = saved;
+  const { role, sku_ids } = preparation.attachments?.[0] ?? {};
+  assert.deepEqual([role, sku_ids], ['product_detail', ['s2']]);
+  assert.deepEqual(
+    form?.skus?.map(sku => [sku.source_quantity, sku.source_unit]),
+    [
+      [undefined, undefined],
+      [2, '箱'],
+    ],
+  );
+  const [first, second] = preparation.options?.image_intake?.sku_candidates ?? [];
+  assert.deepEqual([first?.confirmed, second?.confirmed], [false, true]);
+  const quantity = { value: 2, source: 'user', pending: false };
+  assert.deepEqual([second?.source_quantity, second?.provenance?.quantity], [quantity, quantity]);
+  assert.deepEqual((await options()).oneclick_intake_receipt, undefined);
+});
+
+test('a recognition that costs nothing yet is refused when the model could not use the photos', async t => {
+  const { recognize, attachNew, calls, read } = await openPhotographed(t);
+  const bmp = Buffer.from(
+    'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA==',
+    'base64',
+  );
+  const { preparation } = await attachNew({ '背面.bmp': bmp });
+  assert.ok(preparation.attachments?.[2]?.dimensions);
+  await assert.rejects(recognize(), /第3张图片格式无效/);
+  assert.deepEqual((await read()).preparation, preparation);
+  assert.equal(calls(), 0);
+});
+
+test('while a model looks at the photos, the seller can work on, and nobody pays a second time', async t => {
+  const { recognize, script, change, calls, options } = await openPhotographed(t);
+  script({ model_ms: 50 });
+  const first = recognize();
+  while (!(await options()).oneclick_intake_pending);
+  await assert.rejects(recognize({ retry: true, request_id: 'r2' }), /正在识别/);
+  await change({ stock: 7 });
+  const { job } = await first;
+  assert.deepEqual([job.form?.skus?.[0]?.stock, calls()], [7, 3]);
+  assert.equal((await recognize()).reused, true);
+
+  await change({ source_specification: '500ml' });
+  const outdated = recognize();
+  while (!(await options()).oneclick_intake_pending);
+  await change({ source_specification: '1L' });
+  await assert.rejects(outdated, /已修改，请重新识别/);
+  assert.equal((await options()).oneclick_intake_pending?.status, 'unknown');
+  assert.equal((await recognize()).sku_candidates[0]?.source_specification?.value, '1L');
+});
+
+test('after an interruption, the seller decides whether to go on, and pays only for what is missing', async t => {
+  const interrupted = Promise.withResolvers<never>();
+  let left = 1;
+  const { recognize, restart, calls, options } = await openPhotographed(
+    t,
+    invoke => async (type, payload) => {
+      // The program ends while it waits for the second answer.
+      if (type === RECOGNIZE && left-- === 0) return interrupted.promise;
+      return invoke(type, payload as never);
+    },
+  );
+  recognize().catch(() => {});
+  while (left >= 0) await options();
+  await restart();
+  await assert.rejects(recognize(), /上次识别结果未知/);
+  for (const request_id of [undefined, (await options()).oneclick_intake_pending?.request_id])
+    await assert.rejects(recognize({ retry: true, request_id }), /必须使用新的请求编号/);
+  assert.equal(calls(), 1);
+  const { images, failed } = await recognize({ retry: true, request_id: 'r2' });
+  assert.deepEqual(
+    images.map(image => image.usage_counted),
+    [false, true],
+  );
+  assert.deepEqual([failed, calls()], [false, 3]);
+});
+
+test('a failed part is asked again only when the seller wants it, and the earlier result is kept', async t => {
+  const { recognize, script, calls, options } = await openPhotographed(t);
+  script({ rules: [{ type: RECOGNIZE, nth: 2, do: 'error', message: '额度不足' }] });
+  assert.equal((await recognize()).failed, true);
+  const { reused, retry_required } = await recognize();
+  assert.deepEqual([reused, retry_required, calls()], [true, true, 3]);
+  const long = 'r'.repeat(100);
+  assert.equal((await recognize({ retry: true, request_id: long })).failed, false);
+  const { oneclick_intake_receipt: stored, oneclick_intake_receipt_history: history } = await options();
+  assert.deepEqual([stored?.request_id, history?.length, history?.[0]?.failed], [long.slice(0, 80), 1, true]);
+  assert.equal(calls(), 4);
+});
+
+test('a recognition whose costs are not settled is repeated only by the seller, and then costs nothing', async t => {
+  const { recognize, script, calls } = await openPhotographed(t);
+  const result = { request_records: [{ id: 'r1', status: 'pending' }] };
+  script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
+  await recognize();
+  await assert.rejects(recognize(), /费用尚未结清/);
+  assert.equal((await recognize({ retry: true, request_id: 'r2' })).reused, false);
+  assert.equal((await recognize()).reused, true);
+  assert.equal(calls(), 3);
+});
+
+test('what a model has recognised counts however late it comes', async t => {
+  const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { recognize } = await openPhotographed(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type === RECOGNIZE) {
+      reached.resolve();
+      await released.promise;
+    }
+    return answer;
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const recognition = recognize();
+  await reached.promise;
+  t.mock.timers.tick(STEP_LIMIT_MS);
+  t.mock.timers.reset();
+  released.resolve();
+  assert.equal((await recognition).failed, false);
+});

@@ -1,0 +1,2 @@
+export { confirmOneclickIntake } from './confirm.ts';
+export { recognizeOneclickIntake } from './recognize.ts';
