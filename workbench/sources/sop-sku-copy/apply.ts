@@ -1,7 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { AppliedSkuCopy, SentSkuCopy, SkuValues } from '../../../contract/sku-copy.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type {
+  AppliedSkuCopy,
+  OriginalValues,
+  SentSkuCopy,
+  SkuDimension,
+  SkuValues,
+} from '../../../contract/sku-copy.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
@@ -31,8 +38,7 @@ export async function applyPreview<D extends CopiedDraft>(
   if (preview.manual_display) {
     const { rules, originals } = preview;
     const display = displayedTexts(draft.form, suggested);
-    const applied = preparation.sku_copy?.applied ?? values(draft.form);
-    record(job, { rules, originals, suggested, applied, display });
+    record(job, { rules, originals, suggested, applied: acceptedBefore(preparation, originals), display });
     const updated = structuredClone(draft);
     caller.changed(job, updated);
     return updated;
@@ -53,7 +59,11 @@ export async function saveTexts<D extends CopiedDraft>(
   job.preparation.sku_copy_sent = sent;
   await sending?.(job);
   const { builder_id = '' } = job;
-  const saved = await invoke('builder.save', { id: builder_id, revision, form: withTexts(form, suggested) });
+  const saved = await invoke('builder.save', {
+    id: builder_id,
+    revision,
+    form: withTexts(form, suggested, acceptedRows(job.preparation, sent)),
+  });
   if (!isDeepStrictEqual(values(saved.form), suggested))
     throw refuse('SKU文案回读不一致，请核对原任务后继续');
   recordSent(job, sent);
@@ -92,18 +102,45 @@ export function record(
   delete preparation.sku_copy_sent;
 }
 
-function recordSent(job: CopiedProduct, { rules, originals, suggested, claims }: SentSkuCopy): void {
+function recordSent(job: CopiedProduct, sent: SentSkuCopy): void {
   const { preparation } = job;
-  record(job, { rules, originals, suggested, applied: suggested });
+  const { rules, originals, suggested, claims } = sent;
+  record(job, { rules, originals, suggested, applied: acceptedRows(preparation, sent) });
   preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(claims)];
 }
 
-function withTexts(form: DraftForm, rows: readonly SkuValues[]): DraftForm {
+/**
+ * The new texts as they are accepted. A text that the seller has typed over one of a source table isn't accepted because
+ * words were added elsewhere: the price of the table doesn't hold for it.
+ */
+function acceptedRows(
+  preparation: PreparationRecord,
+  { originals, before, suggested }: Pick<SentSkuCopy, 'originals' | 'before' | 'suggested'>,
+): SkuValues[] {
+  const own = new Map(before.map(row => [row.id, row]));
+  const known = new Map(acceptedBefore(preparation, originals).map(row => [row.id, row]));
+  return suggested.map(row => {
+    const accepted = known.get(row.id) ?? originals[row.id] ?? row;
+    const textOf = (dimension: SkuDimension) =>
+      (row[dimension] === own.get(row.id)?.[dimension] ? accepted : row)[dimension];
+    return { id: row.id, value1: textOf('value1'), value2: textOf('value2') };
+  });
+}
+
+/** Nothing but the originals is accepted before the first words. */
+export function acceptedBefore({ sku_copy }: PreparationRecord, originals: OriginalValues): SkuValues[] {
+  return sku_copy?.applied ?? Object.values(originals);
+}
+
+function withTexts(form: DraftForm, rows: readonly SkuValues[], accepted: readonly SkuValues[]): DraftForm {
   const texts = new Map(rows.map(row => [row.id, row]));
+  const pricedTexts = new Map(accepted.map(row => [row.id, [row.value1, row.value2]]));
   const skus = (form.skus ?? []).map(sku => {
     const { value1, value2 } = texts.get(sku.id) ?? sku;
     const { source_pricing } = sku;
-    const priced = source_pricing && { source_pricing: { ...source_pricing, values: [value1, value2] } };
+    const priced = source_pricing && {
+      source_pricing: { ...source_pricing, values: pricedTexts.get(sku.id) ?? source_pricing.values },
+    };
     return { ...sku, value1, value2, ...priced };
   });
   const changed = { ...form, skus } as DraftForm;

@@ -4,6 +4,7 @@ import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-co
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { recordLostSave } from './apply.ts';
 import type { CopiedDraft, CopiedProduct } from './index.ts';
+import { tableValues } from './texts.ts';
 
 /** Takes over what has happened to a draft since the last change: a save without an answer, and texts that were typed. */
 export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {
@@ -16,7 +17,8 @@ export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {
  * is an original, too. Otherwise the next prefix would bring the earlier text back. The original of a SKU from a table
  * stays what the table says.
  */
-function followTypedTexts({ sku_copy, matrix }: PreparationRecord, form: DraftForm): void {
+function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void {
+  const { sku_copy } = preparation;
   if (!sku_copy) return;
   const { applied } = sku_copy;
   const originals = new Map(Object.entries(sku_copy.originals));
@@ -27,7 +29,7 @@ function followTypedTexts({ sku_copy, matrix }: PreparationRecord, form: DraftFo
     const original = written && originals.get(written.id);
     return original ? withoutWords(text, written[dimension], original[dimension]) : text;
   };
-  const fromTable = new Set(matrix && form.skus?.filter(sku => sku.source_sku_code).map(({ id }) => id));
+  const fromTable = tableValues(preparation, form);
   const rows = values(form).filter(({ id }) => !fromTable.has(id));
   const typed = rows.map(row => {
     const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };

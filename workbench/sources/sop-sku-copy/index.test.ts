@@ -342,21 +342,28 @@ test('a replacement for display keeps what the original says', async () => {
 });
 
 test('a typed text is shown, and becomes an original unless a source table has another one', async () => {
+  const row = { id: 'a', source_sku_code: 'S1', value1: '500ml', value2: '1个装' };
   const { preview, apply, replace, state, job } = product(
     [
-      ['a', '500ml'],
+      ['a', '500ml', '2个装'],
       ['b', '800ml'],
     ],
-    { matrix: {} as never },
+    { matrix: { applied_rows: [row] } as never },
   );
-  Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1' });
+  Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1', source_pricing: {} });
+  await apply(preview({ rules: [RULE] }).token);
+  // The price is that of one piece. Words beside another text don't change this.
+  const accepted = { id: 'a', value1: '精选500ml', value2: '1个装' };
+  assert.deepEqual(job.preparation.sku_copy?.applied[0], accepted);
+  assert.deepEqual(state.draft.form.skus?.[0]?.source_pricing?.values, ['精选500ml', '1个装']);
+
+  await apply(preview({ restore: true }).token);
   await apply(preview({ rules: [RULE] }).token);
   await replace('精选', '热卖');
-  for (const sku of state.draft.form.skus ?? []) sku.value1 = '精选600ml';
-  assert.deepEqual(valuesOf(preview({ rules: [] })), ['热卖500ml', '精选600ml']);
-  assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '600ml']);
-  // The price of a SKU from a table holds only for texts that were accepted.
-  assert.equal(job.preparation.sku_copy?.applied.find(({ id }) => id === 'a')?.value1, '精选500ml');
+  assert.deepEqual(job.preparation.sku_copy?.applied[0], accepted);
+  for (const sku of state.draft.form.skus ?? []) sku.value1 = sku.id === 'a' ? '精选600ml' : '精选601ml';
+  assert.deepEqual(valuesOf(preview({ rules: [] })), ['热卖500ml', '精选601ml']);
+  assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '601ml']);
 });
 
 test('without a source, a replacement is saved, and made in the original as well', async () => {

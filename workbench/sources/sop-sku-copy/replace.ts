@@ -5,7 +5,7 @@ import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
-import { record, saveTexts } from './apply.ts';
+import { acceptedBefore, record, saveTexts } from './apply.ts';
 import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { wordsBeside } from './planned-rows.ts';
@@ -77,7 +77,7 @@ export async function replaceTexts<D extends CopiedDraft>(
   } else {
     updated = structuredClone(draft);
     const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
-    const applied = preparation.sku_copy?.applied ?? values(form);
+    const applied = acceptedBefore(preparation, originals);
     record(job, { rules, originals, suggested: rows, applied, display });
     adoptDisplay(preparation, form, rows, caller.hash);
   }

@@ -18,7 +18,20 @@ const SEALED = '密封';
 /** The texts of a draft's SKUs before any words were added to them. */
 export function originalValues(preparation: PreparationRecord, form: DraftForm): OriginalValues {
   const { originals } = preparation.sku_copy ?? {};
-  return Object.fromEntries(values(form).map(row => [row.id, entryOf(originals, row.id) ?? row]));
+  const table = tableValues(preparation, form);
+  return Object.fromEntries(
+    values(form).map(row => [row.id, table.get(row.id) ?? entryOf(originals, row.id) ?? row]),
+  );
+}
+
+/** The texts that a source table has for SKUs of the draft, by the SKU's id. */
+export function tableValues({ matrix }: PreparationRecord, form: DraftForm): Map<string, SkuValues> {
+  const rows = new Map(matrix?.applied_rows?.map(row => [row.source_sku_code, row]));
+  const found = (form.skus ?? []).flatMap(({ id, source_sku_code: code }) => {
+    const row = code ? rows.get(code) : undefined;
+    return row ? [[id, { ...skuValues(row), id }] as const] : [];
+  });
+  return new Map(found);
 }
 
 /** The texts that the seller sees. Some may be set for display only. */
