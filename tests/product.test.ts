@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -54,6 +54,11 @@ async function act<T = JobView>(action: string, body: Payload = {}): Promise<T> 
   return invoke<T>(`sop.preparation_${action}` as PageCommand, { ...(await current()), ...body });
 }
 
+/** Checks the listing as it is now. */
+async function check(): Promise<JobView> {
+  return invoke('sop.check', await current());
+}
+
 /** Chooses files for the product in the program's dialog. */
 async function attach(files: string[]): Promise<JobView> {
   const chooser = page.waitForFileChooser();
@@ -75,16 +80,19 @@ test('a source table and photos become priced SKUs and a title', async () => {
   assert.equal(preparation?.attachments?.filter(({ dimensions }) => dimensions).length, 3);
 
   const { title, skus, ...listing } = FORM;
+  const fact = { id: 'f1', field: '材质', value: '玻璃', source: '包装盒' };
   await act('save', {
     form: { ...form, ...listing, spec1: '规格', spec2: '数量' },
     data: {
       direction: '家用收纳，密封耐热',
-      facts: [{ id: 'f1', field: '材质', value: '玻璃', source: '包装盒', status: 'confirmed' }],
+      facts: [{ ...fact, status: 'pending' }],
       pricing: { mode: 'source_plus', multiplier: '2' },
       qualification: { status: 'not_applicable', source: '类目规则' },
     },
   });
   await act('verify_store');
+  await assert.rejects(check(), /facts：事实缺少依据或仍待确认/);
+  await act('save', { data: { facts: [{ ...fact, status: 'confirmed' }] } });
 
   const table = preparation?.attachments?.find(({ snapshot }) => snapshot);
   const preview = await act<MatrixPreview>('matrix', {
@@ -117,6 +125,8 @@ test('images that a local client delivers arrive once, also when the program is 
   await program.ended;
 
   const { root } = program;
+  // Otherwise the client would try the address of the program that has ended.
+  rmSync(join(root, 'runtime/local-api/connection.json'));
   const killed = spawn(process.execPath, [RUN, root], { detached: true, stdio: 'ignore' });
   const send = await connect(root);
   const { id: request_id, input_revision, input_digest } = order;
@@ -142,12 +152,18 @@ test('images that a local client delivers arrive once, also when the program is 
   assert.equal(state, 'editing');
   assert.equal(preparation?.requests?.[request_id]?.state, 'completed');
   assert.deepEqual([assets?.length, imports()], [21, 1]);
-  assert.deepEqual(preparation?.issues, []);
+  assert.deepEqual(
+    preparation?.issues?.map(({ field }) => field),
+    ['skus.9.stock'],
+  );
 });
 
-test('an open fact or a changed photo stops the check, and the finished listing is published once', async () => {
-  const check = async () => invoke('sop.check', await current());
-  const { preparation, builder_id = '' } = await invoke('sop.get', { id: product });
+test('a changed photo stops the check, and the finished listing is published once', async () => {
+  const { preparation, form, builder_id = '' } = await invoke('sop.get', { id: product });
+  const skus = form?.skus?.map(sku => ({ ...sku, stock: sku.stock || 20 }));
+  await act('save', { form: { ...form, skus } });
+  await act('confirm');
+  await act('sku_produce');
   const [photo] = preparation?.attachments?.filter(({ dimensions }) => dimensions) ?? [];
   const file = join(program.root, 'runtime/sop-api/jobs', product, photo?.relative ?? '');
   const bytes = readFileSync(file);
