@@ -11,6 +11,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { changed } from './changes.ts';
 import { readContent } from './file-content.ts';
 import { attachmentPath, jobFolder } from './files.ts';
+import type { Preparation } from './record.ts';
 import { viewProduct } from './view.ts';
 import { assertEditVersions, type Services, type Work } from './work.ts';
 
@@ -21,18 +22,17 @@ export async function attachFiles(work: Work, services: Services, files: string[
   assertEditVersions(work);
   const { job, draft, body } = work;
   if (body.target) throw refuse('图片方案功能尚未开放，请把图片添加到商品资料中');
-  const { attachments } = job.preparation;
-  const before = attachments.length;
+  let hasNews = false;
   try {
-    for (const file of files) await attachFile(work, services, file);
+    for (const file of files) hasNews = (await attachFile(work, services, file)) || hasNews;
   } finally {
-    if (attachments.length > before) await changed(work, draft);
+    if (hasNews) await changed(work, draft);
   }
   return viewProduct(services, job, draft);
 }
 
-/** A file that the product has already isn't added again, whatever its name is. */
-async function attachFile({ job, body }: Work, { root, known }: Services, file: string): Promise<void> {
+/** Returns whether the product has changed. A file that it has already isn't added again, whatever its name is. */
+async function attachFile({ job, body }: Work, { root, known }: Services, file: string): Promise<boolean> {
   const { preparation } = job;
   const { attachments } = preparation;
   const name = basename(file);
@@ -40,7 +40,12 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
   if (!found?.isFile() || found.size > LARGEST_IMAGE) throw refuse('原始附件超过20MB或不是文件', 400);
   const [sha256 = ''] = await fileDigests([file]);
   const present = attachments.find(attachment => attachment.sha256 === sha256);
-  if (present) return repairCopy(attachmentPath(jobFolder(root, job.id), present), file, sha256);
+  if (present) {
+    const copy = attachmentPath(jobFolder(root, job.id), present);
+    await repairCopy(copy, file, sha256);
+    // Its facts may have been too many then.
+    return Boolean(present.error) && takeContent(preparation, present, copy);
+  }
   if (attachments.length >= MOST_ATTACHMENTS)
     throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);
 
@@ -64,9 +69,21 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
     await removeIfPresent(path);
     throw refuse(`文件在读取时发生变化，请重新添加：${name}`);
   }
-  const { facts = [], ...content } = await readContent(attachment, path, preparation.facts);
-  attachments.push({ ...attachment, ...content });
-  preparation.facts.push(...facts);
+  await takeContent(preparation, attachment, path);
+  attachments.push(attachment);
+  return true;
+}
+
+/** Takes over what a file says about the product. Returns whether the file could be read. */
+async function takeContent(
+  { facts }: Pick<Preparation, 'facts'>,
+  attachment: Attachment,
+  path: string,
+): Promise<boolean> {
+  const { facts: found = [], ...content } = await readContent(attachment, path, facts);
+  Object.assign(attachment, { error: '' }, content);
+  facts.push(...found);
+  return !attachment.error;
 }
 
 /** The product's own copy may be lost or damaged. Then nothing can be done with the product until the file is added again. */

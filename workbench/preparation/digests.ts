@@ -9,6 +9,7 @@ import type {
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
+import { confirmedValues } from '../sources/source-rows.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 type Fields = Record<string, unknown>;
@@ -174,7 +175,7 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
       id: sku.id,
       value1: sku.value1,
       value2: sku.value2,
-      ...(depicted && sourceSkuFields(sku)),
+      ...(depicted && confirmedValues(sku)),
       ...(priced.has(sku.id) && { price: sku.price }),
     })),
     qualification: preparation.qualification,
@@ -215,11 +216,6 @@ function pricedSkus(slots: Fields[], skus: DraftSku[]): Set<unknown> {
       Array.isArray(sku_ids) && sku_ids.length > 0 ? sku_ids : skus.map(({ id }) => id),
     ),
   );
-}
-
-function sourceSkuFields(sku: DraftSku): Fields {
-  const keys = ['source_quantity', 'source_unit', 'source_specification'];
-  return Object.fromEntries(keys.filter(key => Object.hasOwn(sku, key)).map(key => [key, sku[key]]));
 }
 
 function isDepicted({ depicted_quantity, depicted_unit }: SourceImage): boolean {

@@ -3,6 +3,7 @@ import type { DraftSku } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { price } from '../../contract/money.ts';
 import type { MatrixPreview, ProductFact } from '../../contract/preparation.ts';
+import type { SkuValues } from '../../contract/sku-copy.ts';
 import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../contract/sku-matrix.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -10,9 +11,9 @@ import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../sources/sop-source-skus/index.ts';
 import { changed, saveForm } from './changes.ts';
 import { markConfirmed, requireProducible } from './confirm.ts';
-import { same } from './digests.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { acceptReceipt } from './receipts/index.ts';
+import { keepRemovedSkus, removedSkus } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
 import { findTable, readTable } from './table-file.ts';
 import { viewProduct } from './view.ts';
@@ -28,17 +29,14 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
   const { spu_codes, spu_code, mapping } = body;
   const attachment = findTable(job, body.attachment_id);
   const snapshot = await readTable(root, job, attachment);
-  const product = { snapshot, job, current: draft, pricing, attachment };
+  const adds = (id: string) => !excluded.includes(id);
+  const product = { snapshot, job, current: draft, pricing, attachment, adds };
   const built: AnyMatrix = Array.isArray(spu_codes)
     ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
     : singleSpuMatrix({ ...product, spu_code: String(spu_code), mapping, price });
 
-  const rows = built.rows.filter(({ id }) => !excluded.includes(id));
-  if (rows.length === 0) throw refuse('所选SPU的SKU都已被删除，请先恢复需要的SKU');
-
   const preview = {
     ...built,
-    rows,
     token: randomUUID(),
     preparation_revision: revision,
     builder_revision: draft.revision,
@@ -49,7 +47,10 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
   return preview;
 };
 
-/** Puts the SKUs of the last preview into the draft. They take the place of all that it has. */
+/**
+ * Puts the SKUs of the last preview into the draft. They take the place of all that it has. The seller can bring back
+ * those that came from no source.
+ */
 export const applyMatrix: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
@@ -63,6 +64,11 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     throw refuse('SKU候选已变化，请重新生成并审核');
   if ('version' in preview && preview.conflicts.length > 0) throw refuse(preview.conflicts.join('；'));
 
+  const replaced = removedSkus({ before: draft.form.skus, after: preview.rows, facts: preparation.facts });
+  await keepRemovedSkus(
+    work,
+    replaced.filter(({ row }) => !row.source_sku_code),
+  );
   const saved = await saveForm(services, work, { ...draft.form, skus: preview.rows });
   const { token, ...applied } = preview;
   preparation.matrix = { ...applied, applied_rows: saved.form.skus };
@@ -86,17 +92,17 @@ export const produceSkus: Step<JobView> = async (work, services) => {
   if (!matrix) throw refuse('先导入关联快照并审核SKU矩阵');
   return deliverSkus(work, services, 'confirmed-pricing-engine', async () => {
     const { pricing } = work.job.preparation;
-    const { skus } = work.draft.form;
     const { rows, source_hash } =
       'version' in matrix
         ? await pricedRows(work, services, matrix)
         : await singleSpuRows(work, services, matrix);
-    if (!same(rows.map(identity), skus.map(identity))) throw refuse('SKU矩阵已人工变化，需重新核对来源映射');
+    const priced = new Map(rows.map(row => [row.id, row]));
     return {
-      skus:
-        pricing.mode === 'direct'
-          ? rows.map((row, index) => ({ ...row, price: skus[index]?.price, stock: skus[index]?.stock }))
-          : rows,
+      skus: work.draft.form.skus.map(({ id, code, value1, value2, price, stock }) => {
+        const row = priced.get(id);
+        if (!row) throw refuse('SKU矩阵已人工变化，需重新核对来源映射');
+        return { ...row, code, value1, value2, ...(pricing.mode === 'direct' && { price, stock }) };
+      }),
       evidence: `来源快照 ${source_hash}；计价规则 ${pricing.source}`,
     };
   });
@@ -172,7 +178,7 @@ async function deliverSkus(
 
 /** The SKUs of the draft with their present prices. */
 async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
-  const projection = await matrixProjection(work, services, matrix);
+  const projection = await matrixProjection(work, services, matrix, addsNone);
   if (projection.conflicts.length > 0) throw refuse(projection.conflicts.join('；'));
   const rows = project(projection, work.draft.form);
   if (rows.some(row => row.pricing_errors.length > 0)) throw refuse('来源成本、快递费或单位仍有缺项');
@@ -185,20 +191,19 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
   const { spu_code, mapping, source_attachment_id, applied_rows = [] } = matrix;
   const attachment = findTable(job, source_attachment_id);
   const snapshot = await readTable(root, job, attachment);
-  const product = { snapshot, job, current: draft, pricing, attachment };
+  const product = { snapshot, job, current: draft, pricing, attachment, adds: addsNone };
   const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
 
-  const reviewed = [...applied_rows, ...(sku_copy?.applied ?? [])];
-  const priced = rows.flatMap(row => {
-    const sku = draft.form.skus.find(({ id }) => id === row.id);
-    const texts = reviewed.find(
-      ({ id, value1, value2 }) => id === sku?.id && value1 === sku.value1 && value2 === sku.value2,
-    );
-    return texts ? { ...row, value1: texts.value1, value2: texts.value2 } : [];
-  });
-  return { rows: priced, source_hash };
+  const reviewed = new Set([...applied_rows, ...(sku_copy?.applied ?? [])].map(textsOf));
+  const texts = new Map(draft.form.skus.map(sku => [sku.id, textsOf(sku)]));
+  return { rows: rows.filter(({ id }) => reviewed.has(texts.get(id) ?? '')), source_hash };
 }
 
-function identity({ id, code, value1, value2 }: DraftSku): string[] {
-  return [id, code, value1, value2];
+/** Pricing the SKUs of a draft brings no others into it. Their faults don't matter. */
+function addsNone(): boolean {
+  return false;
+}
+
+function textsOf({ id, value1, value2 }: SkuValues): string {
+  return JSON.stringify([id, value1, value2]);
 }

@@ -1,6 +1,7 @@
-import type { PricingRule, SkuMatrix } from '../../contract/sku-matrix.ts';
+import type { SkuMatrix } from '../../contract/sku-matrix.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { matrix as sourceMatrix } from '../sources/sop-source-skus/index.ts';
+import type { SourcedProduct } from '../sources/source-rows.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readTable } from './table-file.ts';
 import type { Services, Work } from './work.ts';
@@ -14,13 +15,14 @@ export async function matrixProjection(
     spu_codes,
     mapping,
   }: Pick<SkuMatrix, 'source_attachment_id' | 'spu_codes' | 'mapping'>,
-  pricing: PricingRule = job.preparation.pricing,
+  adds?: SourcedProduct['adds'],
 ): Promise<SkuMatrix> {
-  const attachment = job.preparation.attachments.find(({ id }) => id === source_attachment_id);
+  const { attachments, pricing } = job.preparation;
+  const attachment = attachments.find(({ id }) => id === source_attachment_id);
   if (!attachment) throw refuse('商品资料中没有这份来源表，请重新添加并核对SKU');
   const snapshot = await readTable(root, job, attachment);
   return {
-    ...sourceMatrix({ snapshot, spu_codes, job, current: draft, mapping, pricing, attachment }),
+    ...sourceMatrix({ snapshot, spu_codes, job, current: draft, mapping, pricing, attachment, adds }),
     accepted_values: acceptedValues(job.preparation, draft),
   };
 }

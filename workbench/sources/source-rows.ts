@@ -3,6 +3,7 @@ import type { ListingJob } from '../../contract/jobs.ts';
 import type { Attachment } from '../../contract/preparation.ts';
 import type { SourceSku, SourceSnapshot, SourceSpu } from '../../contract/source-tables.ts';
 import { writtenDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
 
 /** The product whose SKUs are made from a source table. */
 export interface SourcedProduct {
@@ -11,33 +12,44 @@ export interface SourcedProduct {
   current: Pick<Draft, 'form'>;
   /** The file of the source table. */
   attachment: Pick<Attachment, 'id' | 'sha256'>;
+  /** Whether the product also gets a SKU, by its id, that its draft doesn't have. Without this, it gets all of them. */
+  adds?(id: string): boolean;
 }
+
+/** What the seller has confirmed about a SKU itself. It holds whatever the SKU costs. */
+const CONFIRMED = ['source_specification', 'source_quantity', 'source_unit'];
 
 /** A SKU of the source with its row in the draft. The row still needs its texts and its price. */
 export type SourceRow = ReturnType<typeof sourceRows>[number];
 
 /**
- * The SKUs that belong to the SPUs. A SKU that is already in the draft keeps its code, stock and image there. The stock
- * is null when it isn't a whole number.
+ * The SKUs that belong to the SPUs. A SKU that is already in the draft stays what it is there, but for its texts and its
+ * price. The stock is null when it isn't a whole number.
  */
 export function sourceRows(
   { sku_source_url, skus }: SourceSnapshot,
   spus: SourceSpu[],
-  { job, current, attachment }: SourcedProduct,
+  { job, current, attachment, adds = () => true }: SourcedProduct,
 ) {
   const byCode = new Map(skus.map(sku => [sku.code, sku]));
-  const inDraft = new Map(current.form.skus?.map(row => [row.id, row]));
   const found = spus.flatMap(spu =>
     spu.linked_sku_codes.flatMap(code => {
       const sku = byCode.get(code);
       if (!sku) return [];
       const identity = sku.identity_key || sku.source_record_id || sku.code;
-      const id = writtenDigest([job.id, sku_source_url, identity]).slice(0, 32);
-      return { sku, spu, id, kept: inDraft.get(id) };
+      return { sku, spu, id: writtenDigest([job.id, sku_source_url, identity]).slice(0, 32) };
     }),
   );
-  // The seller may have added other SKUs by hand.
-  const taken = new Set(current.form.skus?.map(({ code }) => code));
+  const { skus: draftSkus = [] } = current.form;
+  const inDraft = new Map(draftSkus.map(row => [row.id, row]));
+  const ids = new Set(found.map(({ id }) => id));
+  // The seller may have added a SKU by hand, and bound it to one of this source.
+  const bound = new Map(
+    draftSkus
+      .filter(({ id, source_url = sku_source_url }) => !ids.has(id) && source_url === sku_source_url)
+      .map(row => [row.source_sku_code, row]),
+  );
+  const taken = new Set(draftSkus.map(({ code }) => code));
 
   function newCode(position: number): string {
     const code = `${productCode({ code: job.code ?? '' })}-${String(position).padStart(2, '0')}`;
@@ -46,10 +58,12 @@ export function sourceRows(
     return code;
   }
 
-  return found.map(({ sku, spu, id, kept }, index) => {
+  const rows = found.map(({ sku, spu, id }, index) => {
+    const kept = inDraft.get(id) ?? bound.get(sku.code);
     const [stock, stock_source] = stockOf(sku, kept);
     const row = {
-      id,
+      ...confirmedValues(kept),
+      id: kept?.id ?? id,
       code: kept?.code || newCode(index + 1),
       stock: isStock(stock) ? stock : null,
       stock_source,
@@ -61,8 +75,15 @@ export function sourceRows(
       source_attachment_id: attachment.id,
       source_sha256: attachment.sha256,
     };
-    return { sku, spu, row };
+    return { sku, spu, row, isNew: !kept };
   });
+  const wanted = rows.filter(({ row, isNew }) => !isNew || adds(row.id));
+  if (rows.length > 0 && wanted.length === 0) throw refuse('所选SPU的SKU都已被删除，请先恢复需要的SKU');
+  return wanted;
+}
+
+export function confirmedValues(sku: Partial<DraftSku> = {}): Record<string, unknown> {
+  return Object.fromEntries(CONFIRMED.filter(key => Object.hasOwn(sku, key)).map(key => [key, sku[key]]));
 }
 
 /** Whether a cell of a source table has a value. */

@@ -122,11 +122,11 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
   assert.equal(facts.filter(fact => fact.matrix).length, 10);
   assert.equal(preparation.sku_copy, undefined);
 
-  const ids = form?.skus?.map(({ id }) => id) ?? [];
-  await fill({}, { excluded_sku_ids: ids.slice(0, 1) });
+  await act('save', { form: { ...form, skus: form?.skus?.slice(1) } });
   const { rows, excluded_count } = await preview();
+  const ids = form?.skus?.map(({ id }) => id) ?? [];
   assert.deepEqual([rows.map(({ id }) => id), excluded_count], [ids.slice(1), 1]);
-  await fill({}, { excluded_sku_ids: ids });
+  await act('save', { form: { ...form, skus: [] } });
   await assert.rejects(preview(), /先恢复需要的SKU/);
 });
 

@@ -2,25 +2,33 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { money, price as priceOf, yuan } from '../../../contract/money.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
 import type { Services, Work } from '../work.ts';
 
-/** Fails when a row of a receipt doesn't have the price that the product's pricing rule gives. */
-type PriceCheck = (row: Payload, price: number) => void;
+/** Fails when a row of a receipt doesn't have the price that the product's pricing rule gives the SKU. */
+type PriceCheck = (price: number, row: Payload, sku: DraftSku, pricing: PricingRule) => void;
+
+const PRICE_CHECKS: Record<NonNullable<PricingRule['mode']>, PriceCheck> = {
+  direct() {},
+  cost_plus: checkCostPrice,
+  source_plus: checkSourcePrice,
+};
 
 /** The draft's form with the prices and the stocks of a receipt. */
 export async function withPrices(work: Work, services: Services): Promise<DraftForm> {
   const { job, draft, body } = work;
   const { pricing } = job.preparation;
   if (!pricing.confirmed || !pricing.source) throw refuse('计价规则尚未确认，请先确认计价规则及其来源');
-  const { skus } = draft.form;
+  const checkPrice = pricing.mode && PRICE_CHECKS[pricing.mode];
+  if (!checkPrice) throw refuse('计价方式无效，请重新选择计价方式');
   const rows = Array.isArray(body.skus) ? body.skus : [];
-  if (rows.length !== skus.length) throw refuse('SKU数量不匹配');
+  if (rows.length !== draft.form.skus.length) throw refuse('SKU数量不匹配');
 
-  const checkPrice = await priceCheck(work, services);
+  const skus = pricing.mode === 'source_plus' ? await sourcedSkus(work, services) : draft.form.skus;
   const offers = new Map<string, Pick<DraftSku, 'price' | 'stock'>>();
   for (const row of rows) {
     const sku = isRecord(row) && skus.find(({ id }) => id === row.id);
@@ -29,50 +37,43 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
     const price = yuan(money(row.price));
     const { stock } = row;
     if (price === 0 || !isCount(stock, 0)) throw refuse('SKU售价库存无效');
-    checkPrice(row, price);
+    checkPrice(price, row, sku, pricing);
     offers.set(sku.id, { price, stock });
   }
   return { ...draft.form, skus: skus.map(sku => ({ ...sku, ...offers.get(sku.id) })) };
 }
 
-async function priceCheck(work: Work, services: Services): Promise<PriceCheck> {
-  const { mode, fee, multiplier } = work.job.preparation.pricing;
-  if (mode === 'direct') return () => {};
-  if (mode === 'cost_plus') return costPriceCheck(fee, multiplier);
-  if (mode === 'source_plus') return sourcePriceCheck(work, services);
-  throw refuse('计价方式无效，请重新选择计价方式');
-}
-
-function costPriceCheck(fee: unknown, multiplier: unknown): PriceCheck {
-  return ({ quantity, cost, cost_source }, price) => {
-    if (!isCount(quantity, 1) || !cost_source || (cost ?? '') === '')
-      throw refuse('SKU缺少成本、成本依据或数量');
-    if (price !== priceOf(cost, quantity, fee, multiplier || '1'))
-      throw refuse('SKU售价与成本计价规则不一致，请重新计算');
-  };
-}
-
-/** The prices come from the source table as it is now, not as it was when the SKUs were made from it. */
-async function sourcePriceCheck(work: Work, services: Services): Promise<PriceCheck> {
+/** The SKUs as the source table prices them now, not as it did when they were made from it. */
+async function sourcedSkus(work: Work, services: Services): Promise<DraftSku[]> {
   const { matrix } = work.job.preparation;
   if (!matrix || !('version' in matrix)) throw refuse('来源选择或映射变化，请重新核对并应用SKU候选');
-  const priced = project(await matrixProjection(work, services, matrix), work.draft.form);
-  const calculation = (price: unknown, row: Payload) => [
-    price,
-    row.cost,
-    row.freight,
-    row.cost_numerator,
-    row.cost_denominator,
+  const { form } = work.draft;
+  const priced = project(await matrixProjection(work, services, matrix), form);
+  return priced.map((sku, index) => ({ ...sku, code: form.skus[index]?.code ?? '' }));
+}
+
+function checkCostPrice(
+  price: number,
+  { quantity, cost, cost_source }: Payload,
+  _sku: DraftSku,
+  { fee, multiplier }: PricingRule,
+): void {
+  if (!isCount(quantity, 1) || !cost_source || (cost ?? '') === '')
+    throw refuse('SKU缺少成本、成本依据或数量');
+  if (price !== priceOf(cost, quantity, fee, multiplier || '1'))
+    throw refuse('SKU售价与成本计价规则不一致，请重新计算');
+}
+
+function checkSourcePrice(price: number, row: Payload, sku: DraftSku): void {
+  const calculation = ({ cost, freight, cost_numerator, cost_denominator }: Payload) => [
+    cost,
+    freight,
+    cost_numerator,
+    cost_denominator,
   ];
-  return (row, price) => {
-    const current = priced.find(({ id }) => id === row.id);
-    if (
-      !current ||
-      current.pricing_errors.length > 0 ||
-      !same(calculation(price, row), calculation(current.price, current))
-    )
-      throw refuse('SKU计价与本款来源成本或快递费不一致');
-  };
+  const hasErrors = Array.isArray(sku.pricing_errors) && sku.pricing_errors.length > 0;
+  if (hasErrors || price !== sku.price || !same(calculation(row), calculation(sku)))
+    throw refuse('SKU计价与本款来源成本或快递费不一致');
 }
 
 function isSameSku(row: Payload, { code, value1, value2 }: DraftSku): boolean {

@@ -8,10 +8,10 @@ import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
+import { followSkus, keepRemovedSkus, removedSkus } from '../removed-skus.ts';
 import { viewProduct } from '../view.ts';
-import type { Step } from '../work.ts';
+import type { Services, Step, Work } from '../work.ts';
 import { readData } from './data.ts';
-import { keepRemovedSkus } from './removed-skus.ts';
 import { formWithRestored } from './restore.ts';
 import { priceSkus, readForm } from './skus.ts';
 
@@ -30,21 +30,21 @@ const INTAKE_RECORDS = [
 export const saveProduct: Step<JobView> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
-  const { options, facts } = preparation;
-  const { removed_skus: removed = [], ...data } = readData(body.data);
-  Object.assign(preparation, data);
-  if (!preparation.name.trim() && !preparation.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
-  preparation.pricing = pricingRule(preparation.pricing);
+  const { options, facts, pricing } = preparation;
+  const { removed_skus: named, ...data } = readData(body.data);
+  const changes = { ...data, pricing: pricingRule(data.pricing ?? pricing) };
+  const next = { ...preparation, ...changes };
+  if (!next.name.trim() && !next.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
 
   let saved = draft;
-  const sent = body.restore_sku_id === undefined ? body.form : await formWithRestored(work, services);
-  if (sent !== undefined) {
-    const form = readForm(sent, draft);
-    const skus = await priceSkus(work, services, form);
-    keepRemovedSkus(preparation, { before: draft.form.skus, after: skus, removed, facts });
-    saved = await saveForm(services, work, { ...form, skus });
-    followForm(preparation, draft.form, saved.form);
+  const form = await formToSave({ ...work, job: { ...job, preparation: next } }, services);
+  if (form) {
+    const removed = removedSkus({ before: draft.form.skus, after: form.skus, named, facts });
+    await keepRemovedSkus(work, removed);
+    saved = await saveForm(services, work, form);
   }
+  Object.assign(preparation, changes);
+  if (form) followForm(preparation, draft.form, saved.form);
   preparation.options = checkedOptions(data.options, options, saved.form);
   await changed(work, saved);
 
@@ -57,6 +57,15 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   }
   return viewProduct(services, job, saved);
 };
+
+/** The client's form, or the draft's own with a SKU that comes back. Undefined when the draft stays as it is. */
+async function formToSave(work: Work, services: Services): Promise<ProductForm | undefined> {
+  const { draft, body } = work;
+  const sent = body.restore_sku_id === undefined ? body.form : await formWithRestored(work, services);
+  if (sent === undefined) return undefined;
+  const form = readForm(sent, draft);
+  return { ...form, skus: await priceSkus(work, services, form) };
+}
 
 /** Prices from a source need nothing but a multiplier. */
 function pricingRule(pricing: PricingRule): PricingRule {
@@ -72,6 +81,7 @@ function pricingRule(pricing: PricingRule): PricingRule {
 
 /** Takes over what the seller has changed in the draft. */
 function followForm(preparation: Preparation, before: ProductForm, after: ProductForm): void {
+  followSkus(preparation, after.skus);
   syncCopySkills(preparation, before, after);
   const { sku_copy, source_refresh, matrix, workflow, pricing } = preparation;
   if (sku_copy?.display) sku_copy.display = withoutTyped(sku_copy.display, values(before), values(after));

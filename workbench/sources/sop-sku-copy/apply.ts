@@ -90,14 +90,25 @@ function textKeys(rows: SkuValues[]): string[] {
   );
 }
 
-/** Records what is in force now. A preview that was made before can't be applied any more. */
+/**
+ * Records what is in force now. A preview that was made before can't be applied any more. A SKU that was removed may come
+ * back with its words, so what is known about them stays.
+ */
 export function record(
   { preparation }: CopiedProduct,
   { display = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
 ): void {
-  const { display: _, ...earlier } = preparation.sku_copy ?? {};
-  const at = new Date().toISOString();
-  preparation.sku_copy = { ...earlier, ...copy, at, ...(Object.keys(display).length > 0 && { display }) };
+  const { display: _, ...earlier }: Partial<AppliedSkuCopy> = preparation.sku_copy ?? {};
+  const present = new Set(copy.applied.map(({ id }) => id));
+  const away = earlier.applied?.filter(({ id }) => !present.has(id)) ?? [];
+  preparation.sku_copy = {
+    ...earlier,
+    ...copy,
+    originals: { ...earlier.originals, ...copy.originals },
+    applied: [...copy.applied, ...away],
+    at: new Date().toISOString(),
+    ...(Object.keys(display).length > 0 && { display }),
+  };
   delete preparation.sku_copy_preview;
   delete preparation.sku_copy_sent;
 }

@@ -37,7 +37,7 @@ function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void
   });
   sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed) };
   if (sku_copy.display) sku_copy.display = withoutTyped(sku_copy.display, applied, rows);
-  sku_copy.applied = [...applied.filter(({ id }) => fromTable.has(id)), ...rows];
+  sku_copy.applied = [...applied.filter(({ id }) => !rows.some(row => row.id === id)), ...rows];
 }
 
 /** A text that the seller has typed is shown, and not the one that was set for display before. */

@@ -2,6 +2,7 @@ import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
 import type { SkuMatrix, SkuMatrixRow } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { confirmedValues } from '../source-rows.ts';
 
 type PricedSku = DraftSku & Pick<SkuMatrixRow, 'pricing_errors'>;
 type Texts = Pick<SkuValues, 'value1' | 'value2'>;
@@ -28,14 +29,17 @@ function pricedSku(sku: DraftSku, row: SkuMatrixRow, { accepted_values = [] }: S
     entry.source_sku_code ? entry.source_sku_code === row.source_sku_code : entry.id === id,
   );
   const pricing_errors = [...row.pricing_errors];
-  // A text without the source's own was taken over from the source as it was.
-  if (accepted && !haveSameTexts(accepted.source_values ?? accepted, row))
-    pricing_errors.push('来源规格事实已变化，保留采用文案并仅重校对应SKU');
-  if (!haveSameTexts(sku, row) && !(accepted && haveSameTexts(sku, accepted)))
-    pricing_errors.push('售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量');
+  if (!haveSameTexts(sku, row)) {
+    // A text without the source's own was taken over from the source as it was.
+    if (accepted && !haveSameTexts(accepted.source_values ?? accepted, row))
+      pricing_errors.push('来源规格事实已变化，保留采用文案并仅重校对应SKU');
+    if (!accepted || !haveSameTexts(sku, accepted))
+      pricing_errors.push('售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量');
+  }
   const { source_pricing } = row;
   return {
     ...row,
+    ...confirmedValues(sku),
     id,
     code: sku.code || row.code,
     value1,

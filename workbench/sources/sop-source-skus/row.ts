@@ -1,4 +1,4 @@
-import { money, yuan } from '../../../contract/money.ts';
+import { price as costPrice, money, yuan } from '../../../contract/money.ts';
 import type { PricingRule, SkuMapping, SkuMatrixRow, SourcePricing } from '../../../contract/sku-matrix.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import type { SourceRow } from '../source-rows.ts';
@@ -32,10 +32,11 @@ export function matrixRow(
     denominator: isSameUnit ? 1 : field(source, mapping.cost_quantity_field),
     multiplier: pricing.multiplier,
   };
+  const quantity = quantityOf(basis);
   let price: number | null = null;
   const pricing_errors: string[] = [];
   try {
-    price = priceOf(source, mapping, pricing, basis);
+    price = priceOf(source, mapping, pricing, basis, quantity);
   } catch (error) {
     pricing_errors.push(messageOf(error));
   }
@@ -49,7 +50,7 @@ export function matrixRow(
     source_business_code: sku.business_code ?? null,
     cost: basis.cost,
     freight: basis.freight,
-    quantity: basis.numerator === basis.denominator ? 1 : `${basis.numerator}/${basis.denominator}`,
+    quantity,
     cost_numerator: basis.numerator,
     cost_denominator: basis.denominator,
     cost_field,
@@ -94,8 +95,24 @@ function cellText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }
 
+/** How many units of the supplier one sale uses. */
+function quantityOf({ numerator, denominator }: Basis): number | string {
+  if (numerator === denominator) return 1;
+  const quantity = Number(numerator) / Number(denominator);
+  return Number.isSafeInteger(quantity) ? quantity : `${numerator}/${denominator}`;
+}
+
 /** In the direct mode, the source itself has the price. Otherwise it is calculated. */
-function priceOf(source: SourceRow, mapping: SkuMapping, pricing: PricingRule, basis: Basis): number {
+function priceOf(
+  source: SourceRow,
+  mapping: SkuMapping,
+  pricing: PricingRule,
+  basis: Basis,
+  quantity: number | string,
+): number {
+  // The seller names one fee for all SKUs.
+  if (pricing.mode === 'cost_plus')
+    return costPrice(basis.cost, quantity, pricing.fee, pricing.multiplier || '1');
   if (pricing.mode !== 'direct') {
     if (!mapping.freight_field) throw new Error('尚未选择来源快递费字段');
     return calculate(basis.cost, basis.freight, basis.multiplier, basis.numerator, basis.denominator);
