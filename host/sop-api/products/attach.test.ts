@@ -60,6 +60,19 @@ test('photos are measured, source tables are recognised, and other records becom
   assert.deepEqual(readFileSync(photo), PIXEL);
 });
 
+test('facts that were too many can be added again when the seller has made room', async t => {
+  const { attachNew, act } = await openProduct(t);
+  const files = ['a', 'b'].map(letter => {
+    const facts = numbers(1, 60).map(number => [letter + number, number]);
+    return [`${letter}.json`, JSON.stringify(Object.fromEntries(facts))];
+  });
+  const { preparation: full } = await attachNew(Object.fromEntries(files));
+  assert.match(full.attachments?.[1]?.error ?? '', /最多100条商品事实/);
+  await act('save', { data: { facts: [] } });
+  const { preparation } = await attachNew(Object.fromEntries(files));
+  assert.deepEqual([preparation.facts?.length, preparation.attachments?.[1]?.error], [60, '']);
+});
+
 test('a lost or changed photo stops every action until the seller adds it again', async t => {
   const { attachNew, act, root, id } = await openProduct(t);
   const { preparation } = await attachNew({ 'a.png': PIXEL });

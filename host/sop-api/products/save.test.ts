@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
@@ -168,6 +168,29 @@ test('a removed SKU comes back with its image, and without one that the draft ha
   assert.equal(await restored(), asset?.id);
   writeFileSync(join(root, DRAFT_IMAGES, builder_id, asset?.file ?? ''), 'damaged');
   await assert.rejects(restored(), { message: '恢复失败：原SKU图片无法读取，请先核对原图片' });
+});
+
+test('a removed SKU can come back, also when the product could not be stored after its draft', async t => {
+  let whenSaved = () => {};
+  const { act, fill, read, root } = await openOrders(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type === 'builder.save') whenSaved();
+    return answer;
+  });
+  const skus = ['红', '蓝'].map(value1 => ({ ...emptySku(value1), value1 }));
+  await fill({ skus }, { pricing: { mode: 'direct' } });
+  const journal = join(root, 'runtime/sop-api/jobs.json.journal');
+  whenSaved = () => {
+    renameSync(journal, `${journal}.away`);
+    mkdirSync(journal);
+  };
+  const { form } = await read();
+  await assert.rejects(act('save', { form: { ...form, skus: skus.slice(1) } }), { code: 'EISDIR' });
+  whenSaved = () => {};
+  rmdirSync(journal);
+  renameSync(`${journal}.away`, journal);
+  const restored = await act('save', { restore_sku_id: '红' });
+  assert.deepEqual(restored.form?.skus, skus);
 });
 
 test('unusable data changes nothing', async t => {

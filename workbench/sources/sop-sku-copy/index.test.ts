@@ -69,6 +69,19 @@ test('words are added to the originals, never to words that were added before, a
   assert.deepEqual(job.preparation.sku_copy?.rules, []);
 });
 
+test('a SKU that was removed while the words changed comes back with its original', async () => {
+  const { preview, apply, state } = product([
+    ['a', '红色'],
+    ['b', '蓝色'],
+  ]);
+  await apply(preview({ rules: [RULE] }).token);
+  const [removed, ...others] = state.draft.form.skus as [DraftSku];
+  state.draft.form.skus = others;
+  await apply(preview({ rules: [{ ...RULE, prefix: '热卖' }] }).token);
+  state.draft.form.skus?.push(removed);
+  assert.deepEqual(valuesOf(preview({ restore: true })), ['蓝色', '红色']);
+});
+
 test('a preview can be applied once, and only while nothing has changed', async () => {
   const changes: ((made: ReturnType<typeof product>) => unknown)[] = [
     ({ state }) => Object.assign(state.draft, { revision: 2 }),

@@ -73,6 +73,9 @@ test('a text that differs from the source needs the consent that the seller gave
     assert.equal(sku?.value2, '限时1个装');
     assert.equal(sku?.source_pricing?.values[1], errors.length > 0 ? '1个装' : '限时1个装');
   }
+  // The seller has typed the source's present text.
+  const accepted_values = [{ ...texts, id: 'd1' }];
+  assert.deepEqual(project({ ...MATRIX, accepted_values }, { skus: [SKU] })[0]?.pricing_errors, []);
 });
 
 test('a SKU of the source is sold once, and only while the source has it', () => {

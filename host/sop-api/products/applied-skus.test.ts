@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
+import type { MatrixPreview, PreparationRecord } from '../../../contract/preparation.ts';
+import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
+import type { PricingRule } from '../../../contract/sku-matrix.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
+import { openFilledOrders } from '../test-order.ts';
+import type { ProductView } from '../test-product.ts';
+
+const PRICING: PricingRule = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' };
+const MAPPING = {
+  value1: 'source_specification_description',
+  value2: 'source_specification_name',
+  freight_field: 'freight',
+  unit_mode: 'same',
+  confirmed: true,
+};
+
+/** A product that lacks only the SKUs of this source table. */
+async function openWithTable(t: TestContext, table = testTable([{}, {}])) {
+  const product = await openFilledOrders(t);
+  const { act, attachNew, fill, read } = product;
+  await fill({ skus: [] }, { pricing: PRICING });
+  const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
+  const attachment_id = preparation.attachments?.[0]?.id;
+  const preview = (spu = 'P1') =>
+    act<MatrixPreview>('matrix', { attachment_id, spu_codes: [spu], mapping: MAPPING });
+  const apply = async (spu?: string) => act('apply_matrix', { token: (await preview(spu)).token });
+  const save = async (skus: DraftSku[]) => act('save', { form: { ...(await read()).form, skus } });
+  async function produce(): Promise<DraftSku[]> {
+    await act('confirm');
+    return skusOf(await act('sku_produce'));
+  }
+  return { ...product, preview, apply, save, produce };
+}
+
+const skusOf = ({ form }: ProductView) => form?.skus ?? [];
+
+test('a SKU that the seller has removed stops nothing, whatever its source says', async t => {
+  const { act, read, preview, apply, produce } = await openWithTable(t, testTable([{}, { stock: '缺货' }]));
+  await assert.rejects(apply(), /来源库存格式错误：S2/);
+  const removed_skus = [{ ...(await preview()).rows[1], draft_added: true }];
+  await act('save', { data: { removed_skus }, form: (await read()).form });
+  await apply();
+  const made = await produce();
+  assert.deepEqual(
+    made.map(sku => sku.source_sku_code),
+    ['S1'],
+  );
+});
+
+test('two SKUs to which the source gives the same texts are not delivered', async t => {
+  const { fill, apply, produce } = await openWithTable(t);
+  const { form, preparation } = await apply();
+  const mapping = { ...MAPPING, value2: MAPPING.value1 };
+  const matrix = { ...preparation.matrix, mapping };
+  const skus = form?.skus?.map(sku => ({ ...sku, value2: sku.value1 }));
+  await fill({ skus }, { matrix, workflow: { ...preparation.workflow, mapping } } as PreparationRecord);
+  await assert.rejects(produce(), /S1、S2的两级规格完全相同/);
+});
+
+test('when a source is applied again, SKUs stay what the seller has made of them', async t => {
+  const { save, apply } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const { value1, value2, source_sku_code } = second;
+  await save([
+    { ...first, source_quantity: 2, source_unit: '箱' },
+    { ...emptySku('bound'), value1, value2, source_sku_code, stock: 7 },
+    { ...emptySku('own'), value1: '礼盒' },
+  ]);
+  const applied = await apply();
+  assert.deepEqual(
+    skusOf(applied).map(({ id, stock, source_unit }) => [id, stock, source_unit]),
+    [
+      [first.id, 5000, '箱'],
+      ['bound', 7, undefined],
+    ],
+  );
+  // One that came from no source can't come from it again.
+  const { deleted_skus } = applied.preparation;
+  assert.deepEqual(
+    deleted_skus?.map(({ row }) => row.id),
+    [second.id, 'own'],
+  );
+});
+
+test('SKUs are delivered with everything that belongs to their price, and with their own codes', async t => {
+  const { fill, apply, produce } = await openWithTable(t);
+  const outdated = { code: '', cost: 1, pricing_errors: ['成本缺失'] };
+  await fill({ skus: skusOf(await apply()).map(sku => ({ ...sku, ...outdated })) });
+  const [made] = await produce();
+  assert.deepEqual([made?.price, made?.cost, made?.pricing_errors, made?.code], [31, 12.5, [], '']);
+
+  await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
+  await apply();
+  assert.equal((await produce())[0]?.price, 27);
+});
+
+test('a SKU that comes back keeps its advertising words and its price', async t => {
+  const { act, save, apply } = await openWithTable(t);
+  const [first] = skusOf(await apply());
+  async function advertise(prefix: string) {
+    const rule = { dimension: 'value1', prefix, suffix: '', conditions: '' };
+    const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [rule] });
+    return skusOf(await act('sku_copy_apply', { token }));
+  }
+  await save((await advertise('精选')).slice(1));
+  await advertise('热卖');
+  const [restored] = skusOf(await act('save', { restore_sku_id: first?.id }));
+  assert.deepEqual([restored?.value1, restored?.price, restored?.pricing_errors], ['精选白色', 31, []]);
+});
+
+test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {
+  const { act, save, apply, read } = await openWithTable(t, testTable([{}, { spu: 'P2' }], [{}, {}]));
+  const [first] = skusOf(await apply());
+  await save([]);
+  await apply('P2');
+  const restore = () => act('save', { restore_sku_id: first?.id });
+  await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
+  const { workflow } = (await read()).preparation;
+  await act('save', { data: { workflow: { ...workflow, spu_codes: ['P1'] } } });
+  await restore();
+  assert.deepEqual(
+    skusOf(await apply()).map(({ id }) => id),
+    [first?.id],
+  );
+});
