@@ -97,6 +97,15 @@ test('SKUs are delivered with everything that belongs to their price, and with t
   assert.equal((await produce())[0]?.price, 27);
 });
 
+test('no producer can name another price than that of the source', async t => {
+  const { apply, claim, hand } = await openWithTable(t);
+  const [first, second] = skusOf(await apply());
+  const order = await claim('skus');
+  for (const change of [{ price: 30.99 }, { cost: 12 }])
+    await assert.rejects(hand(order, { skus: [{ ...first, ...change }, second] }), /来源成本或快递费不一致/);
+  await hand(order, { skus: [first, second] });
+});
+
 test('a SKU that comes back keeps its advertising words and its price', async t => {
   const { act, save, apply } = await openWithTable(t);
   const [first] = skusOf(await apply());
@@ -105,7 +114,8 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
     const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [rule] });
     return skusOf(await act('sku_copy_apply', { token }));
   }
-  await save((await advertise('精选')).slice(1));
+  const { preparation } = await save((await advertise('精选')).slice(1));
+  assert.ok(!preparation.facts?.some(({ field }) => field === 'SKU组合 S1'));
   await advertise('热卖');
   const [restored] = skusOf(await act('save', { restore_sku_id: first?.id }));
   assert.deepEqual([restored?.value1, restored?.price, restored?.pricing_errors], ['精选白色', 31, []]);
@@ -113,6 +123,8 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
 
 test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {
   const { act, save, apply, read } = await openWithTable(t, testTable([{}, { spu: 'P2' }], [{}, {}]));
+  await apply();
+  await apply('P2');
   const [first] = skusOf(await apply());
   await save([]);
   await apply('P2');

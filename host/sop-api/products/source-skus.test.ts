@@ -167,7 +167,8 @@ test('a refresh that fails or that the seller has not seen changes nothing', asy
 
 test('the SKUs of a single SPU keep their reviewed texts and get a price from its costs', async t => {
   const { act, attachNew, confirm, fill } = await openSourced(t);
-  const { preparation } = await attachNew({ '杯子.json': JSON.stringify(testTable([{}, {}])) });
+  const table = testTable([{}, {}, { cost_display_yuan: 0.01 }]);
+  const { preparation } = await attachNew({ '杯子.json': JSON.stringify(table) });
   const pricing: PricingRule = {
     mode: 'cost_plus',
     multiplier: '1.5',
@@ -189,10 +190,17 @@ test('the SKUs of a single SPU keep their reviewed texts and get a price from it
     [
       ['1个装', 42],
       ['2个装', 42],
+      ['3个装', 4.53],
     ],
   );
 
-  await fill({ skus: form?.skus?.map(sku => ({ ...sku, value1: '米白' })) });
+  // The price of the last SKU wouldn't be whole cents.
+  const skus = form?.skus?.slice(0, 2);
+  await act('save', { form: { ...form, skus }, data: { pricing: { ...pricing, multiplier: '1.25' } } });
+  await confirm();
+  assert.deepEqual(prices(await act('sku_produce')), [35, 35]);
+
+  await fill({ skus: skus?.map(sku => ({ ...sku, value1: '米白' })) });
   await confirm();
   await assert.rejects(act('sku_produce'), /SKU矩阵已人工变化/);
 });

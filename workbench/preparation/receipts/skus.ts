@@ -9,6 +9,8 @@ import { same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
 import type { Services, Work } from '../work.ts';
 
+const OTHER_SOURCE_PRICE = 'SKU计价与本款来源成本或快递费不一致';
+
 /** Fails when a row of a receipt doesn't have the price that the product's pricing rule gives the SKU. */
 type PriceCheck = (price: number, row: Payload, sku: DraftSku, pricing: PricingRule) => void;
 
@@ -49,6 +51,7 @@ async function sourcedSkus(work: Work, services: Services): Promise<DraftSku[]> 
   if (!matrix || !('version' in matrix)) throw refuse('来源选择或映射变化，请重新核对并应用SKU候选');
   const { form } = work.draft;
   const priced = project(await matrixProjection(work, services, matrix), form);
+  if (priced.some(({ pricing_errors }) => pricing_errors.length > 0)) throw refuse(OTHER_SOURCE_PRICE);
   return priced.map((sku, index) => ({ ...sku, code: form.skus[index]?.code ?? '' }));
 }
 
@@ -71,9 +74,7 @@ function checkSourcePrice(price: number, row: Payload, sku: DraftSku): void {
     cost_numerator,
     cost_denominator,
   ];
-  const hasErrors = Array.isArray(sku.pricing_errors) && sku.pricing_errors.length > 0;
-  if (hasErrors || price !== sku.price || !same(calculation(row), calculation(sku)))
-    throw refuse('SKU计价与本款来源成本或快递费不一致');
+  if (price !== sku.price || !same(calculation(row), calculation(sku))) throw refuse(OTHER_SOURCE_PRICE);
 }
 
 function isSameSku(row: Payload, { code, value1, value2 }: DraftSku): boolean {

@@ -73,6 +73,23 @@ test('SKUs that are in the draft stay as they are there, and new ones get free c
   );
 });
 
+test('a SKU that was bound by hand stays the same one, but not in another source', () => {
+  const snapshot = testTable([{}, {}]);
+  const [first, second] = matrix({ ...REQUEST, snapshot }).rows;
+  assert.ok(first && second);
+  const bound = { ...first, id: 'bound', image: 'photo' };
+  const cases: [inDraft: DraftSku[], ids: string[], images: string[]][] = [
+    [[bound], ['bound', second.id], ['photo', '']],
+    [[{ ...bound, source_url: 'https://example.feishu.cn/base/bas2' }], [first.id, second.id], ['', '']],
+    // The seller has given the row of the first SKU to the second one.
+    [[{ ...first, source_sku_code: 'S2' }], [first.id, second.id], ['', '']],
+  ];
+  for (const [inDraft, ids, images] of cases) {
+    const { rows, conflicts } = matrix({ ...REQUEST, ...testProduct(inDraft), snapshot });
+    assert.deepEqual([rows.map(({ id }) => id), rows.map(({ image }) => image), conflicts], [ids, images, []]);
+  }
+});
+
 test('when the costs of the source have moved, the same SKUs get new prices', () => {
   const snapshot = testTable([{ source_record_id: null }, {}]);
   const before = matrix({ ...REQUEST, snapshot }).rows;
