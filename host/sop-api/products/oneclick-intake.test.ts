@@ -173,8 +173,11 @@ test('after an interruption, the seller decides whether to go on, and pays only 
       return invoke(type, payload as never);
     },
   );
+  // Otherwise the test would last as long as the limit for an answer.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   recognize().catch(() => {});
   while (left >= 0) await options();
+  t.mock.timers.reset();
   await restart();
   await assert.rejects(recognize(), /上次识别结果未知/);
   for (const request_id of [undefined, (await options()).oneclick_intake_pending?.request_id])
