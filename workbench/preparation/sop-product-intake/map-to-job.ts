@@ -109,16 +109,15 @@ function takeOver(
  * Only when no SKU is from there, it is the third SKU, if that one has no row.
  */
 export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string, string> {
-  const positions = skus.map(({ id, source_template_row }, index) => [
-    asText(source_template_row) ? '' : `row-${index + 1}`,
-    id,
-  ]);
+  const positions = skus.flatMap(({ id, source_template_row }, index) =>
+    asText(source_template_row) ? [] : [[`row-${index + 1}`, id] as const],
+  );
   const names = skus.flatMap(({ id, ref_key, source_template_row }) => {
     const row = asText(source_template_row);
-    return [row && `row-${row}`, row, asText(ref_key), id].map(name => [name, id]);
+    return [row && `row-${row}`, row, asText(ref_key), id].map(name => [name, id] as const);
   });
   // Of equal names, the last one counts.
-  return new Map([...positions, ...names].filter(([name]) => name !== '') as [string, string][]);
+  return new Map([...positions, ...names].filter(([name]) => name !== ''));
 }
 
 /** SKUs that were typed have new ids in the form, but the same order. */
