@@ -4,8 +4,9 @@ import { money, price as priceOf, yuan } from '../../../contract/money.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
-import { same } from '../digests.ts';
+import { ownCode, same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
+import type { ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
 /** Fails when a row of a receipt doesn't have the price that the product's pricing rule gives. */
@@ -24,7 +25,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
   const offers = new Map<string, Pick<DraftSku, 'price' | 'stock'>>();
   for (const row of rows) {
     const sku = isRecord(row) && skus.find(({ id }) => id === row.id);
-    if (!sku || offers.has(sku.id) || !isSameSku(row, sku))
+    if (!sku || offers.has(sku.id) || !isSameSku(draft, row, sku))
       throw refuse('回执中的SKU与当前SKU不一致，请按当前SKU重新提交');
     const price = yuan(money(row.price));
     const { stock } = row;
@@ -75,8 +76,8 @@ async function sourcePriceCheck(work: Work, services: Services): Promise<PriceCh
   };
 }
 
-function isSameSku(row: Payload, { code, value1, value2 }: DraftSku): boolean {
-  return row.code === code && row.value1 === value1 && row.value2 === value2;
+function isSameSku(draft: ProductDraft, row: Payload, { code, value1, value2 }: DraftSku): boolean {
+  return ownCode(draft, row.code) === ownCode(draft, code) && row.value1 === value1 && row.value2 === value2;
 }
 
 function isCount(value: unknown, least: number): value is number {
