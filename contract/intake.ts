@@ -146,7 +146,8 @@ export interface IntakeReceipt {
   usage: unknown;
   billing: IntakeBilling;
   usage_status: 'reported' | 'incomplete';
-  batch_stopped: false;
+  /** After a photo without an answer, the model wasn't asked about the others. */
+  batch_stopped: boolean;
   /** A part wasn't recognised. */
   failed: boolean;
   retry_required: boolean;
@@ -239,8 +240,9 @@ export interface StoredIntake {
   saved_at: string;
 }
 
-/** A result that was replaced because the seller wanted a new one. */
-export interface ArchivedIntake extends StoredIntake {
+/** What a result has cost that was replaced because the seller wanted a new one. */
+export interface ArchivedIntake extends Pick<StoredIntake, 'source_digest' | 'request_id' | 'saved_at'> {
+  billing: IntakeBilling;
   archived_at: string;
   archived_reason: 'retry';
 }

@@ -422,6 +422,8 @@ export interface Attachment {
   error?: string;
   /** Only in a source table. */
   snapshot?: SnapshotSummary;
+  /** Only in a source table that the program has written: the id of the one whose values it has read again. */
+  refreshed_from?: string;
   /** Absolute. Only in the input of an order. */
   path?: string;
   /** Only in a picture that could be measured. */

@@ -11,7 +11,13 @@ export const oneClickImagesCommands = {
     RecognizedIntake
   >(),
   'sop.preparation_oneclick_intake_confirm': page.toHost<
-    ShownProduct & { source_digest: string; receipt?: IntakeReceipt; confirmed_params: ConfirmedIntake },
+    ShownProduct & {
+      source_digest: string;
+      /** Of the result that the seller has seen. Another window may have a newer one since. */
+      request_id: string;
+      receipt?: IntakeReceipt;
+      confirmed_params: ConfirmedIntake;
+    },
     JobView
   >(),
   'sop.preparation_oneclick_status': page.toHost(),

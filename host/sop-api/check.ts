@@ -5,7 +5,7 @@ import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
-import { requireEditable, type Save } from './jobs.ts';
+import { requireEditable } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 
@@ -29,7 +29,7 @@ export async function checkInTurn(
   service: Service,
   job: ListingJob,
   { revision }: Payload,
-  save: Save,
+  save: (changes: Partial<ListingJob>) => Promise<unknown>,
 ): Promise<CheckAnswer> {
   requireEditable(job);
   await service.preparation.gate(job);

@@ -10,8 +10,8 @@ import type {
   ProductionModule,
   ProductionRequest,
 } from '../../contract/preparation.ts';
-import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
-import { optionSignature } from '../../workbench/preparation/digests.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { formDigest, optionSignature } from '../../workbench/preparation/digests.ts';
 import { openProduct, type ProductView } from './test-product.ts';
 import { type Between, FORM } from './test-service.ts';
 
@@ -40,12 +40,16 @@ export async function openOrders(t: TestContext, between?: Between) {
     return service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));
   }
 
-  /** Confirms the product as it is now, orders a module, and claims the order. */
+  /** Confirms the product as it is now, whatever is missing. */
+  async function confirm(): Promise<void> {
+    const draft = await invoke('builder.get', { id: builder_id });
+    const { revision = 0 } = (await read()).preparation;
+    await store({ confirmed: { revision, builder_digest: formDigest(draft) } });
+  }
+
+  /** Confirms the product, orders a module, and claims the order. */
   async function claim(module: ProductionModule): Promise<ProductionRequest> {
-    const { form, preparation } = await read();
-    await store({
-      confirmed: { revision: preparation.revision ?? 0, builder_digest: canonicalDigest(form) },
-    });
+    await confirm();
     const { id: request_id } = await act<ProductionRequest>('request', { module });
     return route('POST', `preparation-jobs/${id}/claim`, { request_id, producer: 'test-producer' });
   }
@@ -57,7 +61,7 @@ export async function openOrders(t: TestContext, between?: Between) {
     return route<ProductView>('POST', `preparation-jobs/${id}/receipt`, receipt);
   }
 
-  return { ...product, fill, store, claim, hand };
+  return { ...product, fill, store, confirm, claim, hand };
 }
 
 /** The same for a product whose results can be ordered at once. */

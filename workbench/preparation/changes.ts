@@ -17,7 +17,7 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
   preparation.revision += 1;
   Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
-  Object.assign(job, { checked_digest: undefined, state: 'editing' });
+  Object.assign(job, { checked_digest: undefined, state: 'editing', error: null });
 
   const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {

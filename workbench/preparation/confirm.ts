@@ -1,11 +1,10 @@
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { optionSignature, optionValues, same } from './digests.ts';
+import { formDigest, optionSignature, optionValues, same } from './digests.ts';
 import { freezeImages } from './files.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
@@ -51,20 +50,21 @@ export function requireProducible(job: ProductJob, draft: ProductDraft): void {
 }
 
 /** Records that the seller has confirmed the product as it is. The next change makes this invalid. */
-export function markConfirmed(
-  { root }: Pick<Services, 'root'>,
-  job: ProductJob,
-  { form }: ProductDraft,
-): void {
+export function markConfirmed({ root }: Pick<Services, 'root'>, job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
   const source_images = freezeImages(root, job);
   preparation.confirmed = {
     revision: preparation.revision,
-    builder_digest: canonicalDigest(form),
+    builder_digest: formDigest(draft),
     at: new Date().toISOString(),
     source_images,
     ...imageSnapshots(source_images),
   };
+}
+
+export function isConfirmed({ preparation }: ProductJob, draft: ProductDraft): boolean {
+  const { confirmed, revision } = preparation;
+  return confirmed?.revision === revision && confirmed.builder_digest === formDigest(draft);
 }
 
 function requireSettled(job: ProductJob, draft: ProductDraft, counts: (field: string) => boolean): void {

@@ -3,11 +3,12 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
+import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { jobFolder } from './files.ts';
 import { blankForm, newPreparation, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
-import type { Services } from './work.ts';
+import type { SaveJob, Services } from './work.ts';
 
 const REQUEST_ID = /^[\w.-]{1,120}$/;
 
@@ -19,13 +20,18 @@ export async function createProduct(services: Services, body: Payload): Promise<
   if (typeof external_request_id !== 'string' || !REQUEST_ID.test(external_request_id))
     throw refuse('外部请求号无效', 400);
 
-  const job = await services.jobs.create(external_request_id, async ({ id }, draft) => {
-    const form = blankForm(draft.form, randomUUID());
-    await services.invoke('builder.save', { id: draft.id, revision: draft.revision, form });
-    await mkdir(join(jobFolder(services.root, id), 'inputs'), { recursive: true });
-    return { preparation: newPreparation(name ?? '', source ?? '') };
-  });
-  if (job.state === 'failed') throw refuse(`商品没有建成：${job.error ?? ''}。请重新新建商品`);
+  const { root, invoke, jobs } = services;
+  const id = textDigest(external_request_id);
+  const create = async (save: SaveJob) => {
+    const draft = await invoke('builder.create', {});
+    const { id: builder_id, revision, code } = draft;
+    await invoke('builder.save', { id: builder_id, revision, form: blankForm(draft.form, randomUUID()) });
+    await mkdir(join(jobFolder(root, id), 'inputs'), { recursive: true });
+    const preparation = newPreparation(name ?? '', source ?? '');
+    // The job isn't stored before it is complete. So after a failure, the same request can simply come again.
+    return save({ id, external_request_id, state: 'editing', builder_id, code, preparation });
+  };
+  const job = jobs.find(id) ?? (await jobs.inTurn(id, async save => jobs.find(id) ?? create(save)));
   requireProduct(job);
   return viewProduct(services, job);
 }

@@ -2,6 +2,7 @@ import { type Draft, type DraftForm, type DraftSku, isMadeCode } from '../../con
 import type {
   PlatformQualification,
   PreparationRecord,
+  ProductFact,
   ProductionModule,
   ProductionRequest,
   ProductPlan,
@@ -43,6 +44,12 @@ export function currentQualification(
   return found?.status === 'clear' && found.signature === qualificationSignature(form) ? found : undefined;
 }
 
+/** What the seller confirms of a draft. */
+export function formDigest(draft: Pick<Draft, 'code' | 'form'>): string {
+  const { form } = draft;
+  return canonicalDigest({ ...form, skus: withOwnCodes(draft, form.skus ?? []) });
+}
+
 /** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */
 export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: ProductionModule): string {
   const { assets } = draft;
@@ -73,6 +80,7 @@ export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: 
   const { preparation } = job;
   const { form } = draft;
   const { category1, category2, category3, skus } = form;
+  const { spu_codes, snapshot, mapping } = preparation.workflow ?? {};
   const base = {
     ...productInput(preparation),
     name: preparation.name,
@@ -87,7 +95,9 @@ export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: 
     }),
     skus: () => ({
       pricing: preparation.pricing,
+      source_scope: { spu_codes, snapshot, mapping },
       skus: withOwnCodes(draft, skus).map(({ image, ...sku }) => sku),
+      store_overrides: form.store_overrides ?? {},
     }),
     images: () => imagesInput(preparation, skus),
   };
@@ -132,32 +142,27 @@ export function plannedSources({ operation_plan, attachments = [], material_temp
 }
 
 function productInput(preparation: PreparationRecord): Fields {
-  const { operation_plan, facts = [], attachments = [], source, options = {}, workflow } = preparation;
+  const { operation_plan, facts = [], attachments = [], source, options = {} } = preparation;
   const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
   if (operation_plan?.adopted) {
     return {
-      facts: facts
-        .filter(fact => !fact.matrix)
-        .map(({ id, field, value, status, requires, sku_ids }) => ({
-          id,
-          field,
-          value,
-          status,
-          requires,
-          sku_ids,
-        })),
+      facts: facts.filter(({ matrix }) => !matrix).map(statementOf),
       attachments: files(attachments.filter(({ dimensions }) => dimensions)),
     };
   }
-  const { spu_codes, snapshot, mapping } = workflow ?? {};
   return {
-    ...(spu_codes && { source_scope: { spus: spu_codes, snapshot, mapping } }),
-    facts,
+    facts: facts.map(statementOf),
     source,
-    attachments: files(attachments),
+    // What a source table says about the product is in the facts and the SKUs. The rest of it is costs.
+    attachments: files(attachments.filter(({ snapshot }) => !snapshot)),
     // The rest says who has checked the store, and when. It says nothing about the product.
     image_intake: options.image_intake,
   };
+}
+
+/** What a fact says. Where it comes from changes nothing in a text or an image. */
+function statementOf({ id, field, value, status, requires, sku_ids }: ProductFact): unknown[] {
+  return [id, field, value, status, requires, sku_ids];
 }
 
 function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
@@ -182,9 +187,13 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   };
 }
 
-/** Without the codes that the formal check gives to SKUs by itself. They change nothing for the seller. */
+/** The code of a SKU, without one that the formal check has made by itself. That changes nothing for the seller. */
+export function ownCode<Code>(draft: Pick<Draft, 'code'>, code: Code): Code | '' {
+  return isMadeCode(draft, code) ? '' : code;
+}
+
 function withOwnCodes(draft: Pick<Draft, 'code'>, skus: DraftSku[]): DraftSku[] {
-  return skus.map(sku => (isMadeCode(draft, sku.code) ? { ...sku, code: '' } : sku));
+  return skus.map(sku => ({ ...sku, code: ownCode(draft, sku.code) }));
 }
 
 /** The parts of an adopted plan that its images are designed from. */

@@ -60,13 +60,15 @@ export function attachmentPath(folder: string, attachment: Attachment): string {
 
 /**
  * Fails when an attachment isn't the file that the seller has added. With the digests that are known, only files that
- * look changed are read. Without them, every byte is.
+ * look changed are read. Without them, every byte is. Refreshed source tables don't count: the seller can't add them
+ * again, and each use of a table checks its file.
  */
 export async function assertAttachmentsUnchanged(
   root: string,
-  { id, preparation: { attachments } }: JobFiles,
+  { id, preparation }: JobFiles,
   known?: KnownDigests,
 ): Promise<void> {
+  const attachments = preparation.attachments.filter(({ refreshed_from }) => !refreshed_from);
   const folder = jobFolder(root, id);
   // Every action does this for all files, so the way to a folder is looked at once. A file that is a link has no digest.
   const folders = new Map<string, string>();

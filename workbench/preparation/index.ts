@@ -11,7 +11,7 @@ import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { viewProduct } from './view.ts';
-import { type Services, takeTurn } from './work.ts';
+import { type Services, type Surroundings, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 /** A product is recognised before it has a job. */
@@ -19,10 +19,17 @@ const INTAKE = `${PRODUCTS}/intake_recognize`;
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 
 /** Owns what is known about products before they become listings. It is kept with their jobs. */
-export function create(surroundings: Omit<Services, 'intake'>) {
+export function create(surroundings: Surroundings) {
   const { root, invoke } = surroundings;
   const intake = createIntake({ root, invoke: logged(root, invoke) });
-  const services: Services = { ...surroundings, intake };
+  const services: Services = {
+    ...surroundings,
+    intake,
+    known: new Map(),
+    recognizing: new Set(),
+    shownRefreshes: new Map(),
+    titlesInWork: new Map(),
+  };
   return {
     /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {

@@ -22,6 +22,7 @@ test('the log tells what each recognition has cost, and no secret', async t => {
   const paid: RecognizedSkus = { cost: 0.02, request_records: [{ id: 'r1', status: 'completed' }] };
   await recognize(() => paid);
   await recognize(() => ({ error: { message: 'Cookie: s=1', api_key: 'abc' } }));
+  assert.equal(await recognize(() => null as never), null);
   const broken = () => {
     throw new Error('密钥无效：sk-abcdefghijklmnopqrst');
   };
@@ -37,6 +38,7 @@ test('the log tells what each recognition has cost, and no secret', async t => {
   assert.deepEqual(entries, [
     { ...order, ...unpaid, ...paid, status: 'completed', error: null },
     { ...order, ...unpaid, status: 'error', error: { message: 'Cookie: [已隐藏]', api_key: '[已隐藏]' } },
+    { ...order, ...unpaid, status: 'error', error: '模型没有答复' },
     { ...order, status: 'unknown', error: '密钥无效：[已隐藏]' },
   ]);
 });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../../contract/intake.ts';
 import { maskSecrets } from '../../contract/mask.ts';
+import { isRecord } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { logWriter } from '../../platform/log-file.ts';
 
@@ -25,20 +26,20 @@ export function logged(root: string, recognize: Recognize): Recognize {
       add({ usage: null, status: 'unknown', error: messageOf(error) });
       throw error;
     });
-    add(outcomeOf(answer));
+    add(outcomeOf(isRecord(answer) ? answer : { error: '模型没有答复' }));
     return answer;
   };
 }
 
 function outcomeOf(answer: RecognizedPhoto | RecognizedSkus): object {
-  const { usage, cost, known_cost, usage_complete, request_records, error } = answer;
+  const { usage, cost, known_cost, usage_complete, request_records, error, status } = answer;
   return {
     usage: usage ?? null,
     cost: cost ?? null,
     known_cost: known_cost ?? null,
     usage_complete: usage_complete ?? null,
     request_records: request_records ?? [],
-    status: error ? 'error' : 'completed',
+    status: error ? 'error' : (status ?? 'completed'),
     error: error || null,
   };
 }

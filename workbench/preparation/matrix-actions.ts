@@ -5,19 +5,19 @@ import { price } from '../../contract/money.ts';
 import type { MatrixPreview, ProductFact } from '../../contract/preparation.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
 import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../contract/sku-matrix.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { skuFactField } from '../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../sources/sop-source-skus/index.ts';
 import { changed, saveForm } from './changes.ts';
-import { markConfirmed, requireProducible } from './confirm.ts';
+import { isConfirmed, markConfirmed, requireProducible } from './confirm.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { keepRemovedSkus, removedSkus } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
 import { findTable, readTable } from './table-file.ts';
 import { viewProduct } from './view.ts';
-import type { Services, Step, Work } from './work.ts';
+import { nextStep, type Services, type Step, type Work } from './work.ts';
 
 type AnyMatrix = SkuMatrix | SingleSpuMatrix;
 type AppliedSingleSpu = SingleSpuMatrix & { applied_rows?: DraftSku[] };
@@ -81,7 +81,10 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     delete preparation[key];
   preparation.name = applied.name || preparation.name;
   preparation.source = `${applied.source} · ${spuCodes(applied).join('、')}`;
-  preparation.facts = [...preparation.facts.filter(fact => !fact.matrix), ...skuFacts(applied)];
+  preparation.facts = [
+    ...preparation.facts.filter(fact => !fact.matrix),
+    ...skuFacts(applied, preparation.facts),
+  ];
   await changed(work, saved);
   return viewProduct(services, job, saved);
 };
@@ -111,12 +114,12 @@ export const produceSkus: Step<JobView> = async (work, services) => {
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
 export const confirmSkus: Step<JobView> = async (work, services) => {
   const { job, draft } = work;
-  const { pricing, confirmed, revision } = job.preparation;
+  const { pricing } = job.preparation;
   if (pricing.mode !== 'direct')
     throw refuse(
       '直接确认仅适用于人工已核对的直接售价规则；来源计价或成本计价请改用"按已确认来源与规则制作SKU"',
     );
-  if (confirmed?.revision !== revision || confirmed.builder_digest !== canonicalDigest(draft.form)) {
+  if (!isConfirmed(job, draft)) {
     requireProducible(job, draft);
     markConfirmed(services, job, draft);
     await work.persist();
@@ -138,16 +141,21 @@ function spuCodes(matrix: AnyMatrix): string[] {
   return 'version' in matrix ? matrix.spu_codes : [matrix.spu_code];
 }
 
-/** The facts that SKU texts can rely on. */
-function skuFacts({ rows, source, source_hash }: AnyMatrix): ProductFact[] {
-  return rows.map(({ source_sku_code, value1, value2 }) => ({
-    id: randomUUID(),
-    field: `SKU组合 ${source_sku_code}`,
-    value: `${value1} / ${value2}`,
-    source: `${source} #${source_hash}`,
-    status: 'confirmed',
-    matrix: true,
-  }));
+/** The facts that SKU texts can rely on. A fact that says the same as before is still the same fact. */
+function skuFacts({ rows, source, source_hash }: AnyMatrix, before: ProductFact[]): ProductFact[] {
+  return rows.map(({ source_sku_code, value1, value2 }) => {
+    const field = skuFactField(source_sku_code);
+    const value = `${value1} / ${value2}`;
+    const known = before.find(fact => fact.matrix && fact.field === field && fact.value === value);
+    return {
+      id: known?.id ?? randomUUID(),
+      field,
+      value,
+      source: `${source} #${source_hash}`,
+      status: 'confirmed',
+      matrix: true,
+    };
+  });
 }
 
 /** Orders the SKUs, makes them and hands them over. What is delivered already isn't made again. */
@@ -158,7 +166,7 @@ async function deliverSkus(
   make: () => Promise<{ skus: object[]; evidence: string }>,
 ): Promise<JobView> {
   const { job, draft, body } = work;
-  const request = await openRequest({ ...work, body: { ...body, module: 'skus' } }, services);
+  const request = await nextStep(work, services, openRequest, { ...body, module: 'skus' });
   if (request.state === 'completed') return viewProduct(services, job, draft);
   const result = await make();
   await claim(work, request, producer);
@@ -173,7 +181,7 @@ async function deliverSkus(
     producer,
     receipt_id: `skus-${request_id}`,
   };
-  return acceptReceipt({ ...work, body: receipt }, services);
+  return nextStep(work, services, acceptReceipt, receipt);
 }
 
 /** The SKUs of the draft with their present prices. */

@@ -23,6 +23,8 @@ test('everything that is missing is named by its field', () => {
       ['name', 'images', 'title', 'skus'],
     ],
     [({ draft }) => Object.assign(draft.form, { store_id: '' }), ['store_id', 'options']],
+    [({ draft }) => Object.assign(draft.form, { store_ids: ['recstore02'] }), ['store_id']],
+    [({ draft }) => Object.assign(draft.form, { store_ids: ['recstore01', 'recstore02'] }), []],
     [({ draft }) => Object.assign(draft.form, { spec1: '' }), ['options', 'category']],
     [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
     [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],

@@ -1,4 +1,4 @@
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, targetStores } from '../../contract/drafts.ts';
 import { money } from '../../contract/money.ts';
 import {
   PRODUCTION_MODULES,
@@ -83,7 +83,8 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
   const certificate = qualificationIssue(preparation, form);
   return [
     [!name && !source, 'name', '补充商品名称或来源'],
-    [!form.store_id, 'store_id', '选择真实目标店铺'],
+    // Only this store is checked. The listing may go to others as well, but not to those alone.
+    [!form.store_id || targetStores(form)[0] !== form.store_id, 'store_id', '选择真实目标店铺'],
     [!direction.trim(), 'direction', '填写商品方向，说明这条商品主打什么'],
     [facts.length === 0 || !isSupported, 'facts', '事实缺少依据或仍待确认/冲突'],
     [!isVerified, 'options', '核实或确认店铺、类目和规格类型'],

@@ -7,9 +7,9 @@ import {
   type ProductionRequest,
   type ProgressStatus,
 } from '../../contract/preparation.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
+import { isConfirmed } from './confirm.ts';
 import { effectiveDigest, holds, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
@@ -38,12 +38,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
-  const { confirmed, pricing } = preparation;
-  if (
-    confirmed?.revision !== preparation.revision ||
-    confirmed.builder_digest !== canonicalDigest(draft.form)
-  )
-    throw refuse('先审核并确认当前准备方向');
+  const { pricing } = preparation;
+  if (!isConfirmed(job, draft)) throw refuse('先审核并确认当前准备方向');
   if (module === 'skus' && !(pricing.confirmed && pricing.source)) throw refuse('计价规则尚未确认');
 
   const input_digest = moduleInputDigest(job, draft, module);

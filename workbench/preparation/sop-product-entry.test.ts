@@ -28,6 +28,7 @@ function entry(t: TestContext, reply: object = { valid: true }) {
     }) as never,
     async startPlan(body) {
       started.push(body);
+      if (body.name === '无效') throw new Error('没有创建');
       return { id: 'job' } as never;
     },
     references: { get: token => ({ title: token }) as never },
@@ -88,6 +89,9 @@ test('a product starts from a template, a reference and photos', async t => {
     confirmed_params: undefined,
     external_request_id: 'product-entry-q1',
   });
+
+  await assert.rejects(start({ name: '无效', attachments: [photo] }), /没有创建/);
+  assert.equal(existsSync(path), true);
 });
 
 test('a product starts from a source that was found, with its photos', async t => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
@@ -124,14 +124,9 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
           // Started twice, it is still one product.
           external_request_id: `product-entry-${request_id}`,
         };
-    const folder = insideFolder(root, ENTRIES, request_id);
-    try {
-      return await startPlan({ ...body, reference_paths: await storePhotos(folder, photos) });
-    } catch (error) {
-      // The next attempt brings the photos again.
-      await rm(folder, { recursive: true, force: true }).catch(() => {});
-      throw error;
-    }
+    // They stay after a failure: another start of the same product may need them.
+    const reference_paths = await storePhotos(insideFolder(root, ENTRIES, request_id), photos);
+    return startPlan({ ...body, reference_paths });
   }
 
   function keep(preview: Preview): string {

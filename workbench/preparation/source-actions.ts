@@ -21,6 +21,7 @@ import { MOST_ATTACHMENTS } from './attach.ts';
 import { changed } from './changes.ts';
 import { candidateFacts, requireFewFacts } from './facts.ts';
 import { attachmentPath, jobFolder } from './files.ts';
+import type { ProductJob } from './record.ts';
 import { findTable, readTable, type TableAttachment } from './table-file.ts';
 import { viewProduct } from './view.ts';
 import type { Services, Step, Work } from './work.ts';
@@ -47,7 +48,7 @@ const TABLE_ID = /^tbl\w+$/;
 /** Finds all SKUs of a source table again in its live table. */
 export const readLiveTable: Step<LiveReading> = async ({ job, draft, body }, { root, invoke }) => {
   const table = findTable(job, body.attachment_id);
-  const snapshot = read(await readTable(root, job, table));
+  const snapshot = read(await readTableOrEarlier(root, job, table));
   const source_url = snapshot.sku_source_url;
   const table_id = URL.parse(source_url)?.searchParams.get('table') ?? '';
   if (body.table_id !== undefined && body.table_id !== table_id)
@@ -112,6 +113,13 @@ export async function takeRecord(
   return viewProduct(services, job, draft);
 }
 
+/** The file of a refreshed table may be lost. Then the table that it was made from still names the same SKUs. */
+async function readTableOrEarlier(root: string, job: ProductJob, table: Attachment): Promise<unknown> {
+  const earlier = job.preparation.attachments.find(({ id }) => id === table.refreshed_from);
+  const content = readTable(root, job, table);
+  return earlier ? content.catch(() => readTableOrEarlier(root, job, earlier)) : content;
+}
+
 function showRefresh(
   { job, draft }: Work,
   { shownRefreshes }: Services,
@@ -157,6 +165,7 @@ async function applyRefresh(
     at,
     status: '已从飞书更新，待核对计价',
     error: '',
+    refreshed_from: table.id,
     snapshot: {
       ...table.snapshot,
       columns: columns(snapshot),

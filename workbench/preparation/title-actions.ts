@@ -6,7 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { requireProduct } from './record.ts';
 import { claim, openRequest } from './requests.ts';
-import { type Action, type Services, type Step, takeTurn } from './work.ts';
+import { type Action, nextStep, type Services, type Step, takeTurn } from './work.ts';
 
 const PRODUCER = 'configured-model';
 
@@ -56,13 +56,13 @@ export const selectTitle: Step<JobView> = async (work, services) => {
     facts_confirmed: true,
     evidence: `模型候选 ${candidates.model}；运营选择确认 ${new Date().toISOString()}`,
   };
-  return acceptReceipt({ ...work, body: receipt }, services);
+  return nextStep(work, services, acceptReceipt, receipt);
 };
 
 /** Claims the order for a title. Returns it as it was before. */
 const claimTitle: Step<{ order: ProductionRequest; question: TitleOrder }> = async (work, services) => {
   const { job, draft, body } = work;
-  const order = await openRequest({ ...work, body: { ...body, module: 'title' } }, services);
+  const order = await nextStep(work, services, openRequest, { ...body, module: 'title' });
   if (order.state !== 'completed') {
     if (order.producer && order.producer !== PRODUCER) throw refuse('标题已由其他生产方接单');
     await claim(work, order, PRODUCER);

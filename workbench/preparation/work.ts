@@ -1,5 +1,4 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
-import type { Draft, DraftCheck } from '../../contract/drafts.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -10,22 +9,25 @@ import type { ShownRefresh } from './source-actions.ts';
 import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
-export interface Services {
+export interface Surroundings {
   /** The project root. */
   root: string;
   invoke: Invoke;
   jobs: {
-    /** The job as it was last stored. */
+    /** The job as it was last stored. `get` fails when there is none. */
     get(id: string): ListingJob;
-    /** Works on a job while nobody else can change it. */
+    find(id: string): ListingJob | undefined;
+    /** Works on a job while nobody else can change it. The job doesn't have to exist yet. */
     inTurn<T>(id: string, work: (save: SaveJob) => Promise<T>): Promise<T>;
-    /** Creates the job of a request with a draft of its own, or returns the one that it has already. */
-    create(external_request_id: string, setUp: SetUp): Promise<ListingJob>;
-    /** The formal check of a listing, in the turn that the caller has. */
-    check(job: ListingJob, revision: number, save: SaveJob): Promise<DraftCheck>;
+    /** The formal check of a product's listing. Its outcome is stored in the job. */
+    check(work: Pick<Work, 'job' | 'persist'>, revision: number): Promise<unknown>;
   };
   /** The digest of a listing's materials. Its check computes the same from their folder. */
   materialsDigest(materials: { path: string; sha256: string }[]): string;
+}
+
+/** The same, with what is remembered until the program ends. */
+export interface Services extends Surroundings {
   /** The digests of all attachments that were read since the program's start. */
   known: KnownDigests;
   intake: ProductIntake;
@@ -39,8 +41,6 @@ export interface Services {
 
 /** Waits until the changes are safely on disk. */
 export type SaveJob = (changes: Partial<ListingJob>) => Promise<ListingJob>;
-/** Prepares a new job before anybody sees it. Returns what the job has in addition. */
-export type SetUp = (job: ListingJob, draft: Draft) => Promise<Partial<ListingJob>>;
 
 /** A product in the hands of an action. */
 export interface Work {
@@ -52,7 +52,7 @@ export interface Work {
   persist(): Promise<void>;
 }
 
-/** A part of an action. Steps call each other directly, because they all have the same turn. */
+/** A part of an action. */
 export type Step<Result = unknown> = (work: Work, services: Services) => Promise<Result>;
 
 /** Something that a client can do with a product. */
@@ -105,6 +105,16 @@ export function takeTurn<Result>(
     await check(work, services, checks);
     return step(work, services);
   });
+}
+
+/** Goes on with another step in the same turn. It gets a request of its own, and the draft as it is now. */
+export async function nextStep<Result>(
+  work: Work,
+  services: Services,
+  step: Step<Result>,
+  body: Payload,
+): Promise<Result> {
+  return step({ ...work, body, draft: await readDraft(services, work.job) }, services);
 }
 
 export function requireEditable({ state }: ListingJob): void {

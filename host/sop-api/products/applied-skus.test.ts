@@ -85,12 +85,14 @@ test('when a source is applied again, SKUs stay what the seller has made of them
   );
 });
 
-test('SKUs are delivered with everything that belongs to their price, and with their own codes', async t => {
+test('SKUs are delivered with everything that belongs to their price, also when one has lost its code', async t => {
   const { fill, apply, produce } = await openWithTable(t);
+  const applied = skusOf(await apply());
   const outdated = { code: '', cost: 1, pricing_errors: ['成本缺失'] };
-  await fill({ skus: skusOf(await apply()).map(sku => ({ ...sku, ...outdated })) });
+  await fill({ skus: applied.map(sku => ({ ...sku, ...outdated })) });
   const [made] = await produce();
-  assert.deepEqual([made?.price, made?.cost, made?.pricing_errors, made?.code], [31, 12.5, [], '']);
+  const { code } = applied[0] ?? {};
+  assert.deepEqual([made?.code, made?.price, made?.cost, made?.pricing_errors], [code, 31, 12.5, []]);
 
   await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
   await apply();

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { SourceRecords } from '../../../contract/source-tables.ts';
-import { openOrders } from '../test-order.ts';
+import { OFFERS, openFilledOrders, openOrders } from '../test-order.ts';
 
 const SELECTION = ['recstore01', '家居日用', '收纳整理', '收纳箱', '颜色分类', ''];
 
@@ -40,6 +40,31 @@ test('a product is confirmed as the seller sees it, and only when its basics are
   await fill({}, { direction: '家用', facts: [fact], pricing: { mode: 'direct' } });
   const done = (await act('confirm')).preparation;
   assert.deepEqual([done.confirmed?.revision, done.workflow?.step], [done.revision, 3]);
+});
+
+test('the codes that a formal check gives to SKUs end neither a confirmation nor an order', async t => {
+  const { act, fill, read, claim, hand, invoke, builder_id } = await openFilledOrders(t);
+  const skus = (await read()).form?.skus?.map(sku => ({ ...sku, code: '' }));
+  await fill({ skus });
+  const order = await claim('skus');
+  await invoke('builder.check', { id: builder_id });
+  await act('request', { module: 'title' });
+  const { form } = await hand(order, { skus: OFFERS.map(offer => ({ ...offer, code: '' })) });
+  assert.deepEqual(
+    form?.skus?.map(({ code, price }) => [code !== '', price]),
+    [
+      [true, 37.5],
+      [true, 37.5],
+    ],
+  );
+});
+
+test('a product that was changed after its check has to be checked again', async t => {
+  const { service, route, id, act } = await openOrders(t);
+  await service.inTurn(id, save => save({ state: 'checked', error: '软件没有答复' }));
+  const { revision, error } = await act('save', { data: { direction: '便携' } });
+  assert.equal(error, null);
+  await assert.rejects(route('POST', `listing-jobs/${id}/execute`, { revision }), /尚未通过检查/);
 });
 
 test('the fields of a Feishu record become facts to confirm, once for each state of the record', async t => {

@@ -14,6 +14,20 @@ test('a new product gets one job with an empty draft, however often it is reques
   assert.deepEqual([same, kept?.name, sent('builder.create')], [id, '折叠收纳箱', 1]);
 });
 
+test('a product whose creation has failed is created by the same request later', async t => {
+  const { route, script } = await openProduct(t);
+  for (const type of ['builder.create', 'builder.save']) {
+    const product = { name: '箱子', external_request_id: `new-${type}` };
+    script({ rules: [{ type, do: 'error', message: '连接中断' }] });
+    await assert.rejects(route('POST', 'preparation-jobs', product), /连接中断/);
+    script({});
+    const again = () => route('POST', 'preparation-jobs', product);
+    const [job, same] = await Promise.all([again(), again()]);
+    assert.deepEqual([job.state, job.form?.skus?.length], ['editing', 1]);
+    assert.equal(same.builder_id, job.builder_id);
+  }
+});
+
 test('a job that belongs to another program never becomes a product', async t => {
   const { route } = await openProduct(t);
   await route('POST', 'listing-jobs', { external_request_id: 'order-1', schema_version: 1 });

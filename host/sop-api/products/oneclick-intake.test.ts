@@ -39,7 +39,7 @@ test('photos are recognised once, and what the seller confirms reaches the produ
   const order = await claim('title');
   const before = await read();
   const { source_digest, reused, images, sku_candidates, previews, job } = await recognize();
-  assert.equal(job.preparation?.revision, (before.preparation.revision ?? 0) + 2);
+  assert.equal(job.preparation?.revision, before.preparation.revision);
   assert.deepEqual([reused, calls()], [false, 3]);
   assert.deepEqual(
     Object.keys(previews),
@@ -73,6 +73,7 @@ test('photos are recognised once, and what the seller confirms reaches the produ
   for (const [rows, message] of unusable)
     await assert.rejects(confirm({ source_digest, confirmed_params: { sku_candidates: rows } }), message);
   await assert.rejects(confirm({ source_digest: 'other' }), /已修改/);
+  await assert.rejects(confirm({ source_digest, request_id: 'earlier' }), /已重新识别/);
   await assert.rejects(confirm({ source_digest, receipt: { ...again, images: [] } }), /不是服务端保存/);
   assert.deepEqual((await read()).preparation, stored.preparation);
 
@@ -102,6 +103,30 @@ test('photos are recognised once, and what the seller confirms reaches the produ
   const quantity = { value: 2, source: 'user', pending: false };
   assert.deepEqual([second?.source_quantity, second?.provenance?.quantity], [quantity, quantity]);
   assert.deepEqual((await options()).oneclick_intake_receipt, undefined);
+});
+
+test('what the seller has marked before counts more than what a model sees', async t => {
+  const { act, recognize, confirm, calls, read } = await openPhotographed(t);
+  const marks = async () =>
+    (await read()).preparation.attachments?.map(({ role, sku_ids }) => ({ role, sku_ids }));
+  const mark = async (...marked: object[]) => {
+    const { attachments = [] } = (await read()).preparation;
+    const images = marked.map((photo, index) => ({ attachment_id: attachments[index]?.id, ...photo }));
+    await act('source_images_reclassify', { images });
+  };
+  const detail = { role: 'product_detail', sku_ids: ['s1'] };
+  await mark(detail);
+  await recognize();
+  // Marked after the recognition.
+  const side = { role: 'product_side', sku_ids: ['s2'] };
+  await mark(detail, side);
+  const { source_digest, request_id, images } = await recognize();
+  assert.equal(calls(), 3);
+  const confirmed = images.map(({ ref_key, role_candidate, sku_ref_keys }) => {
+    return { ref_key, role: role_candidate, sku_ids: sku_ref_keys, confirmed: true };
+  });
+  await confirm({ source_digest, request_id, confirmed_params: { images: confirmed } });
+  assert.deepEqual(await marks(), [detail, side]);
 });
 
 test('a recognition that costs nothing yet is refused when the model could not use the photos', async t => {
@@ -148,8 +173,11 @@ test('after an interruption, the seller decides whether to go on, and pays only 
       return invoke(type, payload as never);
     },
   );
+  // Otherwise the test would last as long as the limit for an answer.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   recognize().catch(() => {});
   while (left >= 0) await options();
+  t.mock.timers.reset();
   await restart();
   await assert.rejects(recognize(), /上次识别结果未知/);
   for (const request_id of [undefined, (await options()).oneclick_intake_pending?.request_id])
@@ -164,21 +192,34 @@ test('after an interruption, the seller decides whether to go on, and pays only 
 });
 
 test('a failed part is asked again only when the seller wants it, and the earlier result is kept', async t => {
-  const { recognize, script, calls, options } = await openPhotographed(t);
+  const { act, recognize, script, change, calls, options } = await openPhotographed(t);
   script({ rules: [{ type: RECOGNIZE, nth: 2, do: 'error', message: '额度不足' }] });
   assert.equal((await recognize()).failed, true);
   const { reused, retry_required } = await recognize();
   assert.deepEqual([reused, retry_required, calls()], [true, true, 3]);
+  await act('save', { data: { name: '折叠箱' } });
   const long = 'r'.repeat(100);
   assert.equal((await recognize({ retry: true, request_id: long })).failed, false);
   const { oneclick_intake_receipt: stored, oneclick_intake_receipt_history: history } = await options();
-  assert.deepEqual([stored?.request_id, history?.length, history?.[0]?.failed], [long.slice(0, 80), 1, true]);
-  assert.equal(calls(), 4);
+  assert.equal(stored?.request_id, long.slice(0, 80));
+  assert.deepEqual(
+    history?.map(({ billing }) => billing.images.length),
+    [2],
+  );
+  // The other photo is known. The question about the SKUs has the product's name in it.
+  assert.equal(calls(), 5);
+  await change({ source_quantity: 2 });
+  await recognize();
+  assert.equal(calls(), 6);
+  // Now the photos can show other SKUs.
+  await change({ source_specification: '1L' });
+  await recognize();
+  assert.equal(calls(), 9);
 });
 
 test('a recognition whose costs are not settled is repeated only by the seller, and then costs nothing', async t => {
   const { recognize, script, calls } = await openPhotographed(t);
-  const result = { request_records: [{ id: 'r1', status: 'pending' }] };
+  const result = { request_records: [null, { id: 'r1', status: 'pending' }] };
   script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
   await recognize();
   await assert.rejects(recognize(), /费用尚未结清/);
@@ -187,9 +228,9 @@ test('a recognition whose costs are not settled is repeated only by the seller, 
   assert.equal(calls(), 3);
 });
 
-test('what a model has recognised counts however late it comes', async t => {
+test('what a model has recognised is paid for once, however late it comes', async t => {
   const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  const { recognize } = await openPhotographed(t, invoke => async (type, payload) => {
+  const { recognize, calls } = await openPhotographed(t, invoke => async (type, payload) => {
     const answer = await invoke(type, payload as never);
     if (type === RECOGNIZE) {
       reached.resolve();
@@ -202,6 +243,8 @@ test('what a model has recognised counts however late it comes', async t => {
   await reached.promise;
   t.mock.timers.tick(STEP_LIMIT_MS);
   t.mock.timers.reset();
+  assert.equal((await recognition).failed, true);
   released.resolve();
-  assert.equal((await recognition).failed, false);
+  assert.equal((await recognize({ retry: true, request_id: 'r2' })).failed, false);
+  assert.equal(calls(), 3);
 });

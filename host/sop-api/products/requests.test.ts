@@ -4,7 +4,6 @@ import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ProductionRequest } from '../../../contract/preparation.ts';
 import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
-import { canonicalDigest } from '../../../platform/digest.ts';
 import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
@@ -14,20 +13,15 @@ const PRODUCER = 'test-producer';
 /** A product whose results can be ordered. */
 async function openReady(t: TestContext) {
   const product = await openOrders(t);
-  const { fill, store, read, act, route, id } = product;
+  const { fill, confirm, act, route, id } = product;
   await fill(READY_FORM, readyPreparation());
 
-  async function confirm(): Promise<void> {
-    const { form, preparation } = await read();
-    const { revision = 0 } = preparation;
-    await store({ confirmed: { revision, builder_digest: canonicalDigest(form) } });
-  }
   const order = (module: string, body: Payload = {}) =>
     act<ProductionRequest>('request', { module, ...body });
   const tell = (action: 'claim' | 'progress', body: Payload) =>
     route<ProductionRequest>('POST', `preparation-jobs/${id}/${action}`, { producer: PRODUCER, ...body });
   await confirm();
-  return { ...product, confirm, order, tell };
+  return { ...product, order, tell };
 }
 
 test('a result is ordered once for the same product, and made by one producer', async t => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { DraftSku } from '../../../contract/drafts.ts';
@@ -7,6 +7,7 @@ import type { MatrixPreview } from '../../../contract/preparation.ts';
 import type { PricingRule, SkuMapping } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
@@ -65,7 +66,13 @@ async function openSourced(t: TestContext) {
     Object.assign(live.records[0]?.fields ?? {}, { 整份成本元: 6.6, ...others });
     writeIn(root, 'runtime/sidecar-fixtures/live-table.json', live);
   }
-  return { ...product, attachment_id, preview, confirm, moveCost };
+  /** Takes over the live values of a source table. Returns the id of the new table. */
+  async function refresh(attachment_id: string): Promise<string> {
+    const { token } = await act<{ token: string }>('refresh_source', { attachment_id });
+    const { preparation } = await act('refresh_source', { attachment_id, token, confirm_source: true });
+    return preparation.workflow?.snapshot ?? '';
+  }
+  return { ...product, attachment_id, preview, confirm, moveCost, refresh };
 }
 
 test('SKUs come from a source table with their prices, and a refresh brings in new costs', async t => {
@@ -91,6 +98,34 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   assert.deepEqual(prices(remade), [19.6, ...others]);
   await confirm();
   assert.deepEqual((await act('sku_produce')).preparation.receipts, remade.preparation.receipts);
+});
+
+test('a title that was chosen stays good when only costs have changed', async t => {
+  const { act, preview, confirm, moveCost, refresh, attachment_id } = await openSourced(t);
+  await act('apply_matrix', { token: (await preview()).token });
+  await confirm();
+  const { request_id, titles } = await act<ProposedTitles>('titles');
+  await act('title_select', { request_id, title: titles[0] });
+  await moveCost();
+  const { token } = await preview({ attachment_id: await refresh(attachment_id) });
+  const { preparation } = await act('apply_matrix', { token });
+  assert.equal(preparation.requests?.[request_id]?.state, 'completed');
+  assert.ok(!preparation.issues?.some(({ field }) => field === 'title'));
+});
+
+test('a refreshed source table that is lost can be refreshed again', async t => {
+  const { root, id, act, preview, confirm, refresh, attachment_id } = await openSourced(t);
+  await act('apply_matrix', { token: (await preview()).token });
+  const lost = await refresh(await refresh(attachment_id));
+  const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
+  for (const name of readdirSync(folder)) if (!name.startsWith(attachment_id)) rmSync(join(folder, name));
+  await act('save', { data: { pricing: PRICING } });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /来源附件变化，请刷新并审核/);
+  await refresh(lost);
+  await act('save', { data: { pricing: PRICING } });
+  await confirm();
+  await act('sku_produce');
 });
 
 test('SKU candidates are applied only as they were reviewed, also when the answer is lost', async t => {

@@ -33,6 +33,8 @@ export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
   const source_digest = sourceDigest(job, draft);
   if (stored?.source_digest !== source_digest || body.source_digest !== source_digest)
     throw refuse('图片或SKU已修改，请重新识别后再确认');
+  if (body.request_id !== undefined && body.request_id !== stored.request_id)
+    throw refuse('图片已重新识别，请核对新的结果后再确认');
   if (body.receipt !== undefined && !same(body.receipt, stored.receipt))
     throw refuse('图片识别回执不是服务端保存的本次回执');
   const params: ConfirmedIntake = isRecord(body.confirmed_params) ? body.confirmed_params : {};

@@ -21,7 +21,8 @@ const LONGEST_ID = 80;
 
 /**
  * Recognises what a product's photos show, and what its SKUs are. The model takes minutes, so the product isn't kept
- * from others meanwhile. A result that still holds is given again.
+ * from others meanwhile. A result that still holds is given again. It says nothing about the product until it is
+ * confirmed, so the product's revision stays the same.
  */
 export async function recognizeOneclickIntake(
   services: Services,
@@ -63,14 +64,15 @@ async function begin(work: Work, services: Services): Promise<StoredIntake | Beg
 
   const now = new Date().toISOString();
   if (stored) {
+    const { receipt, failed, retry_required, ...archived } = stored;
     options.oneclick_intake_receipt_history = [
       ...(options.oneclick_intake_receipt_history ?? []),
-      { ...stored, archived_at: now, archived_reason: 'retry' },
+      { ...archived, billing: receipt.billing, archived_at: now, archived_reason: 'retry' },
     ];
     options.oneclick_intake_receipt = null;
   }
   options.oneclick_intake_pending = { source_digest, request_id, started_at: now, retry };
-  await persistIntake(work);
+  await work.persist();
   services.recognizing.add(source_digest);
   return { source_digest, request };
 }
@@ -101,7 +103,7 @@ async function storeResult(work: Work, source_digest: string, receipt: IntakeRec
     oneclick_intake_receipt: stored,
     oneclick_intake_pending: null,
   });
-  await persistIntake(work);
+  await work.persist();
   return stored;
 }
 
@@ -109,13 +111,7 @@ async function noteFailure(work: Work, request_id: string, error: unknown): Prom
   const { oneclick_intake_pending: pending } = work.job.preparation.options;
   if (pending?.request_id !== request_id) return;
   Object.assign(pending, { status: 'unknown', error: messageOf(error) });
-  await persistIntake(work);
-}
-
-/** Orders for the product stay good: a recognition says nothing about it yet. */
-async function persistIntake({ job, persist }: Work): Promise<void> {
-  job.preparation.revision += 1;
-  await persist();
+  await work.persist();
 }
 
 async function previewsOf(root: string, { id, preparation }: ProductJob): Promise<Record<string, string>> {

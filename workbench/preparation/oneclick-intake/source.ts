@@ -1,20 +1,20 @@
-import { stat } from 'node:fs/promises';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { asText } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { attachmentPath, jobFolder, materialsOf, photosOf } from '../files.ts';
+import { materialsOf, photosOf } from '../files.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
-import {
-  type CheckedRequest,
-  LONGEST_UNIT,
-  normalizedInput,
-  requireFewPhotos,
-} from '../sop-product-intake/request.ts';
+import { type CheckedRequest, LONGEST_UNIT, normalizedInput } from '../sop-product-intake/request.ts';
+import { isPhotoRole } from '../sop-product-intake/roles.ts';
 
-/** Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. */
+/**
+ * Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. When the seller has
+ * marked a photo since, the answers of the model are still good: putting them together again costs nothing.
+ */
 export function sourceDigest({ preparation }: ProductJob, { form }: ProductDraft): string {
   return canonicalDigest({
-    images: photosOf(preparation).map(({ asset_id, sha256 }) => [asset_id, sha256]),
+    images: photosOf(preparation).map(({ asset_id, sha256, role, sku_ids }) => {
+      return { asset_id, sha256, role, sku_ids };
+    }),
     skus: form.skus.map(intakeSku).map(({ source_origin, ...sku }) => Object.values(sku)),
   });
 }
@@ -26,23 +26,19 @@ export async function intakeInput(
   { form }: ProductDraft,
   request_id: string,
 ): Promise<CheckedRequest> {
-  const folder = jobFolder(root, job.id);
-  const files = photosOf(job.preparation).map(photo => stat(attachmentPath(folder, photo)));
-  // Reading photos takes several times their size in memory. So too many aren't read at all.
-  requireFewPhotos((await Promise.all(files)).map(({ size }) => size));
-
-  const photos = await materialsOf(root, job);
-  const images = photos.map(({ asset_id, data_url, ...photo }) => ({
+  const images = photosOf(job.preparation).map(photo => ({
     ...photo,
-    ref_key: asset_id,
-    data: data_url.slice(data_url.indexOf(',') + 1),
+    ref_key: photo.asset_id,
+    manual_override: isPhotoRole(photo.role),
+    async data() {
+      const [material] = await materialsOf(root, { id: job.id, preparation: { attachments: [photo] } });
+      return material?.data_url.split(',')[1];
+    },
   }));
-  return normalizedInput({
-    request_id,
-    images,
-    skus: form.skus.map(intakeSku),
-    text: textAbout(job.preparation),
-  });
+  const skus = form.skus.map(intakeSku);
+  const request = await normalizedInput({ request_id, images, skus, text: textAbout(job.preparation) });
+  // A new name or another confirmed fact changes nothing about what the photos show.
+  return { ...request, subject: job.id };
 }
 
 /** The texts of a SKU stand for what its source doesn't tell. The second one can be too long for a unit. */

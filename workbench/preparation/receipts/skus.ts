@@ -5,8 +5,9 @@ import { isRecord } from '../../../contract/payload.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
-import { same } from '../digests.ts';
+import { ownCode, same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
+import type { ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
 const OTHER_SOURCE_PRICE = 'SKU计价与本款来源成本或快递费不一致';
@@ -34,7 +35,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
   const offers = new Map<string, Pick<DraftSku, 'price' | 'stock'>>();
   for (const row of rows) {
     const sku = isRecord(row) && skus.find(({ id }) => id === row.id);
-    if (!sku || offers.has(sku.id) || !isSameSku(row, sku))
+    if (!sku || offers.has(sku.id) || !isSameSku(draft, row, sku))
       throw refuse('回执中的SKU与当前SKU不一致，请按当前SKU重新提交');
     const price = yuan(money(row.price));
     const { stock } = row;
@@ -49,10 +50,9 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
 async function sourcedSkus(work: Work, services: Services): Promise<DraftSku[]> {
   const { matrix } = work.job.preparation;
   if (!matrix || !('version' in matrix)) throw refuse('来源选择或映射变化，请重新核对并应用SKU候选');
-  const { form } = work.draft;
-  const priced = project(await matrixProjection(work, services, matrix), form);
+  const priced = project(await matrixProjection(work, services, matrix), work.draft.form);
   if (priced.some(({ pricing_errors }) => pricing_errors.length > 0)) throw refuse(OTHER_SOURCE_PRICE);
-  return priced.map((sku, index) => ({ ...sku, code: form.skus[index]?.code ?? '' }));
+  return priced;
 }
 
 function checkCostPrice(
@@ -77,8 +77,8 @@ function checkSourcePrice(price: number, row: Payload, sku: DraftSku): void {
   if (price !== sku.price || !same(calculation(row), calculation(sku))) throw refuse(OTHER_SOURCE_PRICE);
 }
 
-function isSameSku(row: Payload, { code, value1, value2 }: DraftSku): boolean {
-  return row.code === code && row.value1 === value1 && row.value2 === value2;
+function isSameSku(draft: ProductDraft, row: Payload, { code, value1, value2 }: DraftSku): boolean {
+  return ownCode(draft, row.code) === ownCode(draft, code) && row.value1 === value1 && row.value2 === value2;
 }
 
 function isCount(value: unknown, least: number): value is number {

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, utimesSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -12,6 +14,7 @@ import type {
   SkuTextOrder,
 } from '../../../contract/intake.ts';
 import { testPhoto } from '../test-photos.ts';
+import { ANSWER_LIMIT_MS } from './ask-model.ts';
 import { create, normalizedInput, verifyEntryReceipt } from './index.ts';
 
 type Photo = IntakeRequest['images'][number];
@@ -251,7 +254,7 @@ test('appearance and sizes come from the photos of the product, in whatever form
 });
 
 test('an answer is paid for once, also when the same is asked twice at once', async () => {
-  const { asked, recognize } = intake({ '1.png': primary(0.9), '2.jpg': {} });
+  const { asked, recognize } = intake({ '1.png': primary(0.9), '2.jpg': { role_candidate: 'unused' } });
   const receipts = await Promise.all([recognize([first, second]), recognize([first, second])]);
   const [paid, free] = receipts.toSorted((a, b) => b.attempts - a.attempts) as typeof receipts;
   assert.equal(asked.length, 3);
@@ -283,7 +286,7 @@ test('a failure leaves what was recognised, and only the failed part is asked ag
     [
       ['模型未配置', 'unused'],
       [null, 'product_primary'],
-      [null, 'unused'],
+      ['没有识别成功，请重新识别', 'unused'],
     ],
   );
   const { failed, retry_required, attempts, model_calls, usage_status, billing } = receipt;
@@ -294,12 +297,89 @@ test('a failure leaves what was recognised, and only the failed part is asked ag
   assert.equal(billing.cost_cny_unknown, true);
   assert.deepEqual(receipt.warnings.slice(-2), ['部分内容识别失败，请重新识别', '没有答复']);
 
-  photos['1.png'] = {};
+  photos['1.png'] = primary(0.1);
   asked.length = 0;
   await recognize([first, second, third], { skus: [{}] });
   assert.deepEqual(
     asked.map(order => (order.mode === 'image' ? order.image.name : order.mode)),
     ['1.png', '3.webp', 'text'],
+  );
+});
+
+test('a reply that recognises nothing is a failure, and the photo can be asked about again', async () => {
+  const replies: RecognizedPhoto[] = [
+    {},
+    { role_candidate: 'bottle' },
+    { role_candidate: 'unused', status: 'error' },
+    { role_candidate: 'unused', status: 'not_sent' },
+  ];
+  for (const reply of replies) {
+    const { asked, recognize } = intake({ '1.png': reply });
+    assert.equal((await recognize([first])).failed, true);
+    await recognize([first]);
+    assert.deepEqual(
+      asked.map(({ mode }) => mode),
+      ['image', 'text', 'image'],
+    );
+  }
+});
+
+test('a model that never replies keeps nobody waiting for ever, and its answer counts however late it comes', async t => {
+  const [reached, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const asked: string[] = [];
+  const { recognize } = create({
+    root: mkdtempSync(join(folder, 'root-')),
+    async invoke(_, order) {
+      asked.push(order.mode === 'image' ? order.image.name : order.mode);
+      if (asked.length === 1) {
+        reached.resolve();
+        await late.promise;
+      }
+      return primary(0.9);
+    },
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const product = { request_id: 'q1', images: [first, second] };
+  const waiting = recognize(product);
+  await reached.promise;
+  assert.equal((await recognize({ request_id: 'q2', images: [third] })).failed, false);
+  t.mock.timers.tick(ANSWER_LIMIT_MS);
+  const { failed, batch_stopped, attempts, billing } = await waiting;
+  assert.deepEqual([failed, batch_stopped, attempts, billing.cost_cny_unknown], [true, true, 1, true]);
+
+  late.resolve();
+  assert.equal((await recognize(product)).failed, false);
+  assert.deepEqual(asked, ['1.png', '3.webp', 'text', '2.jpg', 'text']);
+});
+
+test('an answer is kept for some days, and on a full disk as long as the program runs', async t => {
+  const photos = { '1.png': primary(0.9) };
+  const { root, recognize } = intake(photos);
+  await recognize([first]);
+  const answers = join(root, 'runtime/sop-api/intake-answers');
+  const attemptsAfter = async (days: number) => {
+    const then = Date.now() / 1000 - days * 24 * 60 * 60;
+    for (const name of readdirSync(answers)) utimesSync(join(answers, name), then, then);
+    return (await intake(photos, {}, root).recognize([first])).attempts;
+  };
+  assert.deepEqual([await attemptsAfter(6), await attemptsAfter(8)], [0, 2]);
+
+  t.mock.method(fs, 'rename', async () => {
+    throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const full = intake(photos);
+  const receipts = [await full.recognize([first]), await full.recognize([first])];
+  assert.deepEqual(
+    receipts.map(({ failed, attempts }) => [failed, attempts]),
+    [
+      [false, 2],
+      [false, 0],
+    ],
   );
 });
 

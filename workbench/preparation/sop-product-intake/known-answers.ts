@@ -1,3 +1,5 @@
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { isRecord } from '../../../contract/payload.ts';
 import { DamagedFileError, insideFolder, readJson, replaceFile } from '../../../platform/files.ts';
 import type { Answered } from './seen-photos.ts';
@@ -7,20 +9,28 @@ type Answer = Answered['answer'];
 /** Below the project root. Each answer has a file in it. */
 const ANSWERS = 'runtime/sop-api/intake-answers';
 const LARGEST_ANSWER = 10 * 1024 * 1024;
+/** By then there may be a better model. */
+const KEPT_MS = 7 * 24 * 60 * 60_000;
 
 /** What the model has answered, by the digest of the question. It was paid for, so it outlives the program. */
 export function openAnswers(root: string) {
-  const answers = new Map<string, Answer>();
+  /** Answers that aren't on the disk, because it is full for example. At least this run of the program has them. */
+  const unwritten = new Map<string, Answer>();
   const fileOf = (question: string) => insideFolder(root, ANSWERS, `${question}.json`);
+  let cleared: Promise<void> | undefined;
   return {
     async find(question: string): Promise<Answer | undefined> {
-      return answers.get(question) ?? readAnswer(fileOf(question));
+      cleared ??= removeOld(insideFolder(root, ANSWERS));
+      await cleared;
+      return unwritten.get(question) ?? readAnswer(fileOf(question));
     },
 
     async keep(question: string, answer: Answer): Promise<void> {
-      answers.set(question, answer);
-      // On a full disk, for example, at least this run of the program has it.
-      await replaceFile(fileOf(question), JSON.stringify(answer)).catch(() => {});
+      unwritten.set(question, answer);
+      try {
+        await replaceFile(fileOf(question), JSON.stringify(answer));
+        unwritten.delete(question);
+      } catch {}
     },
   };
 }
@@ -31,4 +41,16 @@ async function readAnswer(file: string): Promise<Answer | undefined> {
     if (!(error instanceof DamagedFileError)) throw error;
   });
   return isRecord(answer) ? answer : undefined;
+}
+
+async function removeOld(folder: string): Promise<void> {
+  const oldest = Date.now() - KEPT_MS;
+  for (const name of await readdir(folder).catch(() => [])) {
+    const file = join(folder, name);
+    const isOld = await stat(file).then(
+      ({ mtimeMs }) => mtimeMs < oldest,
+      () => false,
+    );
+    if (isOld) await rm(file).catch(() => {});
+  }
 }

@@ -27,9 +27,9 @@ function job(...files: string[]) {
   return { preparation };
 }
 
-/** The SKUs of a template whose first SKU is in row 2. */
+/** The SKUs of a template whose first SKU is in row 2, and one that was typed. */
 const form = {
-  skus: [2, 3].map(row => ({ id: `s${row}`, source_template_row: row }) as unknown as DraftSku),
+  skus: [2, 3, ''].map(row => ({ id: `s${row}`, source_template_row: row }) as unknown as DraftSku),
 };
 
 const uses = ({ preparation }: { preparation: PreparationRecord }) =>

@@ -105,15 +105,19 @@ function takeOver(
 }
 
 /**
- * The id of each SKU by every name that a receipt or the page can have for it. Its position is a name only when it has
- * no row: the first SKU of a template can be in the second row.
+ * The id of each SKU by every name that a receipt or the page can have for it. "row-3" is the third row of a template.
+ * Only when no SKU is from there, it is the third SKU, if that one has no row.
  */
 export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string, string> {
-  const names = skus.flatMap(({ id, ref_key, source_template_row }, index) => {
+  const positions = skus.flatMap(({ id, source_template_row }, index) =>
+    asText(source_template_row) ? [] : [[`row-${index + 1}`, id] as const],
+  );
+  const names = skus.flatMap(({ id, ref_key, source_template_row }) => {
     const row = asText(source_template_row);
-    return [`row-${row || index + 1}`, row, asText(ref_key), id].map(name => [name, id] as const);
+    return [row && `row-${row}`, row, asText(ref_key), id].map(name => [name, id] as const);
   });
-  return new Map(names.filter(([name]) => name !== ''));
+  // Of equal names, the last one counts.
+  return new Map([...positions, ...names].filter(([name]) => name !== ''));
 }
 
 /** SKUs that were typed have new ids in the form, but the same order. */

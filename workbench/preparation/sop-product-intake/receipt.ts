@@ -53,19 +53,22 @@ export function createReceipt(
     },
     model_info: answers.map(({ answer }) => answer.model_info).find(Boolean) ?? null,
     warnings: warningsAbout(photos, request.skus, failed, said.error),
-    attempts: answers.filter(({ outcome }) => outcome !== 'known').length,
+    attempts: answers.filter(({ outcome }) => outcome !== 'free').length,
     model_calls: answers.filter(({ outcome }) => outcome === 'answered').length,
     usage: said.usage ?? null,
     billing: billingOf(photos, answers, aboutSkus),
     usage_status: answers.every(({ answer }) => answer.usage) ? 'reported' : 'incomplete',
-    batch_stopped: false,
+    batch_stopped: aboutPhotos.some(({ outcome }) => outcome === 'overdue'),
     failed,
     retry_required: failed,
   };
 }
 
 function requestDigest({ images, ...request }: CheckedRequest): string {
-  return canonicalDigest({ ...request, images: images.map(({ data, name, mime, ...image }) => image) });
+  return canonicalDigest({
+    ...request,
+    images: images.map(({ read, size, name, mime, ...image }) => image),
+  });
 }
 
 /** Why a value is missing. */
@@ -102,13 +105,13 @@ function errorText(error: unknown): string {
 }
 
 function billingOf(photos: SeenPhoto[], answers: Answered[], aboutSkus: Answered): IntakeBilling {
-  const counted = answers.filter(({ outcome }) => outcome !== 'known').map(({ answer }) => costsOf(answer));
+  const counted = answers.filter(({ outcome }) => outcome !== 'free').map(({ answer }) => costsOf(answer));
   const known = counted.map(({ known_cost, cost }) => Number(known_cost ?? cost)).filter(Number.isFinite);
   return {
     images: photos.flatMap(({ image }) =>
       image.usage_counted ? { ref_key: image.ref_key, ...costsOf(image) } : [],
     ),
-    text: { ...costsOf(aboutSkus.answer), counted: aboutSkus.outcome !== 'known' },
+    text: { ...costsOf(aboutSkus.answer), counted: aboutSkus.outcome !== 'free' },
     request_records: counted.flatMap(({ request_records }) => request_records),
     cost_cny_known: known.reduce((sum, cost) => sum + cost, 0),
     cost_cny_unknown: counted.some(({ cost }) => cost === null),

@@ -22,11 +22,17 @@ export type SentRequest = Partial<Record<keyof IntakeRequest, unknown>>;
 export interface CheckedRequest {
   request_id: string;
   text: string;
+  /** What the photos are of. Other answers are expected when it changes. */
+  subject: string;
   images: CheckedPhoto[];
   skus: IntakeSku[];
 }
 
-export interface CheckedPhoto extends IntakePhoto {
+export interface CheckedPhoto extends Omit<IntakePhoto, 'data'> {
+  /** Its content in Base64. */
+  read(): Promise<string>;
+  /** In bytes. */
+  size: number;
   role: PhotoRole;
   sku_ids: string[];
   /** The seller has chosen the role. */
@@ -37,7 +43,10 @@ const LONGEST_TEXT = 20_000;
 /** In UTF-16 units. */
 export const LONGEST_UNIT = 16;
 
-/** Refuses everything that the model couldn't use, so that nothing is paid for it. */
+/**
+ * Refuses everything that the model couldn't use, so that nothing is paid for it. In place of its content, a photo can
+ * have a function that reads it: all photos together need much memory, and the model takes minutes.
+ */
 export async function normalizedInput(request: SentRequest): Promise<CheckedRequest> {
   const request_id = asText(request.request_id);
   if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效', 400);
@@ -45,16 +54,17 @@ export async function normalizedInput(request: SentRequest): Promise<CheckedRequ
   const images: CheckedPhoto[] = [];
   for (const [index, image] of asList(request.images).entries())
     images.push(await normalizeImage(image, index));
-  requireFewPhotos(images.map(({ data }) => Buffer.byteLength(data, 'base64')));
+  requireFewPhotos(images.map(({ size }) => size));
   if (hasRepeats(images)) throw refuse('图片ref_key必须唯一', 400);
 
   const skus = asList(request.skus).map(normalizeSku);
   if (hasRepeats(skus)) throw refuse('SKU ref_key必须唯一', 400);
-  return { request_id, text: firstCharacters(asText(request.text), LONGEST_TEXT), images, skus };
+  const text = firstCharacters(asText(request.text), LONGEST_TEXT);
+  return { request_id, text, subject: text, images, skus };
 }
 
 /** The sizes are in bytes. */
-export function requireFewPhotos(sizes: number[]): void {
+function requireFewPhotos(sizes: number[]): void {
   if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
     throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片`, 400);
   if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
@@ -67,7 +77,9 @@ export async function normalizeImage(image: unknown, index: number): Promise<Che
   const name = asText(image.name).trim();
   const extension = photoExtension(name);
   if (!extension) throw refusal('格式无效');
-  const bytes = uploadedBytes(image.data);
+  const { data } = image;
+  const read = async () => (typeof data === 'function' ? data() : data);
+  const bytes = uploadedBytes(await read());
   if (!bytes) throw refusal('编码无效');
   if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal('超过20MB');
   const format = imageFormat(bytes);
@@ -81,7 +93,8 @@ export async function normalizeImage(image: unknown, index: number): Promise<Che
   return {
     ref_key: asText(image.ref_key) || `image-${index + 1}`,
     name,
-    data: asText(image.data),
+    read,
+    size: bytes.length,
     sha256,
     mime: format.mime,
     dimensions,

@@ -8,7 +8,7 @@ import type {
   RecognizedSkus,
   ReportedCosts,
 } from '../../../contract/intake.ts';
-import { asList, asText } from '../../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';
 import { isPhotoRole } from './roles.ts';
@@ -16,8 +16,8 @@ import { isPhotoRole } from './roles.ts';
 /** What the model said. A request that failed has an answer with an error. */
 export interface Answered {
   answer: RecognizedPhoto & RecognizedSkus;
-  /** An answer that was known already costs nothing. */
-  outcome: 'known' | 'answered' | 'failed';
+  /** "free" when the model wasn't asked, "overdue" when it didn't reply in time. */
+  outcome: 'free' | 'answered' | 'failed' | 'overdue';
 }
 
 export interface AnsweredPhoto extends Answered {
@@ -36,8 +36,9 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
   const skuKeys = new Set(skus.flatMap(({ ref_key, id }) => [ref_key, id]));
   return answered.map(entry => {
     const { photo, answer, outcome } = entry;
-    const { ref_key, sha256, dimensions, manual_override } = photo;
-    const keys = answer.accepted === false ? [] : asList(answer.sku_ref_keys).map(asText);
+    const { ref_key, sha256, dimensions, sku_ids, manual_override } = photo;
+    const seen = answer.accepted === false ? [] : asList(answer.sku_ref_keys).map(asText);
+    const keys = manual_override && sku_ids.length > 0 ? sku_ids : seen;
     const image: ReceiptPhoto = {
       ref_key,
       sha256,
@@ -49,7 +50,7 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
       reason: asText(answer.reason),
       sku_ref_keys: [...new Set(keys)].filter(key => skuKeys.has(key)),
       error: answer.error ?? null,
-      usage_counted: outcome !== 'known',
+      usage_counted: outcome !== 'free',
       ...costsOf(answer),
     };
     return { image, metadata: cleanMetadata(answer.metadata, ref_key) };
@@ -58,7 +59,7 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
 
 export function costsOf(costs: ModelCosts): ReportedCosts {
   const { usage = null, cost = null, known_cost = null, usage_complete = null, request_records } = costs;
-  const records = Array.isArray(request_records) ? request_records : [];
+  const records = asList(request_records).filter(isRecord) as ReportedCosts['request_records'];
   return { usage, cost, known_cost, usage_complete, request_records: records };
 }
 
