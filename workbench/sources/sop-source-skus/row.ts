@@ -32,11 +32,10 @@ export function matrixRow(
     denominator: isSameUnit ? 1 : field(source, mapping.cost_quantity_field),
     multiplier: pricing.multiplier,
   };
-  const quantity = quantityOf(basis);
   let price: number | null = null;
   const pricing_errors: string[] = [];
   try {
-    price = priceOf(source, mapping, pricing, basis, quantity);
+    price = priceOf(source, mapping, pricing, basis);
   } catch (error) {
     pricing_errors.push(messageOf(error));
   }
@@ -50,7 +49,7 @@ export function matrixRow(
     source_business_code: sku.business_code ?? null,
     cost: basis.cost,
     freight: basis.freight,
-    quantity,
+    quantity: quantityOf(basis),
     cost_numerator: basis.numerator,
     cost_denominator: basis.denominator,
     cost_field,
@@ -103,16 +102,10 @@ function quantityOf({ numerator, denominator }: Basis): number | string {
 }
 
 /** In the direct mode, the source itself has the price. Otherwise it is calculated. */
-function priceOf(
-  source: SourceRow,
-  mapping: SkuMapping,
-  pricing: PricingRule,
-  basis: Basis,
-  quantity: number | string,
-): number {
-  // The seller names one fee for all SKUs.
+function priceOf(source: SourceRow, mapping: SkuMapping, pricing: PricingRule, basis: Basis): number {
+  // The seller has named one fee for all SKUs.
   if (pricing.mode === 'cost_plus')
-    return costPrice(basis.cost, quantity, pricing.fee, pricing.multiplier || '1');
+    return costPrice(basis.cost, quantityOf(basis), pricing.fee, pricing.multiplier || '1');
   if (pricing.mode !== 'direct') {
     if (!mapping.freight_field) throw new Error('尚未选择来源快递费字段');
     return calculate(basis.cost, basis.freight, basis.multiplier, basis.numerator, basis.denominator);
