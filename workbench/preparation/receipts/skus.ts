@@ -6,6 +6,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { ownCode, same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
+import { SOURCE_CHANGED } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
@@ -56,7 +57,7 @@ function costPriceCheck(fee: unknown, multiplier: unknown): PriceCheck {
 /** The prices come from the source table as it is now, not as it was when the SKUs were made from it. */
 async function sourcePriceCheck(work: Work, services: Services): Promise<PriceCheck> {
   const { matrix } = work.job.preparation;
-  if (!matrix || !('version' in matrix)) throw refuse('来源选择或映射变化，请重新核对并应用SKU候选');
+  if (!matrix || !('version' in matrix)) throw refuse(SOURCE_CHANGED);
   const priced = project(await matrixProjection(work, services, matrix), work.draft.form);
   const calculation = (price: unknown, row: Payload) => [
     price,
