@@ -21,8 +21,10 @@ test('a product whose creation has failed is created by the same request later',
     script({ rules: [{ type, do: 'error', message: '连接中断' }] });
     await assert.rejects(route('POST', 'preparation-jobs', product), /连接中断/);
     script({});
-    const { state, form } = await route('POST', 'preparation-jobs', product);
-    assert.deepEqual([state, form?.skus?.length], ['editing', 1]);
+    const again = () => route('POST', 'preparation-jobs', product);
+    const [job, same] = await Promise.all([again(), again()]);
+    assert.deepEqual([job.state, job.form?.skus?.length], ['editing', 1]);
+    assert.equal(same.builder_id, job.builder_id);
   }
 });
 

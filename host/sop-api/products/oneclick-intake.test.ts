@@ -211,6 +211,10 @@ test('a failed part is asked again only when the seller wants it, and the earlie
   await change({ source_quantity: 2 });
   await recognize();
   assert.equal(calls(), 6);
+  // Now the photos can show other SKUs.
+  await change({ source_specification: '1L' });
+  await recognize();
+  assert.equal(calls(), 9);
 });
 
 test('a recognition whose costs are not settled is repeated only by the seller, and then costs nothing', async t => {
