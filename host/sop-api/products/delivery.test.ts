@@ -213,22 +213,32 @@ for (const [moment, reads, edit, refusal] of EDITS) {
 test('the certificates that the seller has added to the draft stay when images are delivered', async t => {
   const { claim, hand, read, fill, invoke, builder_id, root, afterRead } = await openWithSeller(t);
   const order = await claim('images');
-  const assets = await drawImages(order);
-  const addCertificate = async (name: string) => {
+  const images = await drawImages(order);
+  const certificate = (name: string) => Buffer.concat([PIXEL, Buffer.from(name)]);
+  const add = async (name: string) => {
     const file = join(root, name);
-    writeFileSync(file, Buffer.concat([PIXEL, Buffer.from(name)]));
+    writeFileSync(file, certificate(name));
     const { id, revision } = await invoke('builder.get', { id: builder_id });
     await invoke('builder.add_images', { id, revision, paths: [file], category: 'qualification' });
   };
-  await addCertificate('质检报告.png');
-  const [report] = (await read()).assets ?? [];
+  await add('质检报告.png');
+  await add('商标证.png');
+  const [report, trademark] = (await read()).assets ?? [];
   await fill({ qualifications: [{ name: '质检报告', image: report?.id ?? '' }] });
-  afterRead(1, () => addCertificate('授权书.png'));
-  await assert.rejects(hand(order, { assets }), /资料版本冲突，请重新打开当前任务/);
+  afterRead(1, () => add('授权书.png'));
 
-  const { form, assets: shown = [], state } = await read();
-  const certificates = shown.filter(({ category }) => category === 'qualification');
-  assert.deepEqual([state, certificates.length, shown.length], ['editing', 2, assets.length + 2]);
+  writeFileSync(join(order.output_directory, 'trademark.png'), certificate('商标证.png'));
+  const delivered = {
+    ...images[0],
+    ...{ kind: 'qualification', order: 1, path: 'trademark.png', sha256: trademark?.sha256 },
+    ...{ width: 1, height: 1, original_document: '原件', source_evidence: '品牌方' },
+  };
+  const answer = hand(order, { assets: [...images, delivered] });
+  await assert.rejects(answer, /资料版本冲突，请重新打开当前任务/);
+
+  const { form, assets = [], state } = await read();
+  const certificates = assets.filter(({ category }) => category === 'qualification');
+  assert.deepEqual([state, certificates.length, assets.length], ['editing', 3, images.length + 3]);
   const linked = certificates.find(({ id }) => id === form?.qualifications?.[0]?.image);
   assert.equal(linked?.sha256, report?.sha256);
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/drafts.ts';
+import { type DraftAsset, emptySku } from '../../../contract/drafts.ts';
 import type {
   DeliveredAsset,
   PlatformQualification,
@@ -44,13 +44,18 @@ const CERTIFICATE = image('qualification', 1, {
   source_evidence: '品牌方',
 });
 
-function read(assets: unknown, preparation: PreparationRecord = {}, input: ProductionInput = {}) {
+function read(
+  assets: unknown,
+  preparation: PreparationRecord = {},
+  input: ProductionInput = {},
+  present: DraftAsset[] = [],
+) {
   const qualification = { status: 'not_applicable', source: '' } as const;
   return readImages(
     { assets },
     input,
     { ...newPreparation('箱子', ''), qualification, ...preparation },
-    { form: FORM, assets: [] },
+    { form: FORM, assets: present },
   );
 }
 
@@ -99,6 +104,8 @@ test('images are taken only when it is clear which certificates they need', () =
   ];
   for (const [preparation, message] of cases) assert.throws(() => read(complete, preparation), message);
   assert.equal(read([...complete, CERTIFICATE], required).length, complete.length + 1);
+  const present: DraftAsset = { id: 'a1', category: 'qualification', name: '', file: '', sha256: '' };
+  assert.equal(read(complete, required, {}, [present]).length, complete.length);
   // What the store's own page says counts more than what the seller has entered.
   const clear: PlatformQualification = { ...found, status: 'clear' };
   assert.equal(read(complete, { ...required, platform_qualification: clear }).length, complete.length);

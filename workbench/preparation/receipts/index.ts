@@ -55,12 +55,7 @@ export const acceptReceipt: Step<JobView> = async (work, services) => {
 /** Finishes a delivery of images that was interrupted. When that isn't possible, the job's `error` says why. */
 export async function finishDelivery(services: Services, id: string): Promise<void> {
   const receipt = interruptedReceipt(services.jobs.get(id));
-  if (!receipt) return;
-  const finish: Step = async (work, services) => {
-    // Somebody else may have finished it meanwhile.
-    if (interruptedReceipt(work.job)) await acceptReceipt(work, services);
-  };
-  await takeTurn(services, id, receipt, finish, 'own').catch(() => {});
+  if (receipt) await takeTurn(services, id, receipt, acceptReceipt, 'own').catch(() => {});
 }
 
 const takeResult: Step<JobView> = async (work, services) => {
@@ -103,16 +98,16 @@ function interruptedReceipt({ state, preparation }: ListingJob): Payload | undef
 }
 
 /**
- * The delivery is finished later. Only when its images don't fit any more, or are lost, and nothing was imported, it is
- * over, and the seller can go on.
+ * The job waits until its delivery can be finished. When the images were refused before their import, because they are
+ * lost or don't fit any more, that will never be: then the seller can go on without them.
  */
 async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
-  const isRefused = error instanceof Refusal && !(error instanceof BlockedFileError);
-  if (job.state === 'editing' && isRefused) {
+  const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);
+  if (isOver) {
     markChanged(job, draft);
     job.preparation.pending_receipt = undefined;
-  } else job.state = 'needs_reconcile';
-  job.error = messageOf(error);
+  }
+  Object.assign(job, { state: isOver ? 'editing' : 'needs_reconcile', error: messageOf(error) });
   // When this can't be stored, the next reader of the job tries again.
   await persist().catch(() => {});
 }
