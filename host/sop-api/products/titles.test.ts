@@ -54,6 +54,8 @@ test('a proposed title gets into the draft, and can be chosen again after an edi
   for (const choice of [other, title, title])
     assert.equal((await act('title_select', { request_id, title: choice })).form?.title, choice);
   await act('confirm');
+  // A second click changes nothing.
+  await act('title_select', { request_id, title });
   assert.deepEqual((await propose()).titles, []);
 
   const asked = sent('builder.sop_titles');
