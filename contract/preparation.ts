@@ -72,7 +72,7 @@ export interface PreparationRecord {
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
-  pending_receipt?: { input: Record<string, unknown>; form: DraftForm } | null;
+  pending_receipt?: { input: Record<string, unknown> } | null;
   /** Only in a job that was read: whether its draft may be published. It is never stored. */
   listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
   /** Only in a job that was read: what is missing before it can be published. */

@@ -4,6 +4,7 @@ import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
@@ -25,6 +26,8 @@ import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
 import { createJobList, listRows, viewJob } from './views.ts';
 
+/** A delivery that takes longer goes on while the seller sees the job as it is. */
+const DELIVERY_WAIT_MS = 5000;
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const PREPARATION_PATH = '/api/v1/preparation-jobs';
 const PRODUCT_PATH = /^\/api\/v1\/preparation-jobs\/([0-9a-f]{64})$/;
@@ -151,7 +154,8 @@ async function answerForProduct(
 
 /** If a delivery of images was interrupted, it is finished first. So the seller sees the images that were paid for. */
 async function openJob(service: Service, id: string): Promise<JobView> {
-  await service.preparation.finishDelivery(id);
+  await settleInterrupted(service.jobs, id);
+  await waitAtMost(DELIVERY_WAIT_MS, service.preparation.finishDelivery(id));
   return viewJob(service, id);
 }
 

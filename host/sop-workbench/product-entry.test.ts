@@ -8,7 +8,7 @@ import { openProductEntry } from './product-entry.ts';
 
 const TEMPLATE = new URL('../../resources/templates/商品资料模板.xlsx', import.meta.url);
 
-test('a start that must be refused says why, and leaves no photos behind', async t => {
+test('a start is checked before its photos are kept, and says why it is refused', async t => {
   const { root, service, invoke, route } = await openService(t);
   const entry = openProductEntry({ root, invoke, jobs: service });
   const photo = await testPhoto('正面.png');
@@ -21,8 +21,8 @@ test('a start that must be refused says why, and leaves no photos behind', async
 
   const start = { request_id: 'q1', name: '玻璃瓶', template_token, attachments: [photo], intake_receipt };
   await assert.rejects(entry.start({ ...start, attachments: [] }), /与当前原图不匹配/);
-  await assert.rejects(entry.start(start), /^Error: 商品方案功能尚未开放$/);
   assert.deepEqual(globSync('**/*.png', { cwd: root }), []);
+  await assert.rejects(entry.start(start), /^Error: 商品方案功能尚未开放$/);
   await assert.rejects(
     entry.referencePreview({ url: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' }),
     /商品链接读取功能尚未开放/,

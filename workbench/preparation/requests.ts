@@ -96,7 +96,7 @@ export async function claim(
   producer: unknown,
 ): Promise<ProductionRequest> {
   const request = currentRequest(job, draft, id);
-  if (!request || request.state === 'stale') throw refuse('生产请求不存在或已过期');
+  if (!request) throw refuse('生产请求不存在或已过期');
   if (typeof producer !== 'string' || !PRODUCER.test(producer)) throw refuse('必须提供实际执行方标识', 400);
   if (request.producer && request.producer !== producer) throw refuse('这个生产请求已由其他执行方接单');
   if (request.state === 'pending') {
@@ -123,8 +123,8 @@ export const reportProgress: Step<ProductionRequest> = async ({ job, draft, body
 /** The order, as long as the product is still the one that it was opened for. */
 function currentRequest(job: ProductJob, draft: ProductDraft, id: string): ProductionRequest | undefined {
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
-  const isCurrent = request && request.input_digest === moduleInputDigest(job, draft, request.module);
-  return isCurrent ? request : undefined;
+  if (!request || request.state === 'stale') return undefined;
+  return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

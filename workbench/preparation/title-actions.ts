@@ -6,6 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { requireProduct } from './record.ts';
 import { claim, openRequest } from './requests.ts';
+import { viewProduct } from './view.ts';
 import { type Action, nextStep, type Services, type Step, takeTurn } from './work.ts';
 
 const PRODUCER = 'configured-model';
@@ -44,6 +45,13 @@ export const selectTitle: Step<JobView> = async (work, services) => {
   if (!order || !candidates?.titles.some(candidate => candidate === title))
     throw refuse('这个标题不在候选标题中，请重新选择');
   const { job_id, builder_id, input_revision, input_digest, producer } = await claim(work, order, PRODUCER);
+  const receipt_id = `title-${request_id}`;
+  if (order.state === 'completed') {
+    if (work.draft.form.title === title) return viewProduct(services, work.job, work.draft);
+    // All candidates were paid for, so the seller can take another one. Its receipt replaces the earlier one.
+    order.state = 'claimed';
+    delete work.job.preparation.receipts[receipt_id];
+  }
   const receipt = {
     job_id,
     builder_id,
@@ -51,7 +59,7 @@ export const selectTitle: Step<JobView> = async (work, services) => {
     input_revision,
     input_digest,
     producer,
-    receipt_id: `title-${request_id}`,
+    receipt_id,
     title,
     facts_confirmed: true,
     evidence: `模型候选 ${candidates.model}；运营选择确认 ${new Date().toISOString()}`,

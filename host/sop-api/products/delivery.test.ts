@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, {
+import {
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -8,15 +8,14 @@ import fs, {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import type { JobState } from '../../../contract/jobs.ts';
+import { type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import type { ProductionRequest } from '../../../contract/preparation.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
-import { startService } from '../test-service.ts';
+import { PIXEL, startService } from '../test-service.ts';
 
 test('a product with delivered images, title and prices passes the check of its listing', async t => {
   const { id, root, claim, hand, sent, end } = await openFilledOrders(t);
@@ -41,6 +40,9 @@ test('a product with delivered images, title and prices passes the check of its 
   writeFileSync(image, '另一张图');
   await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
   writeFileSync(image, bytes);
+  // What is published are the draft's images. No other copy is needed.
+  rmSync(order.output_directory, { recursive: true });
+  rmSync(join(folder, '主图/003.png'));
 
   // The seller may move the project folder.
   await end();
@@ -96,68 +98,149 @@ for (const [type, what, imports] of INTERRUPTIONS) {
   });
 }
 
-test('when the draft was changed during a delivery, the job says so and can still be read', async t => {
-  const { claim, hand, read, fill, script } = await openFilledOrders(t);
+type Product = Awaited<ReturnType<typeof openFilledOrders>>;
+
+/** What can happen between the interruption of a delivery and the next time that the product is opened. */
+const MEANWHILE: Record<string, (product: Product, order: ProductionRequest) => unknown> = {
+  'the seller has edited the draft': ({ fill }) => fill({ brand: '暖屿' }),
+  'the producer has removed its files': (_, { output_directory }) =>
+    rmSync(output_directory, { recursive: true }),
+  'the failure could not be stored': ({ service, id }) =>
+    service.inTurn(id, save => save({ state: 'importing' })),
+};
+
+for (const [what, change] of Object.entries(MEANWHILE)) {
+  test(`opening the job finishes its delivery when ${what}`, async t => {
+    const product = await openFilledOrders(t);
+    const { claim, hand, read, invoke, builder_id, script } = product;
+    const order = await claim('images');
+    const assets = await drawImages(order);
+    script({ rules: [{ type: 'builder.save', do: 'error', message: '连接中断' }] });
+    await assert.rejects(hand(order, { assets }), /连接中断/);
+    script({});
+    await assert.rejects(hand(order, { assets, receipt_id: 'another' }), /任务已锁定/);
+    await change(product, order);
+    const { brand } = (await invoke('builder.get', { id: builder_id })).form;
+    const { state, form, preparation } = await read();
+    assert.deepEqual(
+      [state, form?.brand, preparation.requests?.[order.id]?.state],
+      ['editing', brand, 'completed'],
+    );
+  });
+}
+
+test('a delivery that cannot be finished any more leaves the product to the seller', async t => {
+  const { claim, hand, read, act, fill, script, root, id } = await openFilledOrders(t);
+  const breakOff = async () => {
+    const order = await claim('images');
+    const assets = await drawImages(order);
+    script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
+    await assert.rejects(hand(order, { assets }), /连接中断/);
+    script({});
+    return { order, assets };
+  };
+  const outdated = (await breakOff()).order;
+  await fill({ category3: '收纳盒' });
+  const freed = await read();
+  assert.deepEqual([freed.state, freed.preparation.requests?.[outdated.id]?.state], ['editing', 'stale']);
+  assert.match(freed.error ?? '', /已过期/);
+  assert.equal((await act('save', { data: { name: '新名称' } })).error, null);
+
+  const { order, assets } = await breakOff();
+  rmSync(join(order.output_directory, 'main-3.PNG'));
+  rmSync(join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}/主图/003.png`));
+  const { state, error, preparation } = await read();
+  assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'claimed']);
+  assert.match(error ?? '', /图片类型或哈希不匹配：主图\/003.png/);
+  await drawImages(order);
+  assert.equal((await hand(order, { assets })).error, null);
+});
+
+test('opening the job waits only a few seconds for its delivery', async t => {
+  const { claim, hand, read, script, restart } = await openFilledOrders(t);
   const order = await claim('images');
   const assets = await drawImages(order);
-  script({ rules: [{ type: 'builder.save', do: 'error', message: '连接中断' }] });
+  script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
   await assert.rejects(hand(order, { assets }), /连接中断/);
+  script({ rules: [{ type: 'builder.import_folder', do: 'hang' }] });
+  const { state, error } = await read();
+  assert.deepEqual([state, error], ['importing', null]);
   script({});
-  await fill({ brand: '另一个品牌' });
-  for (const _ of [1, 2]) {
-    const { state, error } = await read();
-    assert.equal(state, 'needs_reconcile');
-    assert.match(error ?? '', /请改回后重新打开/);
-  }
-  await assert.rejects(hand(order, { assets, receipt_id: 'another' }), /任务已锁定/);
-  await fill({ brand: '' });
+  await restart();
   assert.equal((await read()).state, 'editing');
 });
 
-test('what the seller changes during a delivery is never overwritten', async t => {
+/** A product whose seller can do something right after the draft was read for a delivery. */
+async function openWithSeller(t: TestContext) {
   let reads = 0;
-  let change = async () => {};
-  const { claim, hand, read, invoke, builder_id } = await openFilledOrders(
-    t,
-    invoke => async (type, payload) => {
-      const answer = await invoke(type, payload as never);
-      if (type === 'builder.get' && --reads === 0) await change();
-      return answer;
-    },
-  );
-  const cases: [reads: number, message: RegExp, left: JobState][] = [
-    [1, /资料版本冲突/, 'editing'],
-    [2, /有改动，请改回/, 'needs_reconcile'],
-  ];
-  for (const [moment, message, left] of cases) {
+  let act = async () => {};
+  const product = await openFilledOrders(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type === 'builder.get' && --reads === 0) await act();
+    return answer;
+  });
+  const afterRead = (count: number, next: () => Promise<void>) => {
+    reads = count;
+    act = next;
+  };
+  return { ...product, afterRead };
+}
+
+const EDITS: [moment: string, reads: number, edit: DraftForm, refusal?: RegExp][] = [
+  ['while images are copied', 1, { description: '新说明' }],
+  ['before they are imported', 2, { description: '新说明' }],
+  ['so that they do not fit', 2, { category3: '收纳盒' }, /回执已过期/],
+];
+
+for (const [moment, reads, edit, refusal] of EDITS) {
+  test(`what the seller changes ${moment} stays`, async t => {
+    const { claim, hand, read, invoke, builder_id, afterRead } = await openWithSeller(t);
     const order = await claim('images');
     const assets = await drawImages(order);
-    const description = `第${moment}次改动`;
-    change = async () => {
+    afterRead(reads, async () => {
       const draft = await invoke('builder.get', { id: builder_id });
-      await invoke('builder.save', { ...draft, form: { ...draft.form, description } });
-    };
-    reads = moment;
-    await assert.rejects(hand(order, { assets }), message);
-    const { form, state } = await read();
-    assert.deepEqual([form?.description, state], [description, left]);
-  }
-});
+      await invoke('builder.save', { ...draft, form: { ...draft.form, ...edit } });
+    });
+    const answer = hand(order, { assets });
+    await (refusal ? assert.rejects(answer, refusal) : answer);
+    const { form, state, preparation } = await read();
+    assert.deepEqual({ ...form, ...edit }, form);
+    const left = preparation.requests?.[order.id]?.state;
+    assert.deepEqual([state, left], ['editing', refusal ? 'stale' : 'completed']);
+  });
+}
 
-test('an image that changes while it is copied is refused', async t => {
-  const { claim, hand, sent } = await openFilledOrders(t);
+test('the certificates that the seller has added to the draft stay when images are delivered', async t => {
+  const { claim, hand, read, fill, invoke, builder_id, root, afterRead } = await openWithSeller(t);
   const order = await claim('images');
-  const assets = await drawImages(order);
-  const { createReadStream } = fs;
-  const copy = t.mock.method(fs, 'createReadStream', (path: string) =>
-    createReadStream(path.replace('main-2.PNG', 'main-3.PNG')),
-  );
-  syncBuiltinESMExports();
-  await assert.rejects(hand(order, { assets }), /复制过程中图片变化/);
-  copy.mock.restore();
-  syncBuiltinESMExports();
-  assert.equal(sent('builder.import_folder'), 0);
-  assert.equal((await hand(order, { assets })).state, 'editing');
+  const images = await drawImages(order);
+  const certificate = (name: string) => Buffer.concat([PIXEL, Buffer.from(name)]);
+  const add = async (name: string) => {
+    const file = join(root, name);
+    writeFileSync(file, certificate(name));
+    const { id, revision } = await invoke('builder.get', { id: builder_id });
+    await invoke('builder.add_images', { id, revision, paths: [file], category: 'qualification' });
+  };
+  await add('质检报告.png');
+  await add('商标证.png');
+  const [report, trademark] = (await read()).assets ?? [];
+  await fill({ qualifications: [{ name: '质检报告', image: report?.id ?? '' }] });
+  afterRead(1, () => add('授权书.png'));
+
+  writeFileSync(join(order.output_directory, 'trademark.png'), certificate('商标证.png'));
+  const delivered = {
+    ...images[0],
+    ...{ kind: 'qualification', order: 1, path: 'trademark.png', sha256: trademark?.sha256 },
+    ...{ width: 1, height: 1, original_document: '原件', source_evidence: '品牌方' },
+  };
+  const answer = hand(order, { assets: [...images, delivered] });
+  await assert.rejects(answer, /资料版本冲突，请重新打开当前任务/);
+
+  const { form, assets = [], state } = await read();
+  const certificates = assets.filter(({ category }) => category === 'qualification');
+  assert.deepEqual([state, certificates.length, assets.length], ['editing', 3, images.length + 3]);
+  const linked = certificates.find(({ id }) => id === form?.qualifications?.[0]?.image);
+  assert.equal(linked?.sha256, report?.sha256);
 });
 
 test('only the reviewed images are taken, and a refused one changes nothing', async t => {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ProductionRequest } from '../../../contract/preparation.ts';
 import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
+import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
@@ -25,17 +26,26 @@ async function openReady(t: TestContext) {
 }
 
 test('a result is ordered once for the same product, and made by one producer', async t => {
-  const { order, tell, read, fill, confirm } = await openReady(t);
+  const { order, tell, read, fill, confirm, store, attachNew } = await openReady(t);
+  const { data } = await testPhoto('正面.png');
+  await attachNew({ '正面.png': Buffer.from(data, 'base64') });
+  await confirm();
   const first = await order('images');
   const request_id = first.id;
   assert.ok(existsSync(first.output_directory));
+  const [photo] = first.input.source_images ?? [];
+  assert.equal(readFileSync(photo?.path ?? '', 'base64'), data);
   assert.equal((await order('images')).id, request_id);
 
   const progress = { request_id, status: 'failed', evidence: '余额不足' };
   await assert.rejects(tell('progress', progress), /请求版本或执行方不匹配/);
-  assert.equal((await tell('claim', { request_id })).state, 'claimed');
-  await tell('claim', { request_id });
+  const claimed = await tell('claim', { request_id });
+  assert.deepEqual(await tell('claim', { request_id }), claimed);
   await assert.rejects(tell('claim', { request_id, producer: 'another' }), /其他执行方/);
+  // The product was changed, and changed back.
+  await store({ requests: { [request_id]: { ...claimed, state: 'stale' } } });
+  await assert.rejects(tell('claim', { request_id }), /不存在或已过期/);
+  await store({ requests: { [request_id]: claimed } });
   await assert.rejects(tell('progress', { ...progress, status: 'constructor' }), /生产进度无效/);
   await assert.rejects(tell('progress', { ...progress, producer: 'another' }), /执行方不匹配/);
   assert.equal((await tell('progress', progress)).state, 'claimed');

@@ -270,6 +270,19 @@ test('a price that the seller has typed counts more than that of the source, but
   await assert.rejects(act('sku_produce'), /仍有缺项/);
 });
 
+test('a producer can give SKUs only the prices that follow from their source table', async t => {
+  const { act, preview, claim, hand } = await openSourced(t);
+  await act('apply_matrix', { token: (await preview()).token });
+  const order = await claim('skus');
+  const [first, ...others] = order.input.form?.skus ?? [];
+  for (const change of [{ price: 17.5 }, { cost: '1.00' }, { freight: '0.00' }]) {
+    const skus = [{ ...first, ...change }, ...others];
+    await assert.rejects(hand(order, { skus }), /来源成本或快递费不一致/);
+  }
+  const { form } = await hand(order, { skus: [first, ...others] });
+  assert.equal(form?.skus?.[0]?.price, first?.price);
+});
+
 function prices({ form }: ProductView) {
   return form?.skus?.map(({ price }) => price) ?? [];
 }

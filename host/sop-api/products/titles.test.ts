@@ -49,10 +49,13 @@ test('a proposed title gets into the draft, and can be chosen again after an edi
   const more = await propose();
   assert.equal(more.request_id, request_id);
 
-  const [title = ''] = titles;
+  const [title = '', other = ''] = titles;
   await assert.rejects(act('title_select', { request_id, title: `${title} ` }), /不在候选标题中/);
-  assert.equal((await act('title_select', { request_id, title })).form?.title, title);
+  for (const choice of [other, title, title])
+    assert.equal((await act('title_select', { request_id, title: choice })).form?.title, choice);
   await act('confirm');
+  // A second click changes nothing.
+  await act('title_select', { request_id, title });
   assert.deepEqual((await propose()).titles, []);
 
   const asked = sent('builder.sop_titles');

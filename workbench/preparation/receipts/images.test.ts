@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/drafts.ts';
+import { type DraftAsset, emptySku } from '../../../contract/drafts.ts';
 import type {
   DeliveredAsset,
   PlatformQualification,
@@ -44,13 +44,18 @@ const CERTIFICATE = image('qualification', 1, {
   source_evidence: '品牌方',
 });
 
-function read(assets: unknown, preparation: PreparationRecord = {}, input: ProductionInput = {}) {
+function read(
+  assets: unknown,
+  preparation: PreparationRecord = {},
+  input: ProductionInput = {},
+  present: DraftAsset[] = [],
+) {
   const qualification = { status: 'not_applicable', source: '' } as const;
   return readImages(
     { assets },
     input,
     { ...newPreparation('箱子', ''), qualification, ...preparation },
-    FORM,
+    { form: FORM, assets: present },
   );
 }
 
@@ -89,18 +94,24 @@ test('images are taken only when it is clear which certificates they need', () =
   const complete = [...MAIN, ...images('detail', 1), ...SKUS];
   const required = { qualification: { status: 'required', source: '类目规则' } } as const;
   const issues = ['缺少质检报告', '缺少授权'];
-  const found: PlatformQualification = { status: 'blocked', issues, items: [], rule_hash: '', signature: '' };
+  const signature = qualificationSignature(FORM);
+  const found: PlatformQualification = { status: 'blocked', issues, items: [], rule_hash: '', signature };
   const cases: [PreparationRecord, message: RegExp][] = [
     [required, /缺少要求的真实资质/],
     [{ qualification: { status: 'unknown', source: '' } }, /资质需求尚未确认/],
     [{ platform_qualification: found }, /缺少质检报告；缺少授权/],
-    [{ platform_qualification: { ...found, status: 'clear' } }, /已失效/],
+    [{ platform_qualification: { ...found, status: 'clear', signature: '' } }, /已失效/],
   ];
   for (const [preparation, message] of cases) assert.throws(() => read(complete, preparation), message);
   assert.equal(read([...complete, CERTIFICATE], required).length, complete.length + 1);
+  const present: DraftAsset = { id: 'a1', category: 'qualification', name: '', file: '', sha256: '' };
+  assert.equal(read(complete, required, {}, [present]).length, complete.length);
   // What the store's own page says counts more than what the seller has entered.
-  const clear: PlatformQualification = { ...found, status: 'clear', signature: qualificationSignature(FORM) };
+  const clear: PlatformQualification = { ...found, status: 'clear' };
   assert.equal(read(complete, { ...required, platform_qualification: clear }).length, complete.length);
+  // A page that couldn't be read says nothing.
+  const unread: PlatformQualification = { ...found, status: 'untrusted' };
+  assert.equal(read(complete, { platform_qualification: unread }).length, complete.length);
 });
 
 test('images that were made for a plan are refused as long as nobody compares them with it', () => {

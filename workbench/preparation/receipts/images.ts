@@ -6,10 +6,10 @@ import { isRecord } from '../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { currentQualification } from '../digests.ts';
+import { qualificationIssue } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 
 type Kind = DeliveredAsset['kind'];
-type Form = ProductDraft['form'];
 
 const MAIN_IMAGES = 10;
 const MOST_DETAILS = 15;
@@ -27,7 +27,7 @@ export function readImages(
   receipt: Payload,
   input: ProductionInput,
   preparation: Preparation,
-  form: Form,
+  draft: Pick<ProductDraft, 'form' | 'assets'>,
 ): DeliveredAsset[] {
   refusePlanned(receipt, input);
   const { assets } = receipt;
@@ -40,8 +40,8 @@ export function readImages(
   const details = countInRow(images, 'detail');
   if (countInRow(images, 'main') !== MAIN_IMAGES || details < 1 || details > MOST_DETAILS)
     throw refuse(`需要${MAIN_IMAGES}张主图和1至${MOST_DETAILS}张详情图，顺序从1开始并且连续`);
-  requireSkuImages(images, form);
-  requireCertificates(images, preparation, form);
+  requireSkuImages(images, draft.form);
+  requireCertificates(images, preparation, draft);
   return images;
 }
 
@@ -93,7 +93,7 @@ function countInRow(images: DeliveredAsset[], kind: Kind): number {
   return Math.max(0, ...orders) === orders.length ? orders.length : 0;
 }
 
-function requireSkuImages(images: DeliveredAsset[], { skus }: Form): void {
+function requireSkuImages(images: DeliveredAsset[], { skus }: ProductDraft['form']): void {
   const shown = images
     .filter(({ kind }) => kind === 'sku')
     .flatMap(({ sku_ids }) => {
@@ -106,13 +106,18 @@ function requireSkuImages(images: DeliveredAsset[], { skus }: Form): void {
   if (shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
 }
 
-/** What the store's own page says about certificates counts more than what the seller has entered. */
-function requireCertificates(images: DeliveredAsset[], preparation: Preparation, form: Form): void {
+function requireCertificates(
+  images: DeliveredAsset[],
+  preparation: Preparation,
+  { form, assets }: Pick<ProductDraft, 'form' | 'assets'>,
+): void {
   if (currentQualification(preparation, form)) return;
-  const { qualification, platform_qualification: found } = preparation;
-  if (qualification.status === 'required' && !images.some(({ kind }) => kind === 'qualification'))
-    throw refuse('缺少要求的真实资质');
-  if (found?.status === 'clear') throw refuse('平台资质核验已失效，请重新读取当前店铺与类目');
-  if (found) throw refuse(found.issues.join('；') || '平台资质核验未通过，请重新读取当前店铺与类目');
-  if (qualification.status === 'unknown') throw refuse('资质需求尚未确认');
+  const { qualification, platform_qualification } = preparation;
+  const hasCertificate =
+    images.some(({ kind }) => kind === 'qualification') ||
+    assets.some(({ category }) => category === 'qualification');
+  if (qualification.status === 'required' && !hasCertificate) throw refuse('缺少要求的真实资质');
+  if (qualification.status === 'unknown' && !platform_qualification) throw refuse('资质需求尚未确认');
+  const issue = qualificationIssue(preparation, form);
+  if (issue) throw refuse(issue);
 }

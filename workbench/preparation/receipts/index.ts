@@ -1,16 +1,18 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView, ListingJob } from '../../../contract/jobs.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../contract/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import { effectiveDigest, moduleInputDigest, outcome } from '../digests.ts';
+import { BlockedFileError } from '../../../platform/files.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { markChanged } from '../changes.ts';
+import { moduleInputDigest, outcome, same } from '../digests.ts';
 import { assertDeliveryUnchanged } from '../files.ts';
 import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../work.ts';
-import { deliverImages, requireSameForm } from './delivery.ts';
-import { writeResult } from './result.ts';
+import { deliverImages } from './delivery.ts';
+import { requireCurrent, writeResult } from './result.ts';
 import { withPrices } from './skus.ts';
 import { withTitle } from './title.ts';
 
@@ -35,23 +37,35 @@ const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;
 
 /**
  * Takes over what was made for an order. `body` is the receipt of its producer. It must answer the order exactly, and the
- * product must still be what it was ordered for.
+ * product must still be what it was ordered for. A delivery of images that was interrupted is finished with its receipt.
  */
 export const acceptReceipt: Step<JobView> = async (work, services) => {
+  const { job, body } = work;
+  const interrupted = interruptedReceipt(job);
+  if (interrupted && same(interrupted, body)) job.state = 'editing';
+  requireEditable(job);
+  try {
+    return await takeResult(work, services);
+  } catch (error) {
+    if (job.preparation.pending_receipt) await noteInterruption(work, error);
+    throw error;
+  }
+};
+
+/** Finishes a delivery of images that was interrupted. When that isn't possible, the job's `error` says why. */
+export async function finishDelivery(services: Services, id: string): Promise<void> {
+  const receipt = interruptedReceipt(services.jobs.get(id));
+  if (receipt) await takeTurn(services, id, receipt, acceptReceipt, 'own').catch(() => {});
+}
+
+const takeResult: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const fingerprint = canonicalDigest(body);
-  const { pending_receipt: pending } = preparation;
-  const resumes =
-    job.state === 'needs_reconcile' && pending && canonicalDigest(pending.input) === fingerprint;
-  if (resumes) requireSameForm(draft.form, pending.form);
-  else requireEditable(job);
-
   const request = orderOf(work);
   const { receipt_id, evidence } = body;
   if (typeof receipt_id !== 'string' || !RECEIPT_ID.test(receipt_id)) throw refuse('回执编号无效', 400);
-  if (request.state === 'stale' || effectiveDigest(request) !== moduleInputDigest(job, draft, request.module))
-    throw refuse('回执已过期，不能覆盖当前资料');
+  requireCurrent(job, draft, request);
   const known = Object.hasOwn(preparation.receipts, receipt_id) && preparation.receipts[receipt_id];
   if (known) {
     if (known.fingerprint !== fingerprint) throw refuse('这个回执编号已用于其他内容，请换一个编号提交');
@@ -78,26 +92,24 @@ export const acceptReceipt: Step<JobView> = async (work, services) => {
   return viewProduct(services, job, result.draft);
 };
 
+/** The receipt of a delivery that waits for its end. */
+function interruptedReceipt({ state, preparation }: ListingJob): Payload | undefined {
+  return state === 'needs_reconcile' ? preparation?.pending_receipt?.input : undefined;
+}
+
 /**
- * Finishes a delivery of images that was interrupted. When that isn't possible, the job's `error` says why, and the job
- * can still be read.
+ * The job waits until its delivery can be finished. When the images were refused before their import, because they are
+ * lost or don't fit any more, that will never be: then the seller can go on without them.
  */
-export async function finishDelivery(services: Services, id: string): Promise<void> {
-  const { get, inTurn } = services.jobs;
-  const interrupted = () => {
-    const { state, preparation } = get(id);
-    return state === 'needs_reconcile' ? preparation?.pending_receipt : null;
-  };
-  const receipt = interrupted()?.input;
-  if (!receipt) return;
-  try {
-    await takeTurn(services, id, receipt, acceptReceipt, 'own');
-  } catch (failure) {
-    const error = messageOf(failure);
-    await inTurn(id, async save => {
-      if (interrupted() && get(id).error !== error) await save({ error });
-    }).catch(() => {});
+async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
+  const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);
+  if (isOver) {
+    markChanged(job, draft);
+    job.preparation.pending_receipt = undefined;
   }
+  Object.assign(job, { state: isOver ? 'editing' : 'needs_reconcile', error: messageOf(error) });
+  // When this can't be stored, the next reader of the job tries again.
+  await persist().catch(() => {});
 }
 
 /** The order that a receipt answers. Fails when it names another product, another version, or another producer. */

@@ -7,6 +7,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { ownCode, same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
+import { SOURCE_CHANGED } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 
@@ -49,7 +50,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
 /** The SKUs as the source table prices them now, not as it did when they were made from it. */
 async function sourcedSkus(work: Work, services: Services): Promise<DraftSku[]> {
   const { matrix } = work.job.preparation;
-  if (!matrix || !('version' in matrix)) throw refuse('来源选择或映射变化，请重新核对并应用SKU候选');
+  if (!matrix || !('version' in matrix)) throw refuse(SOURCE_CHANGED);
   const priced = project(await matrixProjection(work, services, matrix), work.draft.form);
   if (priced.some(({ pricing_errors }) => pricing_errors.length > 0)) throw refuse(OTHER_SOURCE_PRICE);
   return priced;

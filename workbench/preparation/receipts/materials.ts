@@ -1,0 +1,114 @@
+import { lstatSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import {
+  type AssetCategory,
+  DRAFT_IMAGES,
+  type DraftAsset,
+  LARGEST_IMAGE,
+  MATERIAL_FOLDERS,
+} from '../../../contract/drafts.ts';
+import type { DeliveredAsset } from '../../../contract/preparation.ts';
+import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
+import { renameSafely, replaceFile } from '../../../platform/files.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import type { ProductDraft, ProductJob } from '../record.ts';
+
+/** An image in the materials of a listing. */
+export interface Material {
+  kind: AssetCategory;
+  /** Its place in their folder, such as "主图/001.png". */
+  material_relative: string;
+  sha256: string;
+  /** The file that it is copied from. */
+  source: string;
+  /** The next three are only in a delivered image. */
+  width?: number;
+  height?: number;
+  sku_ids?: string[];
+}
+
+/** Makes a folder with exactly these images, or leaves it as it was. */
+export async function fillFolder(folder: string, images: Material[]): Promise<void> {
+  // No receipt can have this name.
+  const incoming = `${folder}~`;
+  const remove = (place: string) => rm(place, { recursive: true, force: true, maxRetries: 5 });
+  await remove(incoming);
+  try {
+    for (const image of images)
+      await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
+    await remove(folder);
+    await renameSafely(incoming, folder);
+  } catch (error) {
+    await remove(incoming).catch(() => {});
+    throw error;
+  }
+}
+
+/** A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. */
+export async function restoreMaterials(
+  root: string,
+  { materials_directory: folder }: ProductJob,
+  draft: ProductDraft,
+): Promise<void> {
+  if (!folder) return;
+  const images = draft.assets.map(asset => draftImage(root, draft, asset, asset.name));
+  const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
+  const digests = await Promise.all(copies);
+  if (images.some(({ sha256 }, index) => sha256 !== digests[index])) await fillFolder(folder, images);
+}
+
+/** The certificates that the seller has added to the draft. New images would remove them, so they go with these. */
+export function ownCertificates(root: string, draft: ProductDraft, delivered: DeliveredAsset[]): Material[] {
+  const others = delivered.filter(({ kind }) => kind === 'qualification');
+  const known = new Set(others.map(({ sha256 }) => sha256));
+  return draft.assets
+    .filter(({ category, sha256 }) => category === 'qualification' && !known.has(sha256))
+    .map((asset, index) => draftImage(root, draft, asset, numbered(others.length + index + 1, asset.file)));
+}
+
+/** Where a delivered image is in the materials. */
+export function placeOf({ kind, order, path }: DeliveredAsset): string {
+  return below(kind, numbered(order, path));
+}
+
+function draftImage(
+  root: string,
+  { id }: ProductDraft,
+  { category: kind, file, sha256 }: DraftAsset,
+  name: string,
+): Material {
+  return {
+    kind,
+    material_relative: below(kind, name),
+    sha256,
+    source: join(root, DRAFT_IMAGES, id, file),
+  };
+}
+
+function below(kind: AssetCategory, name: string): string {
+  const [folder] = Object.entries(MATERIAL_FOLDERS).find(([, own]) => own === kind) ?? [];
+  return `${folder}/${name}`;
+}
+
+function numbered(order: number, file: string): string {
+  return String(order).padStart(3, '0') + extname(file).toLowerCase();
+}
+
+/** Reads an image as it was reviewed. When its file is lost, the copy in the folder is as good. */
+async function readReviewed(image: Material, folder: string): Promise<Buffer> {
+  const { source, material_relative, sha256, width, height } = image;
+  for (const file of [source, join(folder, material_relative)]) {
+    const entry = lstatSync(file, { throwIfNoEntry: false });
+    if (entry && entry.size > LARGEST_IMAGE) throw refuse('图片超过20MB');
+    const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
+    if (!bytes) continue;
+    const size = width && (await nativeImage.size(bytes));
+    if (size && (size.width !== width || size.height !== height))
+      throw refuse(`图片的实际尺寸与回执不一致：${material_relative}`);
+    return bytes;
+  }
+  const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
+  throw refuse(`${reason}：${material_relative}`);
+}
