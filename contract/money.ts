@@ -29,8 +29,8 @@ export function price(
   if (factor === undefined) throw new Error('加价系数有误，请用半角数字填写，最多四位小数');
   if (!/^\d+$/.test(String(quantity))) throw new Error('数量必须是整数');
   const scale = 10n ** BigInt(fraction.length);
-  const total =
-    (BigInt(money(cost)) * BigInt(String(quantity)) + BigInt(money(shipping))) * BigInt(whole + fraction);
+  const [unit, fee] = [hundredths(String(cost ?? ''), '成本'), hundredths(String(shipping ?? ''), '快递费')];
+  const total = (BigInt(unit) * BigInt(String(quantity)) + BigInt(fee)) * BigInt(whole + fraction);
   if (total % scale !== 0n) throw new Error('售价不是整分，请调整成本、快递费或加价系数');
   return yuan(Number(total / scale));
 }

@@ -33,6 +33,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const { options, facts, pricing } = preparation;
   const { removed_skus: named, ...data } = readData(body.data);
   const changes = { ...data, pricing: pricingRule(data.pricing ?? pricing) };
+  // The record itself changes after the draft: before that, it is stored once more with the removed SKUs.
   const next = { ...preparation, ...changes };
   if (!next.name.trim() && !next.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
 

@@ -20,6 +20,7 @@ const REQUEST = { ...testProduct(), spu_codes: ['P1'], mapping: MAPPING, pricing
 test('each SKU has an exact price, or says why it has none', () => {
   const ratio = { unit_mode: undefined, sale_quantity_field: 'sold', cost_quantity_field: 'fields.每份' };
   const direct: PricingRule = { mode: 'direct', confirmed: true, source: '老板定价' };
+  const byCost: PricingRule = { mode: 'cost_plus', multiplier: '1' };
   const listed = { price_field: 'suggested_price', freight_field: undefined };
   const cases: [
     result: number | string,
@@ -33,6 +34,8 @@ test('each SKU has an exact price, or says why it has none', () => {
     ['必须是正整数', { unit_mode: undefined }],
     ['尚未选择来源快递费字段', { freight_field: '' }],
     ['成本缺失', { cost_field: 'fields.constructor' }, { fields: {} }],
+    [39, { ...ratio, freight_field: '' }, { sold: 6, fields: { 每份: 2 } }, { ...byCost, fee: 1.5 }],
+    ['请填写快递费', {}, {}, byCost],
     [19.9, listed, { suggested_price: '19.90' }, direct],
     ['来源售价必须大于0', listed, { suggested_price: 0 }, direct],
     ['最多两位小数', listed, { suggested_price: 12.345 }, direct],
