@@ -89,7 +89,10 @@ test('a SKU that was bound by hand stays the same one, but not in another source
   ];
   for (const [inDraft, ids, images] of cases) {
     const { rows, conflicts } = matrix({ ...REQUEST, ...testProduct(inDraft), snapshot });
-    assert.deepEqual([rows.map(({ id }) => id), rows.map(({ image }) => image), conflicts], [ids, images, []]);
+    assert.deepEqual(
+      [rows.map(({ id }) => id), rows.map(({ image }) => image), conflicts],
+      [ids, images, []],
+    );
   }
 });
 
