@@ -1,6 +1,5 @@
 import type { DraftSku } from './drafts.ts';
 import type { JobView } from './jobs.ts';
-import type { IntakeCandidate, IntakeField, SourcedValue } from './preparation.ts';
 import type { ImageDimensions } from './source-images.ts';
 
 /** What the seller says or a model recognises about a product's photos and SKUs before they become facts. */
@@ -325,4 +324,30 @@ export interface IntakeImage extends ReceiptPhoto {
   role?: PhotoRole;
   sku_ids?: string[];
   confirmed: boolean;
+}
+
+/** What was recognised about a SKU when the product was taken in. */
+export interface IntakeCandidate {
+  /** The seller has checked its values. */
+  confirmed?: boolean;
+  id?: string | null;
+  ref_key?: string;
+  source_template_row?: string | number | null;
+  source_specification?: SourcedValue;
+  source_quantity?: SourcedValue;
+  source_unit?: SourcedValue;
+  /** How many pieces its photo shows. */
+  depicted_quantity?: SourcedValue | number;
+  depicted_unit?: SourcedValue | string;
+  provenance?: Partial<Record<IntakeField, SourcedValue>>;
+}
+
+export type IntakeField = 'specification' | 'quantity' | 'unit' | 'depicted_quantity';
+
+export interface SourcedValue {
+  value: string | number | null;
+  /** excel, reference, model, default or manual; user when the seller has confirmed it. */
+  source?: string;
+  /** The seller hasn't confirmed it yet. */
+  pending?: boolean;
 }

@@ -1,18 +1,20 @@
+import type { Attachment, ReferenceBinding } from './attachments.ts';
 import type { PlatformRules } from './category-rules.ts';
-import type { DraftForm, DraftSku, TitleVerdict } from './drafts.ts';
+import type { CopySkills } from './copy-skills.ts';
+import type { DraftSku } from './drafts.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
+import type { AcceptedReceipt, ProductionRequest } from './production.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,
   ImportedClaim,
   SentSkuCopy,
   SkuCopyPreview,
-  SkuValues,
 } from './sku-copy.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix, SkuMapping, SkuMatrix } from './sku-matrix.ts';
-import type { ImageDimensions, SourceImage, StyleDomain } from './source-images.ts';
-import type { LiveTable, MatchedSku, SourceSnapshot } from './source-tables.ts';
+import type { SourceImage } from './source-images.ts';
+import type { LiveTable, MatchedSku } from './source-tables.ts';
 import type { QualificationControl, StoreObservation } from './store-observation.ts';
 
 /**
@@ -269,87 +271,6 @@ export interface ImageLayers {
   output: { state: 'accepted' | 'pending'; count: number };
 }
 
-/** What is made for a product before its listing can be published. */
-export const PRODUCTION_MODULES = ['images', 'title', 'skus'] as const;
-export type ProductionModule = (typeof PRODUCTION_MODULES)[number];
-
-/** Images, a title or SKUs that were ordered. An order is stale when the product has changed since. */
-export interface ProductionRequest {
-  id: string;
-  /** The same value as `id`. */
-  request_id: string;
-  job_id: string;
-  builder_id: string;
-  module: ProductionModule;
-  state: 'pending' | 'claimed' | 'completed' | 'stale';
-  /** The product's revision that the input was taken from. */
-  input_revision: number;
-  /** Of everything that the module is made from. */
-  input_digest: string;
-  created_at: string;
-  /** Absolute. The producer puts its files here. */
-  output_directory: string;
-  /** Who makes it; null until somebody has claimed it. */
-  producer: string | null;
-  claimed_at?: string;
-  progress?: { status: ProgressStatus; evidence: string; at: string };
-  input: ProductionInput;
-  requirements: Record<string, unknown>;
-  /** An earlier order that this one replaces. What was paid for it may still fit. */
-  previous_request_id?: string;
-  /** The titles that a model has proposed. */
-  candidates?: { titles: string[]; model: string };
-  error?: string;
-  /** The next four are set when a receipt was accepted. */
-  receipt_id?: string;
-  completed_at?: string;
-  /** The input's digest with the result in the draft. */
-  accepted_digest?: string;
-  /** Of the result as the draft has it. */
-  outcome?: string;
-}
-
-export type ProgressStatus = 'working' | 'uncertain' | 'failed' | 'manual_review';
-
-/** The product as it was when something was ordered for it. */
-export interface ProductionInput {
-  form?: DraftForm;
-  source_images?: Partial<SourceImage>[];
-  /** They are the source images when there is no list of those. */
-  attachments?: Attachment[];
-  [key: string]: unknown;
-}
-
-/** A delivery that was accepted. */
-export interface AcceptedReceipt {
-  /** Of the whole receipt. The same receipt may come again, another one with its id may not. */
-  fingerprint: string;
-  request_id: string;
-  assets: DeliveredAsset[];
-  evidence: string;
-  at: string;
-  [key: string]: unknown;
-}
-
-/** An image that was made for a product. */
-export interface DeliveredAsset {
-  kind: 'main' | 'detail' | 'sku' | 'qualification';
-  /** From 1, in its kind. */
-  order: number;
-  /** Below the output directory of its request. */
-  path: string;
-  /** Below the listing's materials, as soon as it was accepted. */
-  material_relative?: string;
-  sha256: string;
-  width: number;
-  height: number;
-  sku_ids?: string[];
-  /** Somebody has looked at the image, and what they have found. */
-  visual_checked: boolean;
-  visual_evidence: string;
-  [key: string]: unknown;
-}
-
 /** The plan of a product, as it is proposed to the seller and as the seller adopted it. */
 export interface ProductPlanRecord {
   state?: '待审核方案' | '已采用方案' | '对标模式已更改，待重新生成';
@@ -366,131 +287,4 @@ export interface ProductPlan {
   source_images?: SourceImage[];
   execution_policy?: { ai_image_generation?: boolean };
   [key: string]: unknown;
-}
-
-/** The texts that were proposed for a listing, and those that the seller has adopted. */
-export interface CopySkills {
-  title?: { adopted: AdoptedText | null; candidate: unknown };
-  description?: { adopted: AdoptedText | null; candidate: unknown };
-  sku_copy?: { adopted: AdoptedSkuCopy | null; candidate: unknown };
-  [skill: string]: unknown;
-}
-
-interface Adopted<Skill extends string, Value> {
-  id: string;
-  skill: Skill;
-  value: Value;
-  /** Who has written it. */
-  source: string;
-  status: 'adopted';
-  created_at: string;
-}
-
-export interface AdoptedText extends Adopted<'title' | 'description', string> {
-  /** Only of a title: whether stores take it. */
-  title_rule?: TitleVerdict;
-}
-
-export interface AdoptedSkuCopy extends Adopted<'sku_copy', AdoptedSkuText[]> {
-  /** The next three are set when the seller has changed the texts for display only. */
-  manual_display?: boolean;
-  /** Of the draft's own texts. */
-  raw_digest?: string;
-  /** Of the texts that are shown. */
-  display_digest?: string;
-}
-
-export interface AdoptedSkuText extends SkuValues {
-  /** The facts that support the texts. */
-  fact_ids: string[];
-}
-
-/** A file that the seller has added to a product. */
-export interface Attachment {
-  id: string;
-  asset_id?: string;
-  name: string;
-  /** Below the job's folder. */
-  relative?: string;
-  sha256: string;
-  /** Where the seller's own file was. It is never read again. */
-  source_path?: string;
-  at?: string;
-  /** What was learned from the file, in words. */
-  status?: string;
-  /** Why it can't be used. */
-  error?: string;
-  /** Only in a source table. */
-  snapshot?: SnapshotSummary;
-  /** Only in a source table that the program has written: the id of the one whose values it has read again. */
-  refreshed_from?: string;
-  /** Absolute. Only in the input of an order. */
-  path?: string;
-  /** Only in a picture that could be measured. */
-  dimensions?: ImageDimensions;
-  /** What a photo shows. */
-  role?: string;
-  kind?: string;
-  sku_ids?: string[];
-  style_domain?: StyleDomain;
-  depicted_quantity?: number;
-  depicted_unit?: string;
-  [key: string]: unknown;
-}
-
-/** What a source table offers. */
-export interface SnapshotSummary {
-  /** The columns that a mapping can name. */
-  columns: string[];
-  spus: { code: string; name?: string; sku_count: number }[];
-  spu_source_url: string;
-  sku_source_url: string;
-  captured_date?: string;
-  source_schema?: SourceSnapshot['source_schema'];
-  source_info?: LiveTable['source'];
-}
-
-/** A photo with its content, which was compared with the digest first. */
-export interface VerifiedPhoto extends Pick<Attachment, 'id' | 'name' | 'role' | 'sha256'> {
-  asset_id: string;
-  sku_ids: string[];
-  dimensions: ImageDimensions;
-  data_url: string;
-}
-
-/** What a row of the seller's template says about a photo. Several rows can name the same one. */
-export interface ReferenceBinding {
-  /** The `id` of the attachment; empty when the photo wasn't found. */
-  attachment_id: string;
-  kind?: string;
-  role?: string;
-  sku_ids?: string[];
-  sku_id?: string;
-  [key: string]: unknown;
-}
-
-/** What was recognised about a SKU when the product was taken in. */
-export interface IntakeCandidate {
-  /** The seller has checked its values. */
-  confirmed?: boolean;
-  id?: string | null;
-  ref_key?: string;
-  source_template_row?: string | number | null;
-  source_specification?: SourcedValue;
-  source_quantity?: SourcedValue;
-  source_unit?: SourcedValue;
-  /** How many pieces its photo shows. */
-  depicted_quantity?: SourcedValue | number;
-  depicted_unit?: SourcedValue | string;
-  provenance?: Partial<Record<IntakeField, SourcedValue>>;
-}
-
-export type IntakeField = 'specification' | 'quantity' | 'unit' | 'depicted_quantity';
-
-export interface SourcedValue {
-  value: string | number | null;
-  /** excel, reference, model, default or manual; user when the seller has confirmed it. */
-  source?: string;
-  /** The seller hasn't confirmed it yet. */
-  pending?: boolean;
 }

@@ -1,3 +1,5 @@
+import type { PhotoRole } from './intake.ts';
+
 /** A photo as it was when images were planned from it. Later changes of the upload don't reach it. */
 export interface SourceImage {
   asset_id: string;
@@ -23,17 +25,7 @@ export interface SourceImage {
 }
 
 export type SourceImageRole =
-  | 'product_primary'
-  | 'product_front'
-  | 'product_back'
-  | 'product_side'
-  | 'product_detail'
-  | 'style_reference'
-  | 'reference'
-  | 'white_bg'
-  | 'detail'
-  | 'sku'
-  | 'unused';
+  Exclude<PhotoRole, 'qualification'> | 'reference' | 'white_bg' | 'detail' | 'sku';
 
 export type StyleDomain = 'hero' | 'detail' | 'sku';
 

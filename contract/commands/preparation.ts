@@ -1,17 +1,11 @@
 import type { DraftForm } from '../drafts.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
-import type {
-  FrozenCategoryRules,
-  ProductData,
-  ProductionModule,
-  ProductionRequest,
-  ReadinessIssue,
-  ShownProduct,
-} from '../preparation.ts';
+import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
 import type { PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
 import type { ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
+import type { ProductionModule, ProductionRequest } from '../production.ts';
 import type { ProductSource } from '../source-tables.ts';
 import { both, host, type Payload, page } from './declare.ts';
 

@@ -4,12 +4,8 @@ import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type {
-  DeliveredAsset,
-  PreparationRecord,
-  ProductionModule,
-  ProductionRequest,
-} from '../../contract/preparation.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { formDigest, optionSignature } from '../../workbench/preparation/digests.ts';
 import { openProduct, type ProductView } from './test-product.ts';

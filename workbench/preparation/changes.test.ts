@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { PRODUCTION_MODULES, type ProductionModule } from '../../contract/preparation.ts';
+import { PRODUCTION_MODULES, type ProductionModule } from '../../contract/production.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readyProduct } from './test-product.ts';

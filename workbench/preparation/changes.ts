@@ -1,5 +1,5 @@
+import type { AdoptedSkuCopy, AdoptedText } from '../../contract/copy-skills.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
-import type { AdoptedSkuCopy, AdoptedText } from '../../contract/preparation.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';

@@ -3,10 +3,9 @@ import type {
   PlatformQualification,
   PreparationRecord,
   ProductFact,
-  ProductionModule,
-  ProductionRequest,
   ProductPlan,
 } from '../../contract/preparation.ts';
+import type { ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';

@@ -1,8 +1,9 @@
 import { extname } from 'node:path';
+import type { Attachment, SnapshotSummary } from '../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { Attachment, ProductFact, SnapshotSummary } from '../../contract/preparation.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { readLimited } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';

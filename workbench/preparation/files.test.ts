@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Attachment } from '../../contract/preparation.ts';
+import type { Attachment } from '../../contract/attachments.ts';
 import { bytesDigest, type KnownDigests } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
 import {

@@ -1,12 +1,8 @@
 import { join, parse, sep } from 'node:path';
+import type { Attachment, VerifiedPhoto } from '../../contract/attachments.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
-import type {
-  AcceptedReceipt,
-  Attachment,
-  PreparationRecord,
-  ProductionRequest,
-  VerifiedPhoto,
-} from '../../contract/preparation.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { currentDigest, type KnownDigests, readUnchanged } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';

@@ -1,4 +1,5 @@
-import type { ProductionInput, ProductionModule, ProductPlan } from '../../contract/preparation.ts';
+import type { ProductPlan } from '../../contract/preparation.ts';
+import type { ProductionInput, ProductionModule } from '../../contract/production.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { attachmentPath, freezeImages, jobFolder } from './files.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';

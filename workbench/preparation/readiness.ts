@@ -1,10 +1,7 @@
 import { type DraftForm, type DraftSku, targetStores } from '../../contract/drafts.ts';
 import { money } from '../../contract/money.ts';
-import {
-  PRODUCTION_MODULES,
-  type PreparationRecord,
-  type ReadinessIssue,
-} from '../../contract/preparation.ts';
+import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
+import { PRODUCTION_MODULES } from '../../contract/production.ts';
 import type { SkuMatrix } from '../../contract/sku-matrix.ts';
 import {
   currentQualification,

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import type { PreparationStatus } from '../../contract/preparation.ts';
 import {
   PRODUCTION_MODULES,
-  type PreparationStatus,
   type ProductionModule,
   type ProductionRequest,
   type ProgressStatus,
-} from '../../contract/preparation.ts';
+} from '../../contract/production.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
 import { isConfirmed } from './confirm.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { Attachment } from '../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
-import type { Attachment } from '../../contract/preparation.ts';
 import type { SkuMapping } from '../../contract/sku-matrix.ts';
 import type {
   LiveTable,

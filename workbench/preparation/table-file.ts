@@ -1,4 +1,4 @@
-import type { Attachment, SnapshotSummary } from '../../contract/preparation.ts';
+import type { Attachment, SnapshotSummary } from '../../contract/attachments.ts';
 import { readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { attachmentPath, type JobFiles, jobFolder } from './files.ts';

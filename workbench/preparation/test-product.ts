@@ -1,5 +1,5 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
-import { PRODUCTION_MODULES } from '../../contract/preparation.ts';
+import { PRODUCTION_MODULES } from '../../contract/production.ts';
 import { moduleInputDigest, optionSignature, outcome } from './digests.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 

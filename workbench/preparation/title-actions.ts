@@ -1,6 +1,6 @@
 import type { TitleOrder } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
-import type { ProductionRequest } from '../../contract/preparation.ts';
+import type { ProductionRequest } from '../../contract/production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { acceptReceipt } from './receipts/index.ts';

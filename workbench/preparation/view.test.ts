@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
-import type { AcceptedReceipt, DeliveredAsset } from '../../contract/preparation.ts';
+import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
 import { jobFolder } from './files.ts';
 import { readyProduct } from './test-product.ts';
 import { viewProduct } from './view.ts';

@@ -1,11 +1,7 @@
 import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
-import type {
-  AcceptedReceipt,
-  ImageLayers,
-  ProductionRequest,
-  ProductOptions,
-} from '../../contract/preparation.ts';
+import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import { effectiveDigest, type InputDigests, inputDigests, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';

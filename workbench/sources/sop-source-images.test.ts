@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment, ProductionInput, ReferenceBinding } from '../../contract/preparation.ts';
+import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
+import type { ProductionInput } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import {
   classify,

@@ -1,11 +1,7 @@
+import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type {
-  Attachment,
-  ProductionInput,
-  ProductionRequest,
-  ReferenceBinding,
-} from '../../contract/preparation.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/production.ts';
 import type {
   ImageDiagnostics,
   SourceImage,

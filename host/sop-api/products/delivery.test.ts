@@ -13,7 +13,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
 import { type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import type { ProductionRequest } from '../../../contract/preparation.ts';
+import type { ProductionRequest } from '../../../contract/production.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 import { PIXEL, startService } from '../test-service.ts';
 

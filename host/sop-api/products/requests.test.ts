@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ProductionRequest } from '../../../contract/preparation.ts';
+import type { ProductionRequest } from '../../../contract/production.ts';
 import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';

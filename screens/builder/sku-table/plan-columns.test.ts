@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
-import type { IntakeCandidate } from '../../../contract/preparation.ts';
+import type { IntakeCandidate } from '../../../contract/intake.ts';
 import type { PlannedSku, SkuTableItem } from './item.ts';
 import { missingData, plannedCells } from './plan-columns.ts';
 

@@ -1,5 +1,5 @@
 import { skuLabel } from '../../../contract/drafts.ts';
-import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/preparation.ts';
+import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/intake.ts';
 import type { PlannedSku, SkuTableItem } from './item.ts';
 
 /** What a row shows in the columns that only a product plan has. */

@@ -1,8 +1,7 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ConfirmedIntake, IntakeValue } from '../../../contract/intake.ts';
+import type { ConfirmedIntake, IntakeCandidate, IntakeValue } from '../../../contract/intake.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { IntakeCandidate } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import { same } from '../digests.ts';

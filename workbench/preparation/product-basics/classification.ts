@@ -1,7 +1,7 @@
+import type { Attachment } from '../../../contract/attachments.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ListingJob } from '../../../contract/jobs.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
-import type { Attachment } from '../../../contract/preparation.ts';
 import type {
   CategoryCandidate,
   ClassificationContext,

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import type { DeliveredAsset, ProductionRequest } from '../../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { same } from '../digests.ts';

@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DraftAsset, emptySku } from '../../../contract/drafts.ts';
-import type {
-  DeliveredAsset,
-  PlatformQualification,
-  PreparationRecord,
-  ProductionInput,
-} from '../../../contract/preparation.ts';
+import type { PlatformQualification, PreparationRecord } from '../../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../contract/production.ts';
 import { qualificationSignature } from '../digests.ts';
 import { newPreparation, type ProductDraft } from '../record.ts';
 import { readImages } from './images.ts';

@@ -3,7 +3,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { MOST_IMAGES } from '../../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../contract/production.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { currentQualification } from '../digests.ts';
 import { qualificationIssue } from '../readiness.ts';

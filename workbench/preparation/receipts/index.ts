@@ -1,6 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { JobView, ListingJob } from '../../../contract/jobs.ts';
-import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../contract/preparation.ts';
+import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../contract/production.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { BlockedFileError } from '../../../platform/files.ts';

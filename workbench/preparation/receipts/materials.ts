@@ -8,7 +8,7 @@ import {
   LARGEST_IMAGE,
   MATERIAL_FOLDERS,
 } from '../../../contract/drafts.ts';
-import type { DeliveredAsset } from '../../../contract/preparation.ts';
+import type { DeliveredAsset } from '../../../contract/production.ts';
 import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../platform/files.ts';
 import { nativeImage } from '../../../platform/images.ts';

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Attachment } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ConfirmedIntake, IntakeReceipt, ReceiptPhoto } from '../../../contract/intake.ts';
-import type { Attachment, PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { mapToJob } from './map-to-job.ts';
 
 function photo(ref_key: string, fields: Partial<ReceiptPhoto> = {}): ReceiptPhoto {

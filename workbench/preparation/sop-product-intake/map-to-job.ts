@@ -1,3 +1,4 @@
+import type { Attachment } from '../../../contract/attachments.ts';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type {
@@ -9,7 +10,7 @@ import type {
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
-import type { Attachment, PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isPhotoRole, ROLE_RANKS } from './roles.ts';
 

@@ -1,0 +1,66 @@
+import type { ImageDimensions, StyleDomain } from './source-images.ts';
+import type { LiveTable, SourceSnapshot } from './source-tables.ts';
+
+/** A file that the seller has added to a product. */
+export interface Attachment {
+  id: string;
+  asset_id?: string;
+  name: string;
+  /** Below the job's folder. */
+  relative?: string;
+  sha256: string;
+  /** Where the seller's own file was. It is never read again. */
+  source_path?: string;
+  at?: string;
+  /** What was learned from the file, in words. */
+  status?: string;
+  /** Why it can't be used. */
+  error?: string;
+  /** Only in a source table. */
+  snapshot?: SnapshotSummary;
+  /** Only in a source table that the program has written: the id of the one whose values it has read again. */
+  refreshed_from?: string;
+  /** Absolute. Only in the input of an order. */
+  path?: string;
+  /** Only in a picture that could be measured. */
+  dimensions?: ImageDimensions;
+  /** What a photo shows. */
+  role?: string;
+  kind?: string;
+  sku_ids?: string[];
+  style_domain?: StyleDomain;
+  depicted_quantity?: number;
+  depicted_unit?: string;
+  [key: string]: unknown;
+}
+
+/** What a source table offers. */
+export interface SnapshotSummary {
+  /** The columns that a mapping can name. */
+  columns: string[];
+  spus: { code: string; name?: string; sku_count: number }[];
+  spu_source_url: string;
+  sku_source_url: string;
+  captured_date?: string;
+  source_schema?: SourceSnapshot['source_schema'];
+  source_info?: LiveTable['source'];
+}
+
+/** A photo with its content, which was compared with the digest first. */
+export interface VerifiedPhoto extends Pick<Attachment, 'id' | 'name' | 'role' | 'sha256'> {
+  asset_id: string;
+  sku_ids: string[];
+  dimensions: ImageDimensions;
+  data_url: string;
+}
+
+/** What a row of the seller's template says about a photo. Several rows can name the same one. */
+export interface ReferenceBinding {
+  /** The `id` of the attachment; empty when the photo wasn't found. */
+  attachment_id: string;
+  kind?: string;
+  role?: string;
+  sku_ids?: string[];
+  sku_id?: string;
+  [key: string]: unknown;
+}
