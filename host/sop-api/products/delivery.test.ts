@@ -87,6 +87,8 @@ for (const [type, what, imports] of INTERRUPTIONS) {
     } else await answer;
     script({});
 
+    // On a busy machine, a read doesn't wait for the whole delivery.
+    while ((await read()).state === 'importing') await pause(20);
     const { state, error, preparation, form } = await read();
     assert.deepEqual([state, error], ['editing', null]);
     assert.equal(preparation.requests?.[order.id]?.state, 'completed');

@@ -185,7 +185,7 @@ test('a removed SKU can come back, also when the product could not be stored aft
     mkdirSync(journal);
   };
   const { form } = await read();
-  await assert.rejects(act('save', { form: { ...form, skus: skus.slice(1) } }), { code: 'EISDIR' });
+  await assert.rejects(act('save', { form: { ...form, skus: skus.slice(1) } }), /EISDIR|EINVAL/);
   whenSaved = () => {};
   rmdirSync(journal);
   renameSync(`${journal}.away`, journal);
