@@ -30,6 +30,7 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
       ['商品名称', '玻璃保鲜盒', ''],
       ['品牌', '  ', ''],
       ['材质', '高硼硅玻璃', ''],
+      ['材质', '高硼硅玻璃', ''],
     ],
     SKU: [
       ['透明\n大号', '', 3, '带盖', 39.9, 0, 16.2, 4.5, 1.5, 'B-1', '大号.jpg', ''],
@@ -134,7 +135,7 @@ test('nothing is lost that stands where the template has no place for it', async
     ['照片'],
   );
   skus.name = '红色';
-  assert.throws(() => readTemplate(sheets), /请改回“SKU”/);
+  assert.throws(() => readTemplate(sheets), /没有找到工作表“SKU”。请把它改回这个名称/);
 });
 
 test('merged cells hold for each of their rows, and dates for none', async () => {

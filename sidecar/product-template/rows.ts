@@ -19,11 +19,11 @@ export interface TemplateRow<Name extends SheetName> {
   texts: Record<keyof (typeof SHEETS)[Name], string>;
 }
 
-/** Where the seller's sheet has a column of the template. */
 interface Column {
   key: string;
   header: string;
-  place: number | undefined;
+  /** The seller may have moved it. -1 when it was removed. */
+  place: number;
 }
 
 /** No product has more SKUs, facts or photos. */
@@ -48,15 +48,10 @@ export function filledRows<Name extends SheetName>(
   const sheet = sheets.find(sheet => plainName(sheet) === name);
   if (!sheet && name === '图片') return [];
   if (!sheet)
-    throw refuse(`没有找到工作表“${name}”。如果改过名称，请改回“${name}”，再上传`, 'not_a_template');
-  const template = Object.entries<TemplateColumn>(SHEETS[name]);
-  // The seller may have moved or removed columns, and removed the explanations.
-  const head = sheet.rows.findIndex(({ cells }) => {
-    const contents = new Set(cells.values());
-    return template.filter(([, { header }]) => contents.has(header)).length > 1;
-  });
-  const headers = [...(sheet.rows[head]?.cells ?? [])];
-  if (headers.length === 0)
+    throw refuse(`没有找到工作表“${name}”。请把它改回这个名称，或使用商品资料模板`, 'not_a_template');
+  const head = sheet.rows.findIndex(row => columnsIn(name, row).filter(({ place }) => place >= 0).length > 1);
+  const headRow = sheet.rows[head];
+  if (!headRow)
     throw refuse(`工作表“${name}”没有表头，请从新下载的模板复制表头那一行，再上传`, 'not_a_template');
   const report = (level: TemplateIssue['level'], message: string, row?: SheetRow) =>
     issues.push({ field: row ? `${name} 第${row.number}行` : name, level, message });
@@ -72,17 +67,16 @@ export function filledRows<Name extends SheetName>(
   const rows = filled.slice(0, MOST_ROWS);
   fillMerges(rows, sheet.merges);
 
-  const columns = template.map(([key, { header }]) => {
-    return { key, header, place: headers.find(([, content]) => content === header)?.[0] };
-  });
+  const columns = columnsIn(name, headRow);
   for (const place of new Set(rows.flatMap(({ cells }) => [...cells.keys()]))) {
     if (columns.some(column => column.place === place)) continue;
-    const header = headers.find(([column]) => column === place)?.[1];
+    const header = headRow.cells.get(place);
     report('warning', `${header ? `“${String(header)}”列` : `第${place + 1}列`}不是模板的列，没有读取`);
   }
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
-    return { number: row.number, texts: textsOf(row, columns) as TemplateRow<Name>['texts'] };
+    const texts = columns.map(({ key, place }) => [key, usable(row.cells.get(place))]);
+    return { number: row.number, texts: Object.fromEntries(texts) };
   });
 }
 
@@ -93,6 +87,13 @@ export function reportOtherSheets(sheets: Sheet[], issues: TemplateIssue[]): voi
     const message = `这张工作表没有读取，只读取${Object.keys(SHEETS).join('、')}`;
     issues.push({ field: sheet.name, level: 'warning', message });
   }
+}
+
+function columnsIn(name: SheetName, { cells }: SheetRow): Column[] {
+  return Object.entries<TemplateColumn>(SHEETS[name]).map(([key, { header }]) => {
+    const place = [...cells.keys()].find(place => cells.get(place) === header) ?? -1;
+    return { key, header, place };
+  });
 }
 
 function plainName({ name }: Sheet): string {
@@ -115,18 +116,13 @@ function fillMerges(rows: SheetRow[], merges: Merge[]): void {
 
 /** One message for each kind of fault, with the names of its columns. */
 function faultsOf({ cells }: SheetRow, columns: Column[]): string[] {
-  const faults = Map.groupBy(columns, ({ place = -1 }) => faultOf(cells.get(place)));
+  const faults = Map.groupBy(columns, ({ place }) => faultOf(cells.get(place)));
   faults.delete(undefined);
   return [...faults].map(([fault, columns]) => columns.map(({ header }) => header).join('、') + fault);
 }
 
-function textsOf({ cells }: SheetRow, columns: Column[]): Record<string, string> {
-  return Object.fromEntries(
-    columns.map(({ key, place = -1 }) => {
-      const content = cells.get(place) ?? '';
-      return [key, faultOf(content) ? '' : String(content)];
-    }),
-  );
+function usable(content: CellContent = ''): string {
+  return faultOf(content) ? '' : String(content);
 }
 
 /** Why a cell's content can't be used. */
