@@ -129,6 +129,7 @@ test('nothing is lost that stands where the template has no place for it', async
   // The explanations may be removed.
   for (const sheet of sheets) sheet.rows.splice(0, 2);
   assert.equal(readTemplate(sheets).valid, true);
+  skus.name = 'sku ';
   photos.name = '照片';
   assert.deepEqual(
     lost().map(({ field }) => field),
@@ -141,18 +142,18 @@ test('nothing is lost that stands where the template has no place for it', async
 test('merged cells hold for each of their rows, and dates for none', async () => {
   const row = (specification: string, stock: string | number) => [specification, '', '', '', 9.9, stock];
   const sheets = await readWorkbook(
-    await writeTemplate({ SKU: [row('红', 0), row('蓝', ''), row('绿', ''), row('', 7)] }),
+    await writeTemplate({ SKU: [row('红', ''), row('蓝', 0), row('绿', ''), row('', 7)] }),
   );
   const skus = sheets[1];
-  skus?.merges.push({ column: 5, firstRow: 4, lastRow: 5 });
+  skus?.merges.push({ column: 5, firstRow: 5, lastRow: 6 });
   skus?.rows.at(-1)?.cells.set(0, DATE);
   const template = readTemplate(sheets);
   assert.deepEqual(
     template.skus.map(({ specification, stock }) => [specification, stock]),
     [
-      ['红', 0],
+      ['红', 5000],
       ['蓝', 0],
-      ['绿', 5000],
+      ['绿', 0],
       ['', 7],
     ],
   );
