@@ -139,15 +139,26 @@ test('nothing is lost that stands where the template has no place for it', async
   assert.throws(() => readTemplate(sheets), /没有找到工作表“SKU”。请把它改回这个名称/);
 });
 
-test('merged cells hold for each of their rows, and dates for none', async () => {
+test('merged cells hold for each SKU that they cover, and dates for none', async () => {
   const row = (specification: string, stock: string | number) => [specification, '', '', '', 9.9, stock];
   const sheets = await readWorkbook(
-    await writeTemplate({ SKU: [row('红', ''), row('蓝', 0), row('绿', ''), row('', 7)] }),
+    await writeTemplate({
+      商品: [
+        ['使用步骤', '打开盖子，放入食物', ''],
+        ['包装清单', '', ''],
+      ],
+      SKU: [row('红', ''), row('蓝', 0), row('绿', ''), row('', 7)],
+    }),
   );
-  const skus = sheets[1];
+  const [product, skus] = sheets;
+  product?.merges.push({ column: 1, firstRow: 4, lastRow: 5 });
   skus?.merges.push({ column: 5, firstRow: 5, lastRow: 6 });
   skus?.rows.at(-1)?.cells.set(0, DATE);
   const template = readTemplate(sheets);
+  assert.deepEqual(
+    template.facts.map(({ field }) => field),
+    ['使用步骤'],
+  );
   assert.deepEqual(
     template.skus.map(({ specification, stock }) => [specification, stock]),
     [

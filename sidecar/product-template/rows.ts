@@ -65,7 +65,8 @@ export function filledRows<Name extends SheetName>(
   if (filled.length > MOST_ROWS)
     report('error', `最多填写${MOST_ROWS}行，现在有${filled.length}行，请删除多余的，或分成几个商品`);
   const rows = filled.slice(0, MOST_ROWS);
-  fillMerges(rows, sheet.merges);
+  // Sellers merge cells here to have room for a long text. It says nothing about the rows that are covered.
+  if (name !== '商品') fillMerges(rows, sheet.merges);
 
   const columns = columnsIn(name, headRow);
   for (const place of new Set(rows.flatMap(({ cells }) => [...cells.keys()]))) {
