@@ -10,8 +10,9 @@ import type { FrozenCategoryRules } from '../../contract/preparation.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { currentRules, isOfDraft } from './category-rules.ts';
 import { changed, saveForm } from './changes.ts';
-import { same } from './digests.ts';
+import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { viewProduct } from './view.ts';
 import type { Services, Step, Work } from './work.ts';
@@ -54,6 +55,9 @@ export async function keepCategoryRules(
   const { category, fields = [] } = rules;
   const category_rules = { ...rules, fields, hash: canonicalDigest({ category, fields }) };
   job.preparation.category_rules = category_rules;
+  // What the seller has confirmed may lack an attribute that the marketplace demands.
+  if (readinessIssues(job, draft).some(({ field }) => field === 'attributes'))
+    job.preparation.confirmed = null;
   await persist();
   return { ...(await viewProduct(services, job, draft)), category_rules };
 }
@@ -62,7 +66,7 @@ export async function keepCategoryRules(
 export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, { invoke }) => {
   const { preparation } = job;
   if (isAdopted(preparation)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
-  const { store_id, category, fields } = currentRules(preparation, draft);
+  const { store_id, category, fields } = requireRules(preparation, draft);
   return invoke('builder.sop_attribute_fill', {
     id: draft.id,
     revision: draft.revision,
@@ -78,7 +82,7 @@ export async function fillAttributes(
   { suggestions, notice }: Filling,
 ): Promise<JobView & { attribute_ai_result: { applied_count: number; notice: string } }> {
   const { job, draft, body } = work;
-  const { fields } = currentRules(job.preparation, draft);
+  const { fields } = requireRules(job.preparation, draft);
   const evidence = evidenceOf(job.preparation);
   const attributes: FilledAttribute[] = [...draft.form.attributes];
   let applied_count = 0;
@@ -108,25 +112,9 @@ function isAdopted({ operation_plan }: Preparation): boolean {
   return operation_plan?.state === '已采用方案';
 }
 
-/** Whether rules were read from the marketplace for the draft's store and category. */
-function isOfDraft(rules: PlatformRules, { form }: ProductDraft): boolean {
-  return (
-    rules.store_id === form.store_id &&
-    same(rules.category, categoryNames(form)) &&
-    Boolean(rules.category_id) &&
-    rules.category_identity_source === 'internal_catalog' &&
-    rules.source === 'store_browser'
-  );
-}
-
-function currentRules({ category_rules: rules }: Preparation, draft: ProductDraft): FrozenCategoryRules {
-  const isCurrent =
-    rules &&
-    isOfDraft(rules, draft) &&
-    rules.cache_schema_version === 1 &&
-    rules.rules_hash &&
-    rules.expires_at * 1000 > Date.now();
-  if (!isCurrent) throw refuse('属性规则已过期，或不属于当前店铺和类目，请先刷新属性规则');
+function requireRules(preparation: Preparation, draft: ProductDraft): FrozenCategoryRules {
+  const rules = currentRules(preparation, draft);
+  if (!rules) throw refuse('属性规则已过期，或不属于当前店铺和类目，请先刷新属性规则');
   return rules;
 }
 

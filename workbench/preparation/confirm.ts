@@ -15,6 +15,7 @@ import type { Services, Step } from './work.ts';
 const CONFIRMED_STEPS: unknown[] = [3, 4];
 /** What the seller settles before anything else. */
 const BASICS = ['store_id', 'options', 'category', 'qualification'];
+const PRICES_AND_STOCKS = /^pricing$|\.(price|stock)$/;
 
 /** Everything that is missing before the product can be published. */
 export const listIssues: Step<{ id: string; issues: ReadinessIssue[] }> = async ({ job, draft }) => ({
@@ -44,9 +45,9 @@ export const confirmProduct: Step<JobView> = async ({ job, draft, body, persist 
   return viewProduct(services, job, draft);
 };
 
-/** Fails unless images, a title and SKUs can be made for the product. Prices and SKUs may still be open. */
+/** Fails unless images, a title and SKUs can be made for the product. Prices and stocks may still be open. */
 export function requireProducible(job: ProductJob, draft: ProductDraft): void {
-  requireSettled(job, draft, field => field !== 'pricing' && !field.startsWith('skus.'));
+  requireSettled(job, draft, field => !PRICES_AND_STOCKS.test(field));
 }
 
 /** Records that the seller has confirmed the product as it is. The next change makes this invalid. */
@@ -60,11 +61,6 @@ export function markConfirmed({ root }: Pick<Services, 'root'>, job: ProductJob,
     source_images,
     ...imageSnapshots(source_images),
   };
-}
-
-export function isConfirmed({ preparation }: ProductJob, draft: ProductDraft): boolean {
-  const { confirmed, revision } = preparation;
-  return confirmed?.revision === revision && confirmed.builder_digest === formDigest(draft);
 }
 
 function requireSettled(job: ProductJob, draft: ProductDraft, counts: (field: string) => boolean): void {

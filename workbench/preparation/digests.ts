@@ -49,6 +49,11 @@ export function formDigest(draft: Pick<Draft, 'code' | 'form'>): string {
   return canonicalDigest({ ...form, skus: withOwnCodes(draft, form.skus ?? []) });
 }
 
+/** Whether the seller has confirmed the product as it is now. */
+export function isConfirmed({ confirmed, revision }: PreparationRecord, draft: ProductDraft): boolean {
+  return confirmed?.revision === revision && confirmed?.builder_digest === formDigest(draft);
+}
+
 /** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */
 export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: ProductionModule): string {
   const { assets } = draft;
@@ -145,12 +150,12 @@ function productInput(preparation: PreparationRecord): Fields {
   const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
   if (operation_plan?.adopted) {
     return {
-      facts: facts.filter(({ matrix }) => !matrix).map(statementOf),
+      facts: statementsOf(facts.filter(({ matrix }) => !matrix)),
       attachments: files(attachments.filter(({ dimensions }) => dimensions)),
     };
   }
   return {
-    facts: facts.map(statementOf),
+    facts: statementsOf(facts),
     source,
     // What a source table says about the product is in the facts and the SKUs. The rest of it is costs.
     attachments: files(attachments.filter(({ snapshot }) => !snapshot)),
@@ -159,9 +164,11 @@ function productInput(preparation: PreparationRecord): Fields {
   };
 }
 
-/** What a fact says. Where it comes from changes nothing in a text or an image. */
-function statementOf({ id, field, value, status, requires, sku_ids }: ProductFact): unknown[] {
-  return [id, field, value, status, requires, sku_ids];
+/** What facts say. Where they come from, and their order, changes nothing in a text or an image. */
+function statementsOf(facts: ProductFact[]): unknown[] {
+  return facts
+    .map(({ id, field, value, status, requires, sku_ids }) => [id, field, value, status, requires, sku_ids])
+    .toSorted();
 }
 
 function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {

@@ -10,8 +10,10 @@ import { skuFactField } from '../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../sources/sop-source-skus/index.ts';
 import { changed, saveForm } from './changes.ts';
-import { isConfirmed, markConfirmed, requireProducible } from './confirm.ts';
+import { markConfirmed, requireProducible } from './confirm.ts';
+import { isConfirmed } from './digests.ts';
 import { matrixProjection } from './matrix-projection.ts';
+import { priceFaults } from './price-faults.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { keepRemovedSkus, removedSkus } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
@@ -119,7 +121,7 @@ export const confirmSkus: Step<JobView> = async (work, services) => {
     throw refuse(
       '直接确认仅适用于人工已核对的直接售价规则；来源计价或成本计价请改用"按已确认来源与规则制作SKU"',
     );
-  if (!isConfirmed(job, draft)) {
+  if (!isConfirmed(job.preparation, draft)) {
     requireProducible(job, draft);
     markConfirmed(services, job, draft);
     await work.persist();
@@ -189,7 +191,8 @@ async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
   const projection = await matrixProjection(work, services, matrix, addsNone);
   if (projection.conflicts.length > 0) throw refuse(projection.conflicts.join('；'));
   const rows = project(projection, work.draft.form);
-  if (rows.some(row => row.pricing_errors.length > 0)) throw refuse('来源成本、快递费或单位仍有缺项');
+  const faults = priceFaults(rows);
+  if (faults.length > 0) throw refuse(`来源成本、快递费或单位仍有缺项：${faults.join('；')}`);
   return { rows, source_hash: projection.source_hash };
 }
 

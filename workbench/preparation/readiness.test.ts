@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { DraftSku } from '../../contract/drafts.ts';
 import { qualificationSignature } from './digests.ts';
 import { readinessIssues } from './readiness.ts';
-import { readyProduct } from './test-product.ts';
+import { READY_SKU, readyProduct } from './test-product.ts';
 
 type Product = ReturnType<typeof readyProduct>;
 
@@ -32,6 +32,12 @@ test('everything that is missing is named by its field', () => {
     [
       ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
       ['qualification', 'images'],
+    ],
+    [product => Object.assign(sku(product), { value2: ' ' }), ['skus.0.value2', 'images', 'title', 'skus']],
+    [({ draft }) => Object.assign(draft.form, { spec2: '' }), ['options', 'category']],
+    [
+      ({ draft }) => draft.form.skus.push({ ...READY_SKU, id: 's2' }),
+      ['skus.0.value1', 'skus.1.value1', 'images', 'title', 'skus'],
     ],
     [product => Object.assign(sku(product), { image: '' }), ['skus.0.image', 'images']],
     [product => Object.assign(sku(product), { price: '' }), ['skus.0.price', 'skus']],
@@ -92,16 +98,24 @@ test('the store page decides about certificates, but only when it could be read 
 
 test('SKUs from a source table have to follow the choice that the seller made last', () => {
   const mapping = { value1: '规格名称', confirmed: true };
-  const change = (chosen: object) =>
+  const change = (chosen: object, changes: Partial<DraftSku> = {}) =>
     issuesAfter(({ job, draft }) => {
       const { preparation } = job;
       preparation.pricing.mode = 'source_plus';
       const matrix = { version: 2, spu_codes: ['P1'], source_attachment_id: 't1', mapping };
       preparation.matrix = matrix as typeof preparation.matrix;
       preparation.workflow = { spu_codes: ['P1'], snapshot: 't1', mapping, ...chosen };
-      Object.assign(draft.form.skus[0] ?? {}, { source_sku_code: 'K1', pricing_errors: ['缺少快递费'] });
+      Object.assign(draft.form.skus[0] ?? {}, {
+        source_sku_code: 'K1',
+        pricing_errors: ['缺少快递费'],
+        ...changes,
+      });
     }, false);
   assert.deepEqual(change({}), [{ field: 'pricing', message: 'K1：缺少快递费' }]);
+  const unbound = { source_sku_code: undefined, pricing_errors: undefined };
+  assert.deepEqual(change({}, unbound), [
+    { field: 'pricing', message: '第1个SKU（蓝色 / 大号）：先绑定真实来源SKU' },
+  ]);
   for (const chosen of [{ snapshot: 't2' }, { spu_codes: [] }, { mapping: undefined }])
     assert.equal(change(chosen)[0]?.field, 'matrix');
 });

@@ -1,8 +1,12 @@
-import { type DraftForm, type DraftSku, targetStores } from '../../contract/drafts.ts';
+import { type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { money } from '../../contract/money.ts';
 import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
 import { PRODUCTION_MODULES } from '../../contract/production.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { builderFieldIssues } from '../../contract/readiness/index.ts';
+import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import type { SkuMatrix } from '../../contract/sku-matrix.ts';
+import { currentRules } from './category-rules.ts';
 import {
   currentQualification,
   holds,
@@ -12,6 +16,7 @@ import {
   qualificationSignature,
   same,
 } from './digests.ts';
+import { priceFaults } from './price-faults.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 /** Something to settle, and whether it still is. */
@@ -31,8 +36,9 @@ export function readinessIssues(
   const { form } = draft;
   const points = [
     ...productPoints(preparation, form),
-    ...skuSourcePoints(preparation, form.skus),
-    ...form.skus.flatMap((sku, index) => skuPoints(sku, `skus.${index}`, strict)),
+    ...attributePoints(preparation, draft),
+    ...skuSourcePoints(preparation, form),
+    ...skuPoints(form, strict),
     ...(strict ? listingPoints(preparation, draft, digestOf) : []),
   ];
   return points.filter(([open]) => open).map(([, field, message]) => ({ field, message }));
@@ -86,14 +92,25 @@ function productPoints(preparation: Preparation, form: ProductDraft['form']): Po
     [facts.length === 0 || !isSupported, 'facts', '事实缺少依据或仍待确认/冲突'],
     [!isVerified, 'options', '核实或确认店铺、类目和规格类型'],
     [!form.category1 || !form.category2 || !form.spec1, 'category', '选择完整类目，并填写第一个规格类型'],
+    [
+      !form.spec2 && form.skus.some(sku => trimmed(sku.value2)),
+      'category',
+      'SKU有规格二，请选择它的规格类型',
+    ],
     [certificate !== undefined, 'qualification', certificate ?? ''],
   ];
 }
 
-function skuSourcePoints(preparation: Preparation, skus: DraftSku[]): Point[] {
+/** The attributes that the marketplace demands, as far as its rules are known. */
+function attributePoints(preparation: Preparation, draft: ProductDraft): Point[] {
+  const { issues } = builderFieldIssues(draft, currentRules(preparation, draft));
+  return issues.map(({ kind, message }) => [kind === '缺失', 'attributes', message]);
+}
+
+function skuSourcePoints(preparation: Preparation, { skus }: ProductDraft['form']): Point[] {
   const { pricing } = preparation;
   const isSourced = pricing.mode === 'source_plus';
-  const errors = isSourced ? skus.flatMap(pricingErrors) : [];
+  const errors = isSourced ? priceFaults(skus) : [];
   return [
     [skus.length === 0, 'skus', '至少添加一个SKU'],
     [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
@@ -102,20 +119,26 @@ function skuSourcePoints(preparation: Preparation, skus: DraftSku[]): Point[] {
   ];
 }
 
-function pricingErrors({ source_sku_code, pricing_errors }: DraftSku): string[] {
-  return Array.isArray(pricing_errors) ? pricing_errors.map(error => `${source_sku_code}：${error}`) : [];
-}
-
-function skuPoints({ value1, price, stock, image }: DraftSku, field: string, strict: boolean): Point[] {
-  const hasPrice = (price ?? '') !== '';
-  return [
-    [!value1, `${field}.value1`, '填写SKU的第一个规格'],
-    [!hasPrice, `${field}.price`, '填写SKU售价'],
-    [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
-    [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于0'],
-    [strict && stock === 0, `${field}.stock`, '库存为0，不能上架；请填写库存，或删除这个SKU'],
-    [strict && !image, `${field}.image`, '缺少SKU图片关联'],
-  ];
+function skuPoints({ skus, spec2 }: ProductDraft['form'], strict: boolean): Point[] {
+  const sameTexts = Map.groupBy(skus, valuesKey);
+  return skus.flatMap((sku, index): Point[] => {
+    const { value1, value2, price, stock, image } = sku;
+    const field = `skus.${index}`;
+    const name = skuTitle(sku, index);
+    const hasFirst = trimmed(value1) !== '';
+    const isRepeated = sameTexts.get(valuesKey(sku))?.length !== 1;
+    const hasPrice = (price ?? '') !== '';
+    return [
+      [!hasFirst, `${field}.value1`, `${name}：规格一没有填写`],
+      [spec2 !== '' && !trimmed(value2), `${field}.value2`, `${name}：规格二没有填写`],
+      [hasFirst && isRepeated, `${field}.value1`, `${name}：${SKU_FAULTS.repeated}`],
+      [!hasPrice, `${field}.price`, '填写SKU售价'],
+      [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
+      [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于0'],
+      [strict && stock === 0, `${field}.stock`, '库存为0，不能上架；请填写库存，或删除这个SKU'],
+      [strict && !image, `${field}.image`, '缺少SKU图片关联'],
+    ];
+  });
 }
 
 function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: InputDigests): Point[] {

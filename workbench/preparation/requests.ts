@@ -9,10 +9,10 @@ import {
 } from '../../contract/production.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
-import { isConfirmed } from './confirm.ts';
-import { effectiveDigest, holds, moduleInputDigest } from './digests.ts';
+import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
+import { priceFaults } from './price-faults.ts';
 import { frozenInput, requirementsFor } from './production-input.ts';
 import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -39,7 +39,7 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   await requirePricedSource(work, services, module);
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
   const { pricing } = preparation;
-  if (!isConfirmed(job, draft)) throw refuse('先审核并确认当前准备方向');
+  if (!isConfirmed(preparation, draft)) throw refuse('先审核并确认当前准备方向');
   if (module === 'skus' && !(pricing.confirmed && pricing.source)) throw refuse('计价规则尚未确认');
 
   const input_digest = moduleInputDigest(job, draft, module);
@@ -143,10 +143,9 @@ async function requirePricedSource(
   if (job.preparation.pricing.mode !== 'source_plus') return;
   const matrix = currentMatrix(job.preparation);
   if (!matrix) throw refuse(SOURCE_CHANGED);
-  const errors = project(await matrixProjection({ job, draft }, services, matrix), draft.form)
-    .flatMap(({ pricing_errors }) => pricing_errors)
-    .filter(error => module === 'skus' || FAULTS_OF_ALL_MODULES.test(error));
-  if (errors.length > 0) throw refuse([...new Set(errors)].join('；'));
+  const priced = project(await matrixProjection({ job, draft }, services, matrix), draft.form);
+  const faults = priceFaults(priced, fault => module === 'skus' || FAULTS_OF_ALL_MODULES.test(fault));
+  if (faults.length > 0) throw refuse(faults.join('；'));
 }
 
 function isProgress(status: unknown): status is ProgressStatus {

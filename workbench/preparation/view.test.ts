@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
+import { formDigest } from './digests.ts';
 import { jobFolder } from './files.ts';
 import { readyProduct } from './test-product.ts';
 import { viewProduct } from './view.ts';
@@ -29,6 +30,17 @@ test('accepted images count as long as the product is the one that they were mad
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'accepted', count: 2 });
   preparation.direction = '便携';
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'pending', count: 0 });
+});
+
+test('a confirmation is shown only while it holds', async () => {
+  const product = readyProduct();
+  const { draft, job } = product;
+  const confirmed = { revision: job.preparation.revision, builder_digest: formDigest(draft) };
+  job.preparation.confirmed = confirmed;
+  assert.deepEqual((await view('/', product)).confirmed, confirmed);
+  // On the listing builder's page.
+  draft.form.brand = '暖屿';
+  assert.equal((await view('/', product)).confirmed, null);
 });
 
 test('an order names the files where they are now, after the seller has moved the project folder', async () => {

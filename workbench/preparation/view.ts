@@ -2,7 +2,7 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
-import { effectiveDigest, type InputDigests, inputDigests, optionSignature } from './digests.ts';
+import { effectiveDigest, type InputDigests, inputDigests, isConfirmed, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -32,6 +32,7 @@ export async function viewProduct(
       ...preparation,
       requests: Object.fromEntries(requests),
       options: checkedOptions(preparation.options, form),
+      confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
       ...(plan?.adopted && {
         operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
       }),

@@ -4,6 +4,7 @@ import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import type { MatrixPreview, PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
 import { openFilledOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
@@ -51,13 +52,15 @@ test('a SKU that the seller has removed stops nothing, whatever its source says'
 });
 
 test('two SKUs to which the source gives the same texts are not delivered', async t => {
-  const { fill, apply, produce } = await openWithTable(t);
+  const { fill, apply, confirm, act } = await openWithTable(t);
   const { form, preparation } = await apply();
   const mapping = { ...MAPPING, value2: MAPPING.value1 };
   const matrix = { ...preparation.matrix, mapping };
   const skus = form?.skus?.map(sku => ({ ...sku, value2: sku.value1 }));
   await fill({ skus }, { matrix, workflow: { ...preparation.workflow, mapping } } as PreparationRecord);
-  await assert.rejects(produce(), /S1、S2的两级规格完全相同/);
+  await assert.rejects(act('confirm'), /规格组合重复/);
+  await confirm();
+  await assert.rejects(act('sku_produce'), /S1、S2的两级规格完全相同/);
 });
 
 test('when a source is applied again, SKUs stay what the seller has made of them', async t => {
@@ -97,6 +100,39 @@ test('SKUs are delivered with everything that belongs to their price, also when 
   await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
   await apply();
   assert.equal((await produce())[0]?.price, 27);
+});
+
+test('what the listing builder’s page has done to SKUs with a source is named before and when they are ordered', async t => {
+  const { read, fill, act, apply, confirm } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  await fill({ skus: [{ ...first, value2: '10个装' }, second, { ...emptySku('new'), value1: '礼盒' }] });
+  const faults = [/^S1：售卖规格与来源不一致/, /^第3个SKU（礼盒）：先绑定真实来源SKU/];
+  const found = (await read()).preparation.issues?.filter(({ field }) => field === 'pricing');
+  assert.equal(found?.length, faults.length);
+  for (const [index, fault] of faults.entries()) assert.match(found[index]?.message ?? '', fault);
+  await confirm();
+  await assert.rejects(act('request', { module: 'images' }), {
+    message: found.map(({ message }) => message).join('；'),
+  });
+
+  // With another pricing rule, only the prices are in question.
+  await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /仍有缺项：S1：售卖规格与来源不一致.*；第3个SKU（礼盒）：先绑定/);
+});
+
+test('a SKU that is removed and comes back changes nothing in what was made from the product', async t => {
+  const { act, apply, save, sent } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const propose = async () => {
+    await act('confirm');
+    return (await act<ProposedTitles>('titles')).titles;
+  };
+  const titles = await propose();
+  await save([second]);
+  await act('save', { restore_sku_id: first.id });
+  assert.deepEqual(await propose(), titles);
+  assert.equal(sent('builder.sop_titles'), 1);
 });
 
 test('no producer can name another price than that of the source', async t => {

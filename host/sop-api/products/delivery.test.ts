@@ -55,6 +55,8 @@ test('a product with delivered images, title and prices passes the check of its 
   });
   const path = `listing-jobs/${id}`;
   const { revision } = await route('GET', path);
+  // Images without a receipt would take the place of those that were accepted.
+  await assert.rejects(route('PUT', `${path}/materials`, { revision }), /回执/);
   await route('POST', `${path}/check`, { revision });
   const checked = await route('GET', path);
   assert.deepEqual([checked.state, checked.error], ['checked', null]);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { DraftAttribute } from '../../../contract/drafts.ts';
 import { READY_FORM, readyPreparation } from '../../../workbench/preparation/test-product.ts';
-import { openOrders } from '../test-order.ts';
+import { openFilledOrders, openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import type { Between } from '../test-service.ts';
 
@@ -145,4 +145,18 @@ test('attributes are filled in only with what a confirmed fact says, and never o
   const scene = { ...fact, id: 'f4', field: '适用场景', value: '办公' };
   await fill({ attributes: [] }, { facts: [...facts, scene] });
   assert.deepEqual(await attributes(), []);
+});
+
+test('nothing is ordered for a product that lacks an attribute which the marketplace demands', async t => {
+  const { act, fill, confirm } = await openFilledOrders(t);
+  await fill({ attributes: [] });
+  await confirm();
+  const { issues } = (await act('category_rules')).preparation;
+  const missing = { field: 'attributes', message: '属性“材质”：必填，没有填写' };
+  assert.deepEqual(
+    issues?.filter(({ field }) => field === 'attributes'),
+    [missing],
+  );
+  await assert.rejects(act('request', { module: 'images' }), /先审核并确认/);
+  await assert.rejects(act('confirm'), { message: missing.message });
 });

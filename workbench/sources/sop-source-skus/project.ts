@@ -4,6 +4,9 @@ import type { SkuMatrix, SkuMatrixRow } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { confirmedValues } from '../source-rows.ts';
 
+export const UNBOUND = '先绑定真实来源SKU';
+export const OTHER_TEXTS = '售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量';
+
 type PricedSku = DraftSku & Pick<SkuMatrixRow, 'pricing_errors'>;
 type Texts = Pick<SkuValues, 'value1' | 'value2'>;
 
@@ -13,7 +16,7 @@ export function project(matrix: SkuMatrix, form: DraftForm): PricedSku[] {
   const bound = new Set<string>();
   return (form.skus ?? []).map(sku => {
     const { source_sku_code: code } = sku;
-    if (!code) return { ...sku, price: null, pricing_errors: ['先绑定真实来源SKU'] };
+    if (!code) return { ...sku, price: null, pricing_errors: [UNBOUND] };
     const row = rows.get(code);
     if (!row) throw refuse(`来源中已没有这个SKU，请重新核对：${code}`);
     if (bound.has(code)) throw refuse('同一真实来源SKU重复绑定，请删除重复草稿行');
@@ -33,8 +36,7 @@ function pricedSku(sku: DraftSku, row: SkuMatrixRow, { accepted_values = [] }: S
     // A text without the source's own was taken over from the source as it was.
     if (accepted && !haveSameTexts(accepted.source_values ?? accepted, row))
       pricing_errors.push('来源规格事实已变化，保留采用文案并仅重校对应SKU');
-    if (!accepted || !haveSameTexts(sku, accepted))
-      pricing_errors.push('售卖规格与来源不一致，先重新核对映射；不能仅改文字改变计价数量');
+    if (!accepted || !haveSameTexts(sku, accepted)) pricing_errors.push(OTHER_TEXTS);
   }
   const { source_pricing } = row;
   return {
