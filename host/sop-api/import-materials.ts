@@ -25,8 +25,8 @@ export async function importMaterials(service: Service, id: string, body: Payloa
   await jobs.inTurn(id, async save => {
     const job = jobs.get(id);
     requireEditable(job);
-    // Its check knows only images that were accepted with a receipt.
-    if (job.preparation) throw refuse('这个商品的图片要通过图片请求的回执提交，请把图片交到回执接口');
+    // A product is published only with images that were accepted with a receipt.
+    if (job.preparation) throw refuse('这个商品的图片只能随图片请求的回执提交，请改用回执接口（receipt）');
     const draft = await readDraft(service, job);
     requireEditing(draft, body.revision);
     const { assets, sku_images } = body;

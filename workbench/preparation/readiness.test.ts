@@ -34,6 +34,10 @@ test('everything that is missing is named by its field', () => {
       ['qualification', 'images'],
     ],
     [product => Object.assign(sku(product), { value2: ' ' }), ['skus.0.value2', 'images', 'title', 'skus']],
+    [
+      product => Object.assign(sku(product), { value1: '蓝'.repeat(31) }),
+      ['skus.0.value1', 'images', 'title', 'skus'],
+    ],
     [({ draft }) => Object.assign(draft.form, { spec2: '' }), ['options', 'category']],
     [
       ({ draft }) => draft.form.skus.push({ ...READY_SKU, id: 's2' }),

@@ -1,4 +1,5 @@
 import { type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { typedSpecValue } from '../../contract/listing-texts.ts';
 import { money } from '../../contract/money.ts';
 import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
 import { PRODUCTION_MODULES } from '../../contract/production.ts';
@@ -6,6 +7,7 @@ import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import type { SkuMatrix } from '../../contract/sku-matrix.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { currentRules } from './category-rules.ts';
 import {
   currentQualification,
@@ -125,13 +127,14 @@ function skuPoints({ skus, spec2 }: ProductDraft['form'], strict: boolean): Poin
     const { value1, value2, price, stock, image } = sku;
     const field = `skus.${index}`;
     const name = skuTitle(sku, index);
-    const hasFirst = trimmed(value1) !== '';
+    const fault1 = textFault(value1, '规格一没有填写');
+    const fault2 = textFault(value2, spec2 && '规格二没有填写');
     const isRepeated = sameTexts.get(valuesKey(sku))?.length !== 1;
     const hasPrice = (price ?? '') !== '';
     return [
-      [!hasFirst, `${field}.value1`, `${name}：规格一没有填写`],
-      [spec2 !== '' && !trimmed(value2), `${field}.value2`, `${name}：规格二没有填写`],
-      [hasFirst && isRepeated, `${field}.value1`, `${name}：${SKU_FAULTS.repeated}`],
+      [fault1 !== '', `${field}.value1`, `${name}：${fault1}`],
+      [fault2 !== '', `${field}.value2`, `${name}：${fault2}`],
+      [trimmed(value1) !== '' && isRepeated, `${field}.value1`, `${name}：${SKU_FAULTS.repeated}`],
       [!hasPrice, `${field}.price`, '填写SKU售价'],
       [hasPrice && !isPriced(price), `${field}.price`, '售价必须大于0且最多2位小数'],
       [!Number.isSafeInteger(stock) || stock < 0, `${field}.stock`, '库存必须是整数，不能小于0'],
@@ -139,6 +142,17 @@ function skuPoints({ skus, spec2 }: ProductDraft['form'], strict: boolean): Poin
       [strict && !image, `${field}.image`, '缺少SKU图片关联'],
     ];
   });
+}
+
+/** Why no store would take a text of a SKU. `missing` is the answer for an empty one. */
+function textFault(text: string, missing: string): string {
+  if (!trimmed(text)) return missing;
+  try {
+    typedSpecValue(text);
+    return '';
+  } catch (error) {
+    return messageOf(error);
+  }
 }
 
 function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: InputDigests): Point[] {

@@ -159,4 +159,7 @@ test('nothing is ordered for a product that lacks an attribute which the marketp
   );
   await assert.rejects(act('request', { module: 'images' }), /先审核并确认/);
   await assert.rejects(act('confirm'), { message: missing.message });
+  await fill({ attributes: [{ name: '材质', value: '塑料' }] });
+  await act('confirm');
+  assert.ok((await act('category_rules')).preparation.confirmed);
 });
