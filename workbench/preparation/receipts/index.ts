@@ -98,8 +98,8 @@ function interruptedReceipt({ state, preparation }: ListingJob): Payload | undef
 }
 
 /**
- * The job waits until its delivery can be finished. When the images were refused before their import, because they are
- * lost or don't fit any more, that will never be: then the seller can go on without them.
+ * The job waits until its delivery can be finished. When the images were refused before they were in the draft, because
+ * they are lost or don't fit any more, that will never be: then the seller can go on without them.
  */
 async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
   const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);

@@ -11,7 +11,7 @@ import {
 import type { DeliveredAsset } from '../../../contract/production.ts';
 import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../platform/files.ts';
-import { nativeImage } from '../../../platform/images.ts';
+import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 
@@ -104,11 +104,16 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer> {
     if (entry && entry.size > LARGEST_IMAGE) throw refuse('图片超过20MB');
     const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
     if (!bytes) continue;
-    const size = width && (await nativeImage.size(bytes));
-    if (size && (size.width !== width || size.height !== height))
+    // The import would refuse all images because of a damaged one. Those of the draft were imported before.
+    const picture = width && (await nativeImage.decode(bytes).catch(error => refuseImage(error, image)));
+    if (picture && (picture.width !== width || picture.height !== height))
       throw refuse(`图片的实际尺寸与回执不一致：${material_relative}`);
     return bytes;
   }
   const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
   throw refuse(`${reason}：${material_relative}`);
+}
+
+function refuseImage(error: unknown, { material_relative }: Material): never {
+  throw error instanceof ImageError ? refuse(`${error.message}：${material_relative}`) : error;
 }
