@@ -6,7 +6,7 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
-import { materialsDigest, readMaterials } from './materials.ts';
+import { materialsDigest, productDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 
 interface Checked {
@@ -63,6 +63,7 @@ export async function requireMaterials(
   job: ListingJob,
   known?: KnownDigests,
 ): Promise<void> {
-  const current = materialsDigest(await readMaterials(root, job, known));
+  const digestOf = job.preparation ? productDigest : materialsDigest;
+  const current = digestOf(await readMaterials(root, job, known));
   if (job.source_digest !== current) throw refuse('资料目录已变化，请重新导入资料');
 }

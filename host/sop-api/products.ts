@@ -1,6 +1,6 @@
 import { create } from '../../workbench/preparation/index.ts';
 import type { Preparation } from '../collaborators.ts';
-import { materialsDigest } from './materials.ts';
+import { productDigest } from './materials.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
 
@@ -14,6 +14,6 @@ export function openPreparation(
     root,
     jobs,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
-    materialsDigest,
+    materialsDigest: productDigest,
   });
 }

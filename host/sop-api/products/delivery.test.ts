@@ -56,6 +56,7 @@ test('a product with delivered images, title and prices passes the check of its 
   writeFileSync(image, '另一张图');
   await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
   writeFileSync(image, bytes);
+  await addCertificate(product, '质检报告.jfif');
   // What is published are the draft's images. No other copy is needed.
   rmSync(order.output_directory, { recursive: true });
   rmSync(join(folder, '主图/003.png'));

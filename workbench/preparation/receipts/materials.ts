@@ -13,6 +13,7 @@ import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../platform/files.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { madeImages } from '../digests.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 
 /** An image in the materials of a listing. */
@@ -46,14 +47,17 @@ export async function fillFolder(folder: string, images: Material[]): Promise<vo
   }
 }
 
-/** A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. */
+/**
+ * A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. The
+ * seller's certificates are needed there only for the import.
+ */
 export async function restoreMaterials(
   root: string,
   { materials_directory: folder }: ProductJob,
   draft: ProductDraft,
 ): Promise<void> {
   if (!folder) return;
-  const images = draft.assets.map(asset => draftImage(root, draft, asset, asset.name));
+  const images = madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
   const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
   const digests = await Promise.all(copies);
   if (images.some(({ sha256 }, index) => sha256 !== digests[index])) await fillFolder(folder, images);
