@@ -192,7 +192,6 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
       ...(depicted && confirmedValues(sku)),
       ...(priced.has(sku.id) && { price: sku.price }),
     })),
-    qualification: preparation.qualification,
   };
 }
 
