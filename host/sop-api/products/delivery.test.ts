@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
-import { type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import { type AssetCategory, type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
@@ -21,11 +21,15 @@ import { PIXEL, startService } from '../test-service.ts';
 type Product = Awaited<ReturnType<typeof openFilledOrders>>;
 
 /** Adds a certificate to the draft, as the seller does in the listing builder. */
-async function addCertificate({ root, invoke, builder_id }: Product, name: string): Promise<void> {
+async function addCertificate(
+  { root, invoke, builder_id }: Product,
+  name: string,
+  category: AssetCategory = 'qualification',
+): Promise<void> {
   const file = join(root, name);
   writeFileSync(file, certificate(name));
   const { id, revision } = await invoke('builder.get', { id: builder_id });
-  await invoke('builder.add_images', { id, revision, paths: [file], category: 'qualification' });
+  await invoke('builder.add_images', { id, revision, paths: [file], category });
 }
 
 function certificate(name: string): Buffer {
@@ -34,7 +38,8 @@ function certificate(name: string): Buffer {
 
 test('a product with delivered images, title and prices passes the check of its listing', async t => {
   const product = await openFilledOrders(t);
-  const { id, root, claim, hand, sent, end } = product;
+  const { id, root, claim, hand, read, route, sent, end } = product;
+  await addCertificate(product, '商标证.png');
   const order = await claim('images');
   const assets = await drawImages(order);
   const folder = join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`);
@@ -57,6 +62,9 @@ test('a product with delivered images, title and prices passes the check of its 
   await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
   writeFileSync(image, bytes);
   await addCertificate(product, '质检报告.jfif');
+  await addCertificate(product, '旧授权书.png', 'unused');
+  const path = `listing-jobs/${id}`;
+  await route('POST', `${path}/check`, { revision: (await read()).revision });
   // What is published are the draft's images. No other copy is needed.
   rmSync(order.output_directory, { recursive: true });
   rmSync(join(folder, '主图/003.png'));
@@ -65,15 +73,14 @@ test('a product with delivered images, title and prices passes the check of its 
   await end();
   const place = `${root}-moved`;
   renameSync(root, place);
-  const { route, ...moved } = await startService(place);
+  const moved = await startService(place);
   t.after(async () => {
     await moved.end();
     rmSync(place, { recursive: true, force: true, maxRetries: 5 });
   });
-  const path = `listing-jobs/${id}`;
-  const { revision } = await route('GET', path);
-  await route('POST', `${path}/check`, { revision });
-  const checked = await route('GET', path);
+  const { revision } = await moved.route('GET', path);
+  await moved.route('POST', `${path}/check`, { revision });
+  const checked = await moved.route('GET', path);
   assert.deepEqual([checked.state, checked.error], ['checked', null]);
 });
 
@@ -180,6 +187,20 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   assert.equal(sent('builder.import_folder'), imported + 2);
   script({});
   assert.equal((await hand(order, { assets })).error, null);
+});
+
+test('images that arrive with the second import are not given up when its answer is lost', async t => {
+  const { claim, hand, read, script, sent } = await openFilledOrders(t);
+  const order = await claim('images');
+  const assets = await drawImages(order);
+  script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
+  await assert.rejects(hand(order, { assets }), /连接中断/);
+  script({ rules: [{ type: 'builder.import_folder', do: 'exit_after' }] });
+  assert.equal((await read()).state, 'needs_reconcile');
+  script({});
+  const { state, preparation } = await read();
+  assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'completed']);
+  assert.equal(sent('builder.import_folder'), 2);
 });
 
 test('opening the job waits only a few seconds for its delivery', async t => {
