@@ -29,10 +29,7 @@ test('everything that is missing is named by its field', () => {
     [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
     [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],
     [({ draft }) => Object.assign(draft, { assets: [] }), ['main', 'detail', 'images']],
-    [
-      ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
-      ['qualification', 'images'],
-    ],
+    [({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }), ['qualification']],
     [product => Object.assign(sku(product), { image: '' }), ['skus.0.image', 'images']],
     [product => Object.assign(sku(product), { price: '' }), ['skus.0.price', 'skus']],
     [product => Object.assign(sku(product), { price: 0 }), ['skus.0.price', 'skus']],
