@@ -130,32 +130,38 @@ test('what the seller has marked before counts more than what a model sees', asy
 });
 
 test('what a model has only guessed can be guessed anew, and what the seller has chosen stays', async t => {
-  const { recognize, confirm, script, change } = await openPhotographed(t);
-  const see = (role_candidate: string, sku: string) =>
-    script({ rules: [{ type: RECOGNIZE, do: 'merge', result: { role_candidate, sku_ref_keys: [sku] } }] });
-  see('product_detail', 's1');
-  const { source_digest, images } = await recognize();
-  const chosen = {
-    role: 'product_detail',
-    manual_override: true,
-    sku_ids: ['s1'],
-    sku_manual_override: true,
+  const { act, recognize, confirm, script, change, read } = await openPhotographed(t);
+  const recognizeAs = async (role_candidate: string, sku: string) => {
+    const result = { role_candidate, sku_ref_keys: [sku] };
+    script({ rules: [{ type: RECOGNIZE, do: 'merge', result, times: 0 }] });
+    const { source_digest, images } = await recognize();
+    const photos = images.map(image => {
+      return { ref_key: image.ref_key, role: image.role_candidate, sku_ids: image.sku_ref_keys };
+    });
+    return { source_digest, photos, uses: photos.map(({ role, sku_ids }) => [role, ...sku_ids]) };
   };
-  await confirm({
-    source_digest,
-    confirmed_params: { images: [{ ref_key: images[1]?.ref_key, ...chosen }] },
-  });
+  const guessed = await recognizeAs('product_detail', 's1');
+  // The seller agrees about the second photo.
+  const [, chosen] = guessed.photos;
+  const images: object[] = [{ ...chosen, manual_override: true, sku_manual_override: true }];
+  await confirm({ source_digest: guessed.source_digest, confirmed_params: { images } });
 
-  see('product_side', 's2');
   await change({ source_specification: '1L' });
-  const again = await recognize();
-  assert.deepEqual(
-    again.images.map(({ role_candidate, sku_ref_keys }) => [role_candidate, sku_ref_keys]),
-    [
-      ['product_side', ['s2']],
-      ['product_detail', ['s1']],
-    ],
-  );
+  const { source_digest, photos, uses } = await recognizeAs('product_side', 's2');
+  assert.deepEqual(uses, [
+    ['product_side', 's2'],
+    ['product_detail', 's1'],
+  ]);
+  const confirmed = photos.map(photo => ({ ...photo, confirmed: true }));
+  await confirm({ source_digest, confirmed_params: { images: confirmed } });
+
+  // A photo of a SKU that is gone can show another one.
+  const { form } = await read();
+  await act('save', { form: { ...form, skus: form?.skus?.slice(0, 1) } });
+  assert.deepEqual((await recognizeAs('product_back', 's1')).uses, [
+    ['product_side', 's1'],
+    ['product_detail', 's1'],
+  ]);
 });
 
 test('a SKU with unusual values keeps no photo from being recognised', async t => {
@@ -202,7 +208,7 @@ test('while a model looks at the photos, the seller can work on, and nobody pays
   await change({ source_specification: '1L' });
   await assert.rejects(outdated, /已修改，请重新识别/);
   assert.equal((await options()).oneclick_intake_pending?.status, 'unknown');
-  const replaced = recognize();
+  const replaced = recognize({ request_id: 'earlier' });
   while ((await options()).oneclick_intake_pending?.status);
   await change({ source_specification: '2L' });
   const newest = recognize();
