@@ -42,18 +42,18 @@ export async function intakeInput(
   return { ...request, product: id, subject: id };
 }
 
-/** What an earlier recognition has guessed, and nobody has confirmed, isn't the seller's choice. */
+/** Whether the seller has chosen the role and the SKUs of a photo. An earlier guess counts only once it is confirmed. */
 function sellersChoices(photo: Attachment, { preparation }: ProductJob, { form }: ProductDraft) {
   const { sha256, role, sku_ids = [] } = photo;
   const guesses = asList(preparation.options.image_intake?.images)
     .filter(isRecord)
     .filter(image => image.sha256 === sha256 && image.confirmed !== true);
-  const isGuessed = guesses.some(image => !image.manual_override && image.role_candidate === role);
-  const areGuessed = guesses.some(image => !image.sku_manual_override && same(image.sku_ids, sku_ids));
+  const roleGuessed = guesses.some(image => !image.manual_override && image.role_candidate === role);
+  const skusGuessed = guesses.some(image => !image.sku_manual_override && same(image.sku_ids, sku_ids));
   return {
-    manual_override: isPhotoRole(role) && !isGuessed,
+    manual_override: isPhotoRole(role) && !roleGuessed,
     // Links to SKUs that were removed since don't count.
-    sku_manual_override: form.skus.some(({ id }) => sku_ids.includes(id)) && !areGuessed,
+    sku_manual_override: form.skus.some(({ id }) => sku_ids.includes(id)) && !skusGuessed,
   };
 }
 

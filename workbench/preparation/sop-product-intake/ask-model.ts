@@ -31,10 +31,7 @@ const UNANSWERED: unknown[] = ['error', 'not_sent', 'pending'];
 const NOT_RECOGNISED = '没有识别成功，请重新识别';
 const NO_REPLY = '模型一直没有答复，请稍后重新识别';
 
-/**
- * Returns a function that begins a recognition and returns how it asks a model. Answers are kept, so that nobody pays for
- * the same answer twice.
- */
+/** A model that recognitions ask. Its answers are kept, so that nobody pays for the same answer twice. */
 export function openModel({ root, invoke }: Surroundings) {
   const answers = openAnswers(root);
   const inTurn = createTurns();
@@ -42,21 +39,20 @@ export function openModel({ root, invoke }: Surroundings) {
   const open = new Map<string, Promise<Answered>>();
   /** The digest of the newest request about each product. */
   const newest = new Map<string, string>();
-  return begin;
+  return { begin };
 
+  /** Returns how a recognition asks the model. Earlier ones of the same product ask nothing more. */
   function begin({ product, request_id, request_digest }: CheckedRequest) {
     newest.set(product, request_digest);
+    /** The model has left a question without a reply. Only known answers are given then. */
     let isSilent = false;
 
-    /**
-     * A failure is an answer, too: what was recognised before it stays. After a question without a reply, only answers
-     * that are known are given.
-     */
+    // A failure is an answer, too: what was recognised before it stays.
     return async (question: object, prepare: () => Promise<Order>): Promise<Answered> => {
       if (newest.get(product) !== request_digest) throw refuse('资料已修改，请查看新的识别结果');
       const key = canonicalDigest(question);
       const send = async () => request(key, await prepare(), request_id);
-      // The model takes one request at a time: a recognition that was replaced may still wait for its last answer.
+      // The model takes one request at a time, and an earlier recognition may still wait for its last answer.
       const answered = isSilent
         ? await answerTo(key)
         : await shared(key, () => inTurn(product, () => answerTo(key, send)));

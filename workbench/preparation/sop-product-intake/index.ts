@@ -15,7 +15,7 @@ export type ProductIntake = ReturnType<typeof create>;
  * confirmed it.
  */
 export function create(surroundings: Surroundings) {
-  const begin = openModel(surroundings);
+  const model = openModel(surroundings);
   return { recognize, recognizeChecked, verifyEntryReceipt, mapToJob };
 
   async function recognize(request: SentRequest): Promise<IntakeReceipt> {
@@ -24,7 +24,7 @@ export function create(surroundings: Surroundings) {
 
   async function recognizeChecked(request: CheckedRequest): Promise<IntakeReceipt> {
     const { images, subject, text, skus } = request;
-    const ask = begin(request);
+    const ask = model.begin(request);
     // An answer about a photo holds while these are the same. Quantities and units say nothing about what it shows.
     const names = skus.map(({ ref_key, source_specification }) => [ref_key, source_specification]);
     const answered: AnsweredPhoto[] = [];
