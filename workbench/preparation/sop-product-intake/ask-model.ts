@@ -3,7 +3,6 @@ import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { createTurns } from '../../../platform/turns.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
 import { openAnswers } from './known-answers.ts';
 import type { CheckedRequest } from './request.ts';
@@ -34,7 +33,6 @@ const NO_REPLY = '模型一直没有答复，请稍后重新识别';
 /** A model that recognitions ask. Its answers are kept, so that nobody pays for the same answer twice. */
 export function openModel({ root, invoke }: Surroundings) {
   const answers = openAnswers(root);
-  const inTurn = createTurns();
   /** What the model is being asked. Whoever has the same question meanwhile gets the same answer. */
   const open = new Map<string, Promise<Answered>>();
   /** The digest of the newest request about each product. */
@@ -52,10 +50,7 @@ export function openModel({ root, invoke }: Surroundings) {
       if (newest.get(product) !== request_digest) throw refuse('资料已修改，请查看新的识别结果');
       const key = canonicalDigest(question);
       const send = async () => request(key, await prepare(), request_id);
-      // The model takes one request at a time, and an earlier recognition may still wait for its last answer.
-      const answered = isSilent
-        ? await answerTo(key)
-        : await shared(key, () => inTurn(product, () => answerTo(key, send)));
+      const answered = await (isSilent ? answerTo(key) : shared(key, () => answerTo(key, send)));
       isSilent ||= answered.outcome === 'overdue';
       return answered;
     };

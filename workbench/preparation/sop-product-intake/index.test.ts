@@ -14,7 +14,6 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../../../contract/intake.ts';
-import { MODEL_BUSY } from '../../../contract/phrases.ts';
 import { testPhoto } from '../test-photos.ts';
 import { ANSWER_LIMIT_MS } from './ask-model.ts';
 import { create, normalizedInput, verifyEntryReceipt } from './index.ts';
@@ -289,15 +288,11 @@ test('an answer is paid for once, also when the same is asked twice at once', as
 
 test('when the seller corrects the text, nothing more is paid for the earlier one', async () => {
   const asked: string[] = [];
-  let working = false;
   const { recognize } = create({
     root: mkdtempSync(join(folder, 'root-')),
     async invoke(_, { text }) {
-      if (working) throw new Error(MODEL_BUSY);
-      working = true;
       asked.push(text);
       await pause(5);
-      working = false;
       return primary(0.9);
     },
   });
