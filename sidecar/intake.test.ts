@@ -7,18 +7,24 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../contract/intake.ts';
-import { startSidecar, testRoot } from './test-process.ts';
+import { startSidecar, testRoot, writeScript } from './test-process.ts';
 
 test('photos get a role by their names, and SKUs keep what was known about them', async t => {
-  const sidecar = startSidecar(t, testRoot());
+  const root = testRoot();
+  writeScript(root, { model_ms: 50 });
+  const sidecar = startSidecar(t, root);
   const recognize = async (name: string) => {
     const dimensions = { width: 800, height: 800 };
     const image = { ref_key: 'p1', name, data: '', sha256: 'a1', mime: 'image/png', dimensions };
     const order: PhotoOrder = { mode: 'image', image, text: '', skus: [] };
     return (await sidecar.invoke('builder.product_intake_recognize', order)) as RecognizedPhoto;
   };
-  assert.equal((await recognize('正面.png')).role_candidate, 'product_primary');
-  assert.equal((await recognize('风格1.png')).role_candidate, 'style_reference');
+  // Several products can be recognized at the same time.
+  const photos = await Promise.all(['正面.png', '风格1.png'].map(recognize));
+  assert.deepEqual(
+    photos.map(({ role_candidate }) => role_candidate),
+    ['product_primary', 'style_reference'],
+  );
 
   const sku = (ref_key: string, source_unit: string): IntakeSku => ({
     ...{ ref_key, id: null, source_template_row: '', source_origin: '', title_context: '' },

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { ZipFile } from 'yazl';
-import { readWorkbook } from './read.ts';
+import { DATE, readWorkbook } from './read.ts';
 
 const PARTS = {
   'xl/workbook.xml': `<x:workbook xmlns:x="main" xmlns:r="relations"><x:sheets>
@@ -15,8 +15,9 @@ const PARTS = {
     <si><t>一_x000D_\n二</t></si></sst>`,
 };
 
-function sheet(rows: string): Record<string, string> {
-  return { ...PARTS, 'xl/worksheets/sheet9.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>` };
+function sheet(rows: string, merges = ''): Record<string, string> {
+  const content = `<sheetData>${rows}</sheetData><mergeCells>${merges}</mergeCells>`;
+  return { ...PARTS, 'xl/worksheets/sheet9.xml': `<worksheet>${content}</worksheet>` };
 }
 
 function zipped(parts: Record<string, string>): Promise<Buffer> {
@@ -32,7 +33,7 @@ test('cells are read as different programs write them', async () => {
     <row><c><v>19.549999999999997</v></c><c><f>A4*2</f><v>39.1</v></c><c t="str"><f>T(A3)</f><v>红</v></c></row>
     <row r="9"><c r="B9" t="inlineStr"><is><t>蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
   const [first, second] = await readWorkbook(await zipped(sheet(rows)));
-  assert.deepEqual(first, { name: '说明', rows: [] });
+  assert.deepEqual(first, { name: '说明', rows: [], merges: [] });
   assert.equal(second?.name, 'A & B');
   assert.deepEqual(
     second?.rows.map(({ number, cells }) => [number, Object.fromEntries(cells)]),
@@ -44,6 +45,26 @@ test('cells are read as different programs write them', async () => {
   );
 });
 
+test('dates are told from numbers by their format, and merged cells by their rows', async () => {
+  const ownFormats = [
+    'yyyy\\-mm\\-dd',
+    'm&quot;月&quot;d&quot;日&quot;',
+    '0&quot;yd&quot;;[Red]-0',
+    'General',
+  ];
+  const formats = ownFormats.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code}"/>`);
+  const styles = [0, 2, 49, 166, 167, 14, 58, 164, 165].map(id => `<xf numFmtId="${id}"/>`);
+  const cells = styles.map((_, style) => `<c s="${style}"><v>46307</v></c>`);
+  const file = await zipped({
+    ...sheet(`<row/><row>${cells.join('')}</row>`, '<mergeCell ref="F5:G8"/>'),
+    'xl/styles.xml': `<styleSheet><numFmts>${formats.join('')}</numFmts><cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
+  });
+  const [, second] = await readWorkbook(file);
+  const contents = [...Array(5).fill(46307), ...Array(4).fill(DATE)];
+  assert.deepEqual(second?.rows, [{ number: 2, cells: new Map(contents.entries()) }]);
+  assert.deepEqual(second.merges, [{ column: 5, firstRow: 5, lastRow: 8 }]);
+});
+
 test('a file that is no workbook, or would fill the memory, is refused', async () => {
   const small = await zipped(sheet(''));
   const files: [Buffer, RegExp][] = [
@@ -51,7 +72,7 @@ test('a file that is no workbook, or would fill the memory, is refused', async (
     [small.subarray(0, small.length / 2), /不加密的 .xlsx/],
     [await zipped({ '1.txt': '' }), /不加密的 .xlsx/],
     [await zipped(sheet('<row>')), /不加密的 .xlsx/],
-    [await zipped(sheet(' '.repeat(17 * 1024 * 1024))), /表格内容过多/],
+    [await zipped(sheet('<row/>'.repeat(700_000))), /表格内容过多/],
   ];
   for (const [file, message] of files) await assert.rejects(readWorkbook(file), message);
 

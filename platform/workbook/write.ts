@@ -3,8 +3,10 @@ import { ZipFile } from 'yazl';
 
 export interface SheetContent {
   name: string;
-  columns: { width: number; choices?: string[] }[];
-  rows: { style: keyof typeof STYLES; cells: SheetCells; height?: number }[];
+  /** Only in columns of numbers does Excel calculate. It leaves other cells as they were typed: "10/12", "00123". */
+  columns: { width: number; isNumber?: boolean; choices?: string[] }[];
+  /** Rows without a style are for the seller to fill in. */
+  rows: { style?: 'explanation' | 'example' | 'head'; cells: SheetCells; height?: number }[];
   /** The first rows that always stay in view. The choices hold for the rows below them. */
   frozenRows: number;
 }
@@ -13,7 +15,7 @@ export interface SheetContent {
 export type SheetCells = (string | number)[];
 
 /** By the number of the format in the file's styles. */
-const STYLES = { plain: 0, explanation: 1, example: 2, head: 3 };
+const STYLES = { number: 0, text: 1, explanation: 2, example: 3, head: 4 };
 
 const ROWS_WITH_CHOICES = 500;
 
@@ -33,8 +35,9 @@ const STYLE_SHEET = `<styleSheet xmlns="${MAIN}">
 <fill><patternFill patternType="solid"><fgColor rgb="FF1F6FEB"/></patternFill></fill></fills>
 <borders count="1"><border/></borders>
 <cellStyleXfs count="1"><xf/></cellStyleXfs>
-<cellXfs count="4">
+<cellXfs count="5">
 <xf applyAlignment="1"><alignment vertical="center" wrapText="1"/></xf>
+<xf numFmtId="49" applyNumberFormat="1" applyAlignment="1"><alignment vertical="center" wrapText="1"/></xf>
 <xf fontId="1" applyFont="1" applyAlignment="1"><alignment vertical="center" wrapText="1"/></xf>
 <xf fontId="2" applyFont="1" applyAlignment="1"><alignment vertical="center" wrapText="1"/></xf>
 <xf fontId="3" fillId="2" applyFont="1" applyFill="1" applyAlignment="1"><alignment vertical="center"/></xf>
@@ -83,8 +86,10 @@ ${parts.map(({ id, name }) => `<Relationship Id="${id}" Type="${RELATIONS}/works
 
 function sheetXml({ columns, rows, frozenRows }: SheetContent): string {
   const free = frozenRows + 1;
+  const formats = columns.map(({ isNumber }) => (isNumber ? STYLES.number : STYLES.text));
   const widths = columns.map(({ width }, index) => {
-    return `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`;
+    const at = `min="${index + 1}" max="${index + 1}"`;
+    return `<col ${at} width="${width}" customWidth="1" style="${formats[index]}"/>`;
   });
   const choices = columns.flatMap(({ choices }, column) => {
     const name = columnName(column);
@@ -97,7 +102,7 @@ function sheetXml({ columns, rows, frozenRows }: SheetContent): string {
 </sheetView></sheetViews>
 <cols>${widths.join('')}</cols>
 <sheetData>
-${rows.map((row, index) => rowXml(row, index + 1)).join('\n')}
+${rows.map((row, index) => rowXml(row, index + 1, formats)).join('\n')}
 </sheetData>
 ${choices.length > 0 ? `<dataValidations count="${choices.length}">${choices.join('')}</dataValidations>` : ''}
 </worksheet>`;
@@ -109,13 +114,19 @@ errorTitle="请从列表选择" error="请点单元格右边的箭头，从列�
 <formula1>"${escaped(choices.join(','))}"</formula1></dataValidation>`;
 }
 
-function rowXml({ style, cells, height }: SheetContent['rows'][number], number: number): string {
+function rowXml(
+  { style, cells, height }: SheetContent['rows'][number],
+  number: number,
+  formats: number[],
+): string {
   const size = height ? ` ht="${height}" customHeight="1"` : '';
-  const inner = cells.map((cell, column) => cellXml(`${columnName(column)}${number}`, cell, STYLES[style]));
+  const inner = cells.map((cell, column) => {
+    return cellXml(`${columnName(column)}${number}`, cell, style ? STYLES[style] : formats[column]);
+  });
   return `<row r="${number}"${size}>${inner.join('')}</row>`;
 }
 
-function cellXml(reference: string, cell: string | number, style: number): string {
+function cellXml(reference: string, cell: string | number, style = STYLES.text): string {
   const at = `r="${reference}" s="${style}"`;
   if (cell === '') return `<c ${at}/>`;
   if (typeof cell === 'number') return `<c ${at}><v>${cell}</v></c>`;

@@ -1,7 +1,7 @@
 import { count, requiredText } from '../../contract/payload.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../../contract/sku-copy.ts';
 import { type LengthBudget, count as lengthOf } from '../../contract/sop-sku-limits.ts';
-import { modelAnswer } from '../model.ts';
+import { modelProposal } from '../model.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 
@@ -23,7 +23,7 @@ export function suggestSkuCopy(
   const candidates = candidatesAt(request.position)
     .filter(candidate => fits(candidate, context.length_budget))
     .slice(0, count(request, 'candidate_count', 3));
-  return modelAnswer({ candidates }, sidecar);
+  return modelProposal({ candidates }, sidecar);
 }
 
 function candidatesAt(position: SkuCopyOrder['request']['position']): SkuCopyCandidate[] {

@@ -2,7 +2,7 @@ import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../co
 import { EMOJI } from '../../contract/listing-texts.ts';
 import { requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { MODEL_NAME, modelAnswer } from '../model.ts';
+import { MODEL_NAME, modelProposal } from '../model.ts';
 import type { Kind } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -78,7 +78,7 @@ export function tidyTitle(title: string): string {
 async function nextTitles(draft: Draft, name: string, sidecar: Sidecar): Promise<string[]> {
   const { records } = sidecar;
   const run = records.read(TITLE_RUNS, draft.id) ?? 0;
-  const titles = await modelAnswer(titlesFor(draft, name, run), sidecar);
+  const titles = await modelProposal(titlesFor(draft, name, run), sidecar);
   records.write(TITLE_RUNS, draft.id, (run + 1) % MOST_RUNS);
   return titles;
 }

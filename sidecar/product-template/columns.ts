@@ -3,6 +3,7 @@
 export interface TemplateColumn {
   header: string;
   width: number;
+  isNumber?: true;
   explanation: string;
   example: string;
   /** The only words that the column takes. */
@@ -39,7 +40,7 @@ export const SKU_COLUMNS = {
     example: '透明 640',
   },
   unit: { header: '单位', width: 10, explanation: '规格数字的单位；规格里已有就留空', example: 'ml' },
-  quantity: { header: '装数', width: 10, explanation: '一份有几个', example: '3' },
+  quantity: { header: '装数', width: 10, isNumber: true, explanation: '一份有几个', example: '3' },
   lid: {
     header: '盖型',
     width: 10,
@@ -47,11 +48,35 @@ export const SKU_COLUMNS = {
     example: '带盖',
     choices: ['带盖', '无盖'],
   },
-  price: { header: '售价', width: 11, explanation: '一份卖多少元；未定价可留空', example: '39.9' },
-  stock: { header: '库存', width: 11, explanation: '留空按5000，没有货填0', example: '800' },
-  cost: { header: '成本', width: 11, explanation: '一份的进货成本（元），可留空', example: '16.2' },
-  shipping_fee: { header: '运费', width: 11, explanation: '一份的快递费（元），可留空', example: '4.5' },
-  pricing_factor: { header: '加价系数', width: 11, explanation: '定价时用的倍数，可留空', example: '2' },
+  price: {
+    header: '售价',
+    width: 11,
+    isNumber: true,
+    explanation: '一份卖多少元；未定价可留空',
+    example: '39.9',
+  },
+  stock: { header: '库存', width: 11, isNumber: true, explanation: '留空按5000，没有货填0', example: '800' },
+  cost: {
+    header: '成本',
+    width: 11,
+    isNumber: true,
+    explanation: '一份的进货成本（元），可留空',
+    example: '16.2',
+  },
+  shipping_fee: {
+    header: '运费',
+    width: 11,
+    isNumber: true,
+    explanation: '一份的快递费（元），可留空',
+    example: '4.5',
+  },
+  pricing_factor: {
+    header: '加价系数',
+    width: 11,
+    isNumber: true,
+    explanation: '定价时用的倍数，可留空',
+    example: '2',
+  },
   code: { header: 'SKU编码', width: 18, explanation: '自己的货号，可留空', example: 'BXH-640-3' },
   image_name: {
     header: '图片文件名',
@@ -82,6 +107,7 @@ export const IMAGE_COLUMNS = {
   sku_row: {
     header: 'SKU行号',
     width: 22,
+    isNumber: true,
     explanation: '只拍了一个规格时，填它在“SKU”表左侧的行号',
     example: '4',
   },

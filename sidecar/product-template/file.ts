@@ -27,7 +27,7 @@ function sheetOf(name: string, columns: TemplateColumn[], content: SheetCells[])
         cells: columns.map(({ example }) => example && EXAMPLE_MARK + example),
       },
       { style: 'head', height: 24, cells: columns.map(({ header }) => header) },
-      ...content.map(cells => ({ style: 'plain' as const, cells })),
+      ...content.map(cells => ({ cells })),
     ],
     frozenRows: 3,
   };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
-import { readWorkbook } from '../../platform/workbook/read.ts';
+import { DATE, readWorkbook } from '../../platform/workbook/read.ts';
 import { startSidecar, testRoot } from '../test-process.ts';
 import { emptyTemplate, type TemplateContent, writeTemplate } from './file.ts';
 import { readTemplate } from './read.ts';
@@ -29,6 +29,7 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
     商品: [
       ['商品名称', '玻璃保鲜盒', ''],
       ['品牌', '  ', ''],
+      ['材质', '高硼硅玻璃', ''],
       ['材质', '高硼硅玻璃', ''],
     ],
     SKU: [
@@ -75,6 +76,22 @@ test('the seller learns which row to mend, and how', async t => {
       'error',
       /“品牌”重复/,
     ],
+    [
+      {
+        商品: [
+          ['材质', '玻璃', ''],
+          ['材质', 'PP', ''],
+        ],
+      },
+      '商品 第5行',
+      'error',
+      /“材质”重复/,
+    ],
+    [{ 商品: [['材质', '', '玻璃']] }, '商品 第4行', 'warning', /请移到“内容”/],
+    [{ 商品: [['型号', '#N/A', '']] }, '商品 第4行', 'error', /内容里的公式没有结果/],
+    [{ SKU: [sku(0, '例：透明 640').with(1, '例：ml')] }, 'SKU 第4行', 'error', /规格、单位还是示例/],
+    [{ SKU: [sku(9, 6.90123456789012e18)] }, 'SKU 第4行', 'error', /SKU编码的数字太长/],
+    [{ SKU: [sku(10, '=DISPIMG("ID_1A",1)')] }, 'SKU 第4行', 'error', /图片文件名里是嵌入的图片/],
     [{ SKU: [sku(0, '')] }, 'SKU 第4行', 'pending', /还没有规格/],
     [{ SKU: [sku(4, '')] }, 'SKU 第4行', 'pending', /还没有售价/],
     [{ SKU: [sku(0, '黑'), sku(4, '19.9元')] }, 'SKU 第5行', 'error', /售价“19.9元”有误/],
@@ -84,7 +101,7 @@ test('the seller learns which row to mend, and how', async t => {
     [{ SKU: [sku(2, 0)] }, 'SKU 第4行', 'error', /装数“0”有误/],
     [{ SKU: [sku(3, '有')] }, 'SKU 第4行', 'error', /盖型“有”有误/],
     [{ SKU: [[...sku(0, '黑'), '加厚']] }, 'SKU', 'warning', /第13列不是模板的列/],
-    [{ SKU: Array(101).fill(sku(0, '黑')) }, 'SKU', 'error', /最多100个规格，现在有101个/],
+    [{ SKU: Array(101).fill(sku(0, '黑')) }, 'SKU', 'error', /最多填写100行，现在有101行/],
     [{ 图片: [['1.jpg', '主图', '', '']] }, '图片 第4行', 'error', /类型“主图”有误/],
     [{ 图片: [['', 'SKU图', '', '']] }, '图片 第4行', 'error', /没有文件名/],
     [{ SKU: [sku(0, '黑')], 图片: [['1.jpg', 'SKU图', 5, '']] }, '图片 第4行', 'error', /第5行没有规格/],
@@ -99,13 +116,60 @@ test('the seller learns which row to mend, and how', async t => {
   await assert.rejects(read(Buffer.alloc(11 * 1024 * 1024)), /不能超过10MB/);
 });
 
-test('what a seller types over an example is reported, not lost', async () => {
+test('nothing is lost that stands where the template has no place for it', async () => {
   const sheets = await readWorkbook(await emptyTemplate());
-  sheets[1]?.rows[1]?.cells.set(0, '白色');
-  const { valid, issues } = readTemplate(sheets);
-  assert.deepEqual([valid, issues.find(({ level }) => level === 'error')?.field], [false, 'SKU 第2行']);
+  const [product, skus, photos] = sheets;
+  assert.ok(product && skus && photos);
+  const lost = () => readTemplate(sheets).issues.filter(({ message }) => /没有读取|不会读取/.test(message));
+  skus.rows[1]?.cells.set(0, '白色');
+  assert.deepEqual(
+    lost().map(({ field }) => field),
+    ['SKU 第2行'],
+  );
   // The explanations may be removed.
   for (const sheet of sheets) sheet.rows.splice(0, 2);
   assert.equal(readTemplate(sheets).valid, true);
-  assert.throws(() => readTemplate(sheets.slice(1)), /没有找到工作表“商品”/);
+  skus.name = 'sku ';
+  photos.name = '照片';
+  assert.deepEqual(
+    lost().map(({ field }) => field),
+    ['照片'],
+  );
+  skus.name = '红色';
+  assert.throws(() => readTemplate(sheets), /没有找到工作表“SKU”。请把它改回这个名称/);
+});
+
+test('merged cells hold for each SKU that they cover, and dates for none', async () => {
+  const row = (specification: string, stock: string | number) => [specification, '', '', '', 9.9, stock];
+  const sheets = await readWorkbook(
+    await writeTemplate({
+      商品: [
+        ['使用步骤', '打开盖子，放入食物', ''],
+        ['包装清单', '', ''],
+      ],
+      SKU: [row('红', ''), row('蓝', 0), row('绿', ''), row('', 7)],
+    }),
+  );
+  const [product, skus] = sheets;
+  product?.merges.push({ column: 1, firstRow: 4, lastRow: 5 });
+  skus?.merges.push({ column: 5, firstRow: 5, lastRow: 6 });
+  skus?.rows.at(-1)?.cells.set(0, DATE);
+  const template = readTemplate(sheets);
+  assert.deepEqual(
+    template.facts.map(({ field }) => field),
+    ['使用步骤'],
+  );
+  assert.deepEqual(
+    template.skus.map(({ specification, stock }) => [specification, stock]),
+    [
+      ['红', 5000],
+      ['蓝', 0],
+      ['绿', 0],
+      ['', 7],
+    ],
+  );
+  const errors = template.issues.filter(({ level }) => level === 'error');
+  assert.deepEqual(errors, [
+    { field: 'SKU 第7行', level: 'error', message: '规格被当成了日期，请把单元格格式改为“文本”，再重新填写' },
+  ]);
 });

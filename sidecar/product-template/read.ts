@@ -1,4 +1,4 @@
-import { isPrice, MOST_SKUS, USUAL_STOCK } from '../../contract/drafts.ts';
+import { isPrice, USUAL_STOCK } from '../../contract/drafts.ts';
 import type {
   ProductTemplate,
   TemplateIssue,
@@ -6,8 +6,8 @@ import type {
   TemplateSku,
 } from '../../contract/product-template.ts';
 import type { Sheet } from '../../platform/workbook/read.ts';
-import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_COLUMNS, SKU_COLUMNS } from './columns.ts';
-import { filledRows, type TemplateRow } from './rows.ts';
+import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './columns.ts';
+import { filledRows, reportOtherSheets, type TemplateRow } from './rows.ts';
 
 /** What a number in a SKU's row must be, with the words for a seller who wrote something else. */
 const NUMBERS = {
@@ -21,46 +21,43 @@ const NUMBERS = {
 
 export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const issues: TemplateIssue[] = [];
-  const product = readProduct(filledRows(sheets, '商品', PRODUCT_COLUMNS, issues), issues);
-  const skuRows = filledRows(sheets, 'SKU', SKU_COLUMNS, issues);
-  if (skuRows.length > MOST_SKUS) {
-    const message = `一个商品最多${MOST_SKUS}个规格，现在有${skuRows.length}个，请分成几个商品`;
-    issues.push({ field: 'SKU', level: 'error', message });
-  }
-  const skus = skuRows.slice(0, MOST_SKUS).map(row => readSku(row, issues));
+  reportOtherSheets(sheets, issues);
+  const product = readProduct(filledRows(sheets, '商品', issues), issues);
+  const skuRows = filledRows(sheets, 'SKU', issues);
+  const skus = skuRows.map(row => readSku(row, issues));
   const numbers = new Set(skuRows.map(({ number }) => number));
-  const materials = filledRows(sheets, '图片', IMAGE_COLUMNS, issues).map(row =>
-    readMaterial(row, numbers, issues),
-  );
+  const materials = filledRows(sheets, '图片', issues).map(row => readMaterial(row, numbers, issues));
   const valid = !issues.some(({ level }) => level === 'error');
   return { valid, ...product, skus, materials, issues, warnings: [], reference: null };
 }
 
 function readProduct(
-  rows: TemplateRow<'field' | 'value'>[],
+  rows: TemplateRow<'商品'>[],
   issues: TemplateIssue[],
 ): Pick<ProductTemplate, 'name' | 'brand' | 'description' | 'facts'> {
-  const listing = new Map<string, string>();
-  const facts: ProductTemplate['facts'] = [];
-  for (const { number, texts } of rows.filter(row => row.texts.value)) {
-    const { field, value } = texts;
-    const report = (message: string) => issues.push({ field: `商品 第${number}行`, level: 'error', message });
-    if (!field) report('有内容，但没有项目名称，请补上');
-    else if (listing.has(field)) report(`“${field}”重复，请只保留一行`);
-    else if (Object.values(LISTING_FIELDS).includes(field)) listing.set(field, value);
-    else facts.push({ field, value, source: '商品资料模板', status: 'confirmed' });
+  const values = new Map<string, string>();
+  for (const { number, texts } of rows) {
+    const { field, value, hint } = texts;
+    const report = (level: TemplateIssue['level'], message: string) =>
+      issues.push({ field: `商品 第${number}行`, level, message });
+    if (!value) {
+      if (!Object.values(PRODUCT_FIELDS).includes(hint))
+        report('warning', '内容是空的。写在“填写提示”里的不会读取，请移到“内容”');
+    } else if (!field) report('error', '有内容，但没有项目名称，请补上');
+    else if ((values.get(field) ?? value) !== value) report('error', `“${field}”重复，请合并为一行`);
+    else values.set(field, value);
   }
   const [name = '', brand = '', description = ''] = Object.values(LISTING_FIELDS).map(field =>
-    listing.get(field),
+    values.get(field),
   );
   if (!name) issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+  const facts = [...values]
+    .filter(([field]) => !Object.values(LISTING_FIELDS).includes(field))
+    .map(([field, value]) => ({ field, value, source: '商品资料模板', status: 'confirmed' as const }));
   return { name, brand, description, facts };
 }
 
-function readSku(
-  { number, texts }: TemplateRow<keyof typeof SKU_COLUMNS>,
-  issues: TemplateIssue[],
-): TemplateSku {
+function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
   const report = (level: TemplateIssue['level'], message: string) =>
     issues.push({ field: `SKU 第${number}行`, level, message });
   const numberIn = (column: keyof typeof NUMBERS): number | null => {
@@ -92,7 +89,7 @@ function readSku(
 }
 
 function readMaterial(
-  { number, texts }: TemplateRow<keyof typeof IMAGE_COLUMNS>,
+  { number, texts }: TemplateRow<'图片'>,
   skuRows: Set<number>,
   issues: TemplateIssue[],
 ): TemplateMaterial {

@@ -1,54 +1,137 @@
+import { MOST_SKUS } from '../../contract/drafts.ts';
 import type { TemplateIssue } from '../../contract/product-template.ts';
-import type { Sheet, SheetRow } from '../../platform/workbook/read.ts';
+import {
+  type CellContent,
+  DATE,
+  type Merge,
+  type Sheet,
+  type SheetRow,
+} from '../../platform/workbook/read.ts';
 import { refuse } from '../refusal.ts';
-import { EXAMPLE_MARK, type TemplateColumn } from './columns.ts';
+import { EXAMPLE_MARK, SHEETS, type TemplateColumn } from './columns.ts';
 
-export interface TemplateRow<Column extends string> {
+type SheetName = keyof typeof SHEETS;
+
+export interface TemplateRow<Name extends SheetName> {
   /** As the sheet shows it. */
   number: number;
-  /** What the cells say; empty without a cell. */
-  texts: Record<Column, string>;
+  /** What the cells say; empty when there is nothing that can be used. */
+  texts: Record<keyof (typeof SHEETS)[Name], string>;
 }
 
-/** The template has fewer. Columns far to the right would only take time. */
-const MOST_COLUMNS = 50;
+interface Column {
+  key: string;
+  header: string;
+  /** The seller may have moved it. -1 when it was removed. */
+  place: number;
+}
 
-/** The rows below a sheet's headers that have any content. Reports content that stands where nothing is read. */
-export function filledRows<Column extends string>(
+/** No product has more SKUs, facts or photos. */
+const MOST_ROWS = MOST_SKUS;
+
+/** From this number on, Excel has replaced the last digits with zeros. */
+const TOO_LONG = 1e15;
+
+/** Texts that no seller means, with what to do about them. */
+const UNUSABLE_TEXTS: [RegExp, string][] = [
+  [new RegExp(`^${EXAMPLE_MARK}`), '还是示例，请改成自己的内容，或清空'],
+  [/^=DISPIMG\(/i, '里是嵌入的图片，请改写照片的文件名，创建商品时一起上传照片'],
+  [/^=|^#(?:N\/A|DIV\/0!|[A-Z]+[!?])$/, '里的公式没有结果，请直接填写内容'],
+];
+
+/** The rows below a sheet's headers that have any content. Reports what isn't read or can't be used. */
+export function filledRows<Name extends SheetName>(
   sheets: Sheet[],
-  name: string,
-  columns: Record<Column, TemplateColumn>,
+  name: Name,
   issues: TemplateIssue[],
-): TemplateRow<Column>[] {
-  const rows = sheets.find(sheet => sheet.name.trim() === name)?.rows.map(textsOf) ?? [];
-  const keys = Object.keys(columns) as Column[];
-  const headers = keys.map(key => columns[key].header);
-  // The seller may have moved or removed columns, and removed the explanations.
-  const head = rows.findIndex(({ texts }) => headers.filter(header => texts.includes(header)).length > 1);
-  const found = rows[head]?.texts;
-  if (!found)
-    throw refuse(`没有找到工作表“${name}”或它的表头，请重新下载商品资料模板，填写后上传`, 'not_a_template');
+): TemplateRow<Name>[] {
+  const sheet = sheets.find(sheet => plainName(sheet) === name);
+  if (!sheet && name === '图片') return [];
+  if (!sheet)
+    throw refuse(`没有找到工作表“${name}”。请把它改回这个名称，或使用商品资料模板`, 'not_a_template');
+  const head = sheet.rows.findIndex(row => columnsIn(name, row).filter(({ place }) => place >= 0).length > 1);
+  const headRow = sheet.rows[head];
+  if (!headRow)
+    throw refuse(`工作表“${name}”没有表头，请从新下载的模板复制表头那一行，再上传`, 'not_a_template');
+  const report = (level: TemplateIssue['level'], message: string, row?: SheetRow) =>
+    issues.push({ field: row ? `${name} 第${row.number}行` : name, level, message });
 
-  // The first row explains the columns. Its words are different in templates of other versions.
-  for (const { number, texts } of rows.slice(1, head)) {
-    if (texts.every(text => !text || text.startsWith(EXAMPLE_MARK))) continue;
-    const message = '表头上方的内容不会读取，请移到表头下面，或删除这一行';
-    issues.push({ field: `${name} 第${number}行`, level: 'error', message });
+  for (const row of sheet.rows.slice(0, head)) {
+    // The first row explains the columns. Its words are different in templates of other versions.
+    if (row.number > 1 && ![...row.cells.values()].every(isExample))
+      report('error', '表头上方的内容不会读取，请移到表头下面，或删除这一行', row);
   }
-  const filled = rows.slice(head + 1).filter(({ texts }) => texts.some(Boolean));
-  const places = headers.map(header => found.indexOf(header));
-  for (let place = 0; place < MOST_COLUMNS; place += 1) {
-    if (places.includes(place) || !filled.some(({ texts }) => texts[place])) continue;
-    const column = found[place] ? `“${found[place]}”列` : `第${place + 1}列`;
-    issues.push({ field: name, level: 'warning', message: `${column}不是模板的列，没有读取` });
+  const filled = sheet.rows.slice(head + 1);
+  if (filled.length > MOST_ROWS)
+    report('error', `最多填写${MOST_ROWS}行，现在有${filled.length}行，请删除多余的，或分成几个商品`);
+  const rows = filled.slice(0, MOST_ROWS);
+  // Sellers merge cells here to have room for a long text. It says nothing about the rows that are covered.
+  if (name !== '商品') fillMerges(rows, sheet.merges);
+
+  const columns = columnsIn(name, headRow);
+  for (const place of new Set(rows.flatMap(({ cells }) => [...cells.keys()]))) {
+    if (columns.some(column => column.place === place)) continue;
+    const header = headRow.cells.get(place);
+    report('warning', `${header ? `“${String(header)}”列` : `第${place + 1}列`}不是模板的列，没有读取`);
   }
-  return filled.map(({ number, texts }) => ({
-    number,
-    texts: Object.fromEntries(keys.map((key, index) => [key, texts[places[index] ?? -1] ?? ''])),
-  })) as TemplateRow<Column>[];
+  return rows.map(row => {
+    for (const fault of faultsOf(row, columns)) report('error', fault, row);
+    const texts = columns.map(({ key, place }) => [key, usable(row.cells.get(place))]);
+    return { number: row.number, texts: Object.fromEntries(texts) };
+  });
 }
 
-function textsOf({ number, cells }: SheetRow): { number: number; texts: string[] } {
-  const texts = Array.from({ length: MOST_COLUMNS }, (_, column) => String(cells.get(column) ?? '').trim());
-  return { number, texts };
+/** Warns of sheets with content that aren't the template's, such as a copy for another colour. */
+export function reportOtherSheets(sheets: Sheet[], issues: TemplateIssue[]): void {
+  for (const sheet of sheets) {
+    if (sheet.rows.length === 0 || Object.hasOwn(SHEETS, plainName(sheet))) continue;
+    const message = `这张工作表没有读取，只读取${Object.keys(SHEETS).join('、')}`;
+    issues.push({ field: sheet.name, level: 'warning', message });
+  }
+}
+
+function columnsIn(name: SheetName, { cells }: SheetRow): Column[] {
+  return Object.entries<TemplateColumn>(SHEETS[name]).map(([key, { header }]) => {
+    const place = [...cells.keys()].find(place => cells.get(place) === header) ?? -1;
+    return { key, header, place };
+  });
+}
+
+function plainName({ name }: Sheet): string {
+  return name.trim().toUpperCase();
+}
+
+function isExample(content: CellContent): boolean {
+  return String(content).startsWith(EXAMPLE_MARK);
+}
+
+/** Gives each row the content of the cells that are merged over it. */
+function fillMerges(rows: SheetRow[], merges: Merge[]): void {
+  for (const { column, firstRow, lastRow } of merges) {
+    const content = rows.find(({ number }) => number === firstRow)?.cells.get(column);
+    if (content === undefined) continue;
+    for (const { number, cells } of rows)
+      if (firstRow < number && number <= lastRow) cells.set(column, content);
+  }
+}
+
+/** One message for each kind of fault, with the names of its columns. */
+function faultsOf({ cells }: SheetRow, columns: Column[]): string[] {
+  const faults = Map.groupBy(columns, ({ place }) => faultOf(cells.get(place)));
+  faults.delete(undefined);
+  return [...faults].map(([fault, columns]) => columns.map(({ header }) => header).join('、') + fault);
+}
+
+function usable(content: CellContent = ''): string {
+  return faultOf(content) ? '' : String(content);
+}
+
+/** Why a cell's content can't be used. */
+function faultOf(content: CellContent = ''): string | undefined {
+  if (content === DATE) return '被当成了日期，请把单元格格式改为“文本”，再重新填写';
+  if (typeof content === 'number')
+    return content < TOO_LONG
+      ? undefined
+      : '的数字太长，末尾几位已丢失，请把单元格格式改为“文本”，再重新填写';
+  return UNUSABLE_TEXTS.find(([pattern]) => pattern.test(content))?.[1];
 }
