@@ -46,14 +46,6 @@ export interface SnapshotSummary {
   source_info?: LiveTable['source'];
 }
 
-/** A photo with its content, which was compared with the digest first. */
-export interface VerifiedPhoto extends Pick<Attachment, 'id' | 'name' | 'role' | 'sha256'> {
-  asset_id: string;
-  sku_ids: string[];
-  dimensions: ImageDimensions;
-  data_url: string;
-}
-
 /** What a row of the seller's template says about a photo. Several rows can name the same one. */
 export interface ReferenceBinding {
   /** The `id` of the attachment; empty when the photo wasn't found. */

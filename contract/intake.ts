@@ -32,6 +32,8 @@ export interface IntakeRequest {
     sku_ids?: string[];
     /** The seller has chosen the role. */
     manual_override?: boolean;
+    /** The seller has chosen the SKUs. */
+    sku_manual_override?: boolean;
   }[];
   skus?: Partial<IntakeSku>[];
   text?: string;
@@ -159,7 +161,10 @@ export interface ReceiptPhoto extends ReportedCosts {
   ref_key: string;
   sha256: string;
   dimensions: ImageDimensions;
+  /** The seller has chosen the role. */
   manual_override: boolean;
+  /** The seller has chosen the SKUs. */
+  sku_manual_override: boolean;
   role_candidate: PhotoRole;
   /** From 0 to 1, as the next one. */
   confidence: number | null;
@@ -167,7 +172,8 @@ export interface ReceiptPhoto extends ReportedCosts {
   reason: string;
   /** The SKUs that the photo shows, by `ref_key` or `id`. */
   sku_ref_keys: string[];
-  error: unknown;
+  /** Why the photo wasn't recognised, for the seller. */
+  error: string | null;
   /** False when the answer was known already and has cost nothing. */
   usage_counted: boolean;
 }

@@ -1,5 +1,6 @@
 import type { Attachment } from './attachments.ts';
 import type { DraftForm } from './drafts.ts';
+import type { ProductFact } from './preparation.ts';
 import type { SourceImage } from './source-images.ts';
 
 /** What is made for a product before its listing can be published. */
@@ -44,8 +45,9 @@ export interface ProductionRequest {
 
 export type ProgressStatus = 'working' | 'uncertain' | 'failed' | 'manual_review';
 
-/** The product as it was when something was ordered for it. */
+/** The product as it was when something was ordered for it. Most of it goes when nobody needs it any more. */
 export interface ProductionInput {
+  facts?: ProductFact[];
   form?: DraftForm;
   source_images?: Partial<SourceImage>[];
   /** They are the source images when there is no list of those. */

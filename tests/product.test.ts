@@ -174,7 +174,12 @@ test('a changed photo stops the check, and the finished listing is published onc
 
   await page.evaluate(id => localStorage.setItem('builder.selected', id), builder_id);
   await page.locator('.nav-menu button[data-page=builder]').click();
-  await page.waitForFunction(() => document.querySelectorAll('.sku-table [data-sku-id]').length > 0);
+  const title = await page.waitForSelector('#builder-title');
+  assert.equal(await title?.evaluate(field => (field as HTMLInputElement).value), form?.title);
+  const counts = await page.$$eval('.image-kinds button > span:first-child', kinds =>
+    kinds.map(({ textContent }) => textContent),
+  );
+  assert.deepEqual(counts.slice(0, 3), ['主图 10 张', '详情图 1 张', 'SKU图 10 张']);
 
   const checked = await check();
   const execution = invoke('sop.execute', { id: product, revision: checked.revision });

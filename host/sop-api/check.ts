@@ -6,7 +6,7 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
 import { requireEditable } from './jobs.ts';
-import { materialsDigest, readMaterials } from './materials.ts';
+import { materialsDigest, productDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
 
 interface Checked {
@@ -20,28 +20,21 @@ const MOST_ATTEMPTS = 5;
 
 /** Checks a listing. Later, it can be published only if it is still exactly the same. */
 export async function checkJob(service: Service, id: string, body: Payload): Promise<CheckAnswer> {
-  const { jobs } = service;
-  return jobs.inTurn(id, save => checkInTurn(service, jobs.get(id), body, save));
-}
+  const { jobs, preparation } = service;
+  return jobs.inTurn(id, async save => {
+    const job = jobs.get(id);
+    requireEditable(job);
+    await preparation.gate(job);
+    const found = await readDraft(service, job);
+    requireEditing(found, body.revision);
+    await requireMaterials(service, job);
 
-/** The same for a caller who has the job's turn already. */
-export async function checkInTurn(
-  service: Service,
-  job: ListingJob,
-  { revision }: Payload,
-  save: (changes: Partial<ListingJob>) => Promise<unknown>,
-): Promise<CheckAnswer> {
-  requireEditable(job);
-  await service.preparation.gate(job);
-  const found = await readDraft(service, job);
-  requireEditing(found, revision);
-  await requireMaterials(service, job);
-
-  const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
-  const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
-  const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
-  await save({ check, ...(obstacles.length === 0 ? passed : refused) });
-  return { id: job.id, revision: draft.revision, ...check };
+    const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
+    const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
+    const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
+    await save({ check, ...(obstacles.length === 0 ? passed : refused) });
+    return { id, revision: draft.revision, ...check };
+  });
 }
 
 /** Somebody may change the draft during the check, and the check itself may fill in codes. Then it is checked again. */
@@ -70,6 +63,7 @@ export async function requireMaterials(
   job: ListingJob,
   known?: KnownDigests,
 ): Promise<void> {
-  const current = materialsDigest(await readMaterials(root, job, known));
+  const digestOf = job.preparation ? productDigest : materialsDigest;
+  const current = digestOf(await readMaterials(root, job, known));
   if (job.source_digest !== current) throw refuse('资料目录已变化，请重新导入资料');
 }

@@ -26,6 +26,11 @@ export function materialsDigest(materials: readonly Material[]): string {
   return writtenDigest(entries.toSorted((a, b) => ORDER.compare(a.path, b.path)));
 }
 
+/** The same for a product. Its certificates don't count, because the seller can change them in the draft at any time. */
+export function productDigest(materials: readonly Material[]): string {
+  return materialsDigest(materials.filter(({ path }) => !path.startsWith('资质/')));
+}
+
 /** Reads all images of a job's materials. Fails when the folder has any other file. */
 export async function readMaterials(
   root: string,

@@ -1,7 +1,6 @@
 import { create } from '../../workbench/preparation/index.ts';
 import type { Preparation } from '../collaborators.ts';
-import { checkInTurn } from './check.ts';
-import { materialsDigest } from './materials.ts';
+import { productDigest } from './materials.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
 
@@ -10,21 +9,11 @@ export function openPreparation(
   service: Omit<Service, 'preparation'>,
   invoke: Service['invoke'],
 ): Preparation {
-  const { get, find, inTurn } = service.jobs;
-  const preparation = create({
-    root: service.root,
+  const { root, jobs } = service;
+  return create({
+    root,
+    jobs,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
-    materialsDigest,
-    jobs: {
-      get,
-      find,
-      inTurn,
-      check: ({ job, persist }, revision) =>
-        checkInTurn({ ...service, preparation }, job, { revision }, changes => {
-          Object.assign(job, changes);
-          return persist();
-        }),
-    },
+    materialsDigest: productDigest,
   });
-  return preparation;
 }

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { PRODUCTION_MODULES, type ProductionModule } from '../../contract/production.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
+import {
+  PRODUCTION_MODULES,
+  type ProductionInput,
+  type ProductionModule,
+} from '../../contract/production.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readyProduct } from './test-product.ts';
@@ -15,7 +20,7 @@ const PHOTO = {
 };
 const NOTES = { id: 'n1', name: '说明.txt', sha256: '2' };
 const TABLE = { id: 't1', name: '来源.json', sha256: '3', snapshot: {} };
-const FACT = { id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' };
+const FACT: ProductFact = { id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' };
 
 test('a change makes a result outdated only when the result would now be another one', () => {
   const product: [change: object, outdated: ProductionModule[]][] = [
@@ -30,7 +35,7 @@ test('a change makes a result outdated only when the result would now be another
     [{ attachments: [{ ...PHOTO, style_domain: 'hero' }] }, ['images']],
     [{ options: { image_intake: { sku_candidates: [] } } }, ALL],
     [{ options: { source: '店铺后台' } }, []],
-    [{ qualification: { status: 'required', source: '类目规则' } }, ['images']],
+    [{ qualification: { status: 'required', source: '类目规则' } }, []],
     [{ pricing: { mode: 'direct', confirmed: true, source: '新的价目表' } }, ['skus']],
     [{ workflow: { snapshot: 't1' } }, ['skus']],
   ];
@@ -64,4 +69,16 @@ test('a change makes a result outdated only when the result would now be another
       outdated,
       JSON.stringify(change),
     );
+});
+
+test('an outdated order keeps only what its images can be ordered again from', () => {
+  const { job, draft } = readyProduct();
+  const { requests } = job.preparation;
+  const kept: ProductionInput = { name: '折叠收纳箱', facts: [FACT], source_images: [{ asset_id: 'p1' }] };
+  const input = { ...kept, facts: [FACT, { ...FACT, matrix: true }], form: draft.form, attachments: [NOTES] };
+  for (const order of Object.values(requests)) order.input = input;
+  job.preparation.name = '收纳盒';
+  markChanged(job, draft);
+  const left = ALL.map(module => requests[`order-${module}`]?.input);
+  assert.deepEqual(left, [kept, {}, {}]);
 });

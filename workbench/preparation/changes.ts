@@ -3,6 +3,7 @@ import type { DraftForm } from '../../contract/drafts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
+import { remainingInput } from './production-input.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 
@@ -21,7 +22,9 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
 
   const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {
-    if (effectiveDigest(request) !== digestOf(request.module)) request.state = 'stale';
+    if (effectiveDigest(request) === digestOf(request.module)) continue;
+    request.state = 'stale';
+    request.input = remainingInput(request);
   }
 }
 

@@ -1,4 +1,10 @@
-import { type Draft, type DraftForm, type DraftSku, isMadeCode } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftAsset,
+  type DraftForm,
+  type DraftSku,
+  isMadeCode,
+} from '../../contract/drafts.ts';
 import type {
   PlatformQualification,
   PreparationRecord,
@@ -54,12 +60,16 @@ export function isConfirmed({ confirmed, revision }: PreparationRecord, draft: P
   return confirmed?.revision === revision && confirmed?.builder_digest === formDigest(draft);
 }
 
+/** The images that were made for a listing. The seller can add certificates at any time. */
+export function madeImages({ assets }: Pick<Draft, 'assets'>): DraftAsset[] {
+  return assets.filter(({ category }) => category !== 'qualification' && category !== 'unused');
+}
+
 /** The result of a module as the draft has it. When it changes, the result has to be made or accepted again. */
 export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: ProductionModule): string {
-  const { assets } = draft;
   const { title, skus = [] } = draft.form;
   const results = {
-    images: () => ({ assets, images: skus.map(({ id, image }) => [id, image]) }),
+    images: () => ({ assets: madeImages(draft), images: skus.map(({ id, image }) => [id, image]) }),
     title: () => title,
     skus: () =>
       withOwnCodes(draft, skus).map(({ id, code, value1, value2, price, stock }) => [
@@ -189,7 +199,6 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
       ...(depicted && confirmedValues(sku)),
       ...(priced.has(sku.id) && { price: sku.price }),
     })),
-    qualification: preparation.qualification,
   };
 }
 

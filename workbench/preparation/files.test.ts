@@ -21,7 +21,8 @@ import {
   freezeImages,
   type JobFiles,
   jobFolder,
-  materialsOf,
+  photosOf,
+  readAttachment,
 } from './files.ts';
 
 /** Only its beginning: nothing here draws it. */
@@ -100,7 +101,7 @@ test('an attachment never leads out of the folder of its job', t => {
   for (const outside of ['', '../other/a.png', join(root, 'a.png')]) assert.throws(at(outside), outside);
 });
 
-test('only photos of the product are handed on, and none whose bytes have changed', async t => {
+test('certificates are no photos of the product, and no file is read whose bytes have changed', async t => {
   const { root, job, photo } = product(t);
   const dimensions = { width: 1, height: 1 };
   const [, front] = job.preparation.attachments;
@@ -110,13 +111,11 @@ test('only photos of the product are handed on, and none whose bytes have change
   writeFileSync(photo, PNG);
   front.sha256 = bytesDigest(PNG);
 
-  const [material, ...others] = await materialsOf(root, job);
-  assert.deepEqual(others, []);
-  assert.equal(material?.asset_id, 'front');
-  assert.equal(material?.data_url, `data:image/png;base64,${PNG.toString('base64')}`);
+  assert.deepEqual(photosOf(job.preparation), [front]);
+  assert.deepEqual(await readAttachment(root, job.id, front), PNG);
   for (const spoil of [() => writeFileSync(photo, 'x'), () => rmSync(photo)]) {
     spoil();
-    await assert.rejects(materialsOf(root, job), { message: '原始附件已变化：正面.png' });
+    await assert.rejects(readAttachment(root, job.id, front), { message: '原始附件已变化：正面.png' });
   }
 });
 

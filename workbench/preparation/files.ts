@@ -1,6 +1,5 @@
 import { join, parse, sep } from 'node:path';
-import type { Attachment, VerifiedPhoto } from '../../contract/attachments.ts';
-import { imageFormat } from '../../contract/image-formats.ts';
+import type { Attachment } from '../../contract/attachments.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
@@ -17,7 +16,7 @@ export interface JobFiles {
   preparation: Pick<PreparationRecord, 'material_template'> & { attachments: Attachment[] };
 }
 
-type Photo = Attachment & Pick<VerifiedPhoto, 'asset_id' | 'dimensions'>;
+type Photo = Attachment & Required<Pick<Attachment, 'asset_id' | 'dimensions'>>;
 
 /** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
 export function jobFolder(root: string, id: string): string {
@@ -89,26 +88,11 @@ export function photosOf({ attachments }: JobFiles['preparation']): Photo[] {
   });
 }
 
-/** The photos of a product with their content. */
-export function materialsOf(root: string, { id, preparation }: JobFiles): Promise<VerifiedPhoto[]> {
-  const folder = jobFolder(root, id);
-  return Promise.all(
-    photosOf(preparation).map(async photo => {
-      const { id: own, asset_id, name, role, sha256, dimensions } = photo;
-      const bytes = await readUnchanged(attachmentPath(folder, photo), sha256);
-      if (!bytes) throw attachmentChanged(photo);
-      return {
-        id: own,
-        asset_id,
-        name,
-        role,
-        sku_ids: [...(photo.sku_ids ?? [])],
-        sha256,
-        dimensions: { ...dimensions },
-        data_url: `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`,
-      };
-    }),
-  );
+/** The content of an attachment. Fails when it isn't the file any more that the seller has added. */
+export async function readAttachment(root: string, jobId: string, attachment: Attachment): Promise<Buffer> {
+  const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), attachment), attachment.sha256);
+  if (!bytes) throw attachmentChanged(attachment);
+  return bytes;
 }
 
 /** The photos as images are planned from them now: those that the seller has selected for the plan, or all. */

@@ -13,7 +13,7 @@ function intake(t: TestContext) {
   t.after(() => rmSync(root, { recursive: true }));
   const log = join(root, 'runtime/logs/product-intake.jsonl');
   const recognize = (answer: () => RecognizedSkus) =>
-    logged(root, async () => answer())('builder.product_intake_recognize', ORDER);
+    logged(root, async () => answer())('builder.product_intake_recognize', ORDER, 'q1');
   return { log, recognize };
 }
 
@@ -33,7 +33,7 @@ test('the log tells what each recognition has cost, and no secret', async t => {
     const { at, finished_at, ...entry } = JSON.parse(line);
     return entry;
   });
-  const order = { mode: 'text', request_id: '', usage: null };
+  const order = { mode: 'text', request_id: 'q1', usage: null };
   const unpaid = { cost: null, known_cost: null, usage_complete: null, request_records: [] };
   assert.deepEqual(entries, [
     { ...order, ...unpaid, ...paid, status: 'completed', error: null },

@@ -5,20 +5,19 @@ import { isRecord } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { logWriter } from '../../platform/log-file.ts';
 
-type Recognize = (
-  type: 'builder.product_intake_recognize',
-  order: PhotoOrder | SkuTextOrder,
-) => Promise<RecognizedPhoto | RecognizedSkus>;
+type Type = 'builder.product_intake_recognize';
+type Order = PhotoOrder | SkuTextOrder;
+type Answer = RecognizedPhoto | RecognizedSkus;
 
 /**
  * Notes what each recognition has cost and how it ended, one JSON object a line. The model's answer is paid for, so it
  * reaches the caller also when the log can't be written.
  */
-export function logged(root: string, recognize: Recognize): Recognize {
+export function logged(root: string, recognize: (type: Type, order: Order) => Promise<Answer>) {
   const write = logWriter(join(root, 'runtime/logs/product-intake.jsonl'));
-  return async (type, order) => {
+  return async (type: Type, order: Order, request_id: string): Promise<Answer> => {
     const at = new Date().toISOString();
-    const { mode, request_id = '' }: { mode: string; request_id?: string } = order;
+    const { mode } = order;
     const add = (outcome: object) =>
       write(`${maskedJson({ at, finished_at: new Date().toISOString(), mode, request_id, ...outcome })}\n`);
 
@@ -31,7 +30,7 @@ export function logged(root: string, recognize: Recognize): Recognize {
   };
 }
 
-function outcomeOf(answer: RecognizedPhoto | RecognizedSkus): object {
+function outcomeOf(answer: Answer): object {
   const { usage, cost, known_cost, usage_complete, request_records, error, status } = answer;
   return {
     usage: usage ?? null,

@@ -1,5 +1,5 @@
 import type { ProductPlan } from '../../contract/preparation.ts';
-import type { ProductionInput, ProductionModule } from '../../contract/production.ts';
+import type { ProductionInput, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { attachmentPath, freezeImages, jobFolder } from './files.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -52,6 +52,17 @@ export function frozenInput(
     source_images,
     ...imageSnapshots(source_images),
   });
+}
+
+/**
+ * What is left of an order's input when its result was accepted or it is stale. A product would grow with each change
+ * otherwise. Accepted images are still compared with what they were made from, and stale ones can be ordered again.
+ */
+export function remainingInput({ module, state, input }: ProductionRequest): ProductionInput {
+  if (module !== 'images') return {};
+  if (state !== 'stale') return input;
+  const { name, facts, source_images } = input;
+  return { name, facts: facts?.filter(({ matrix }) => !matrix), source_images };
 }
 
 export function requirementsFor({ operation_plan }: Preparation, module: ProductionModule) {

@@ -19,8 +19,6 @@ export interface Surroundings {
     find(id: string): ListingJob | undefined;
     /** Works on a job while nobody else can change it. The job doesn't have to exist yet. */
     inTurn<T>(id: string, work: (save: SaveJob) => Promise<T>): Promise<T>;
-    /** The formal check of a product's listing. Its outcome is stored in the job. */
-    check(work: Pick<Work, 'job' | 'persist'>, revision: number): Promise<unknown>;
   };
   /** The digest of a listing's materials. Its check computes the same from their folder. */
   materialsDigest(materials: { path: string; sha256: string }[]): string;

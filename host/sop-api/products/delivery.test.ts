@@ -12,13 +12,34 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
-import { type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import { type AssetCategory, type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 import { PIXEL, startService } from '../test-service.ts';
 
+type Product = Awaited<ReturnType<typeof openFilledOrders>>;
+
+/** Adds a certificate to the draft, as the seller does in the listing builder. */
+async function addCertificate(
+  { root, invoke, builder_id }: Product,
+  name: string,
+  category: AssetCategory = 'qualification',
+): Promise<void> {
+  const file = join(root, name);
+  writeFileSync(file, certificate(name));
+  const { id, revision } = await invoke('builder.get', { id: builder_id });
+  await invoke('builder.add_images', { id, revision, paths: [file], category });
+}
+
+function certificate(name: string): Buffer {
+  return Buffer.concat([PIXEL, Buffer.from(name)]);
+}
+
 test('a product with delivered images, title and prices passes the check of its listing', async t => {
-  const { id, root, claim, hand, sent, end } = await openFilledOrders(t);
+  const product = await openFilledOrders(t);
+  const { id, root, claim, hand, read, route, sent, end } = product;
+  await addCertificate(product, '商标证.png');
   const order = await claim('images');
   const assets = await drawImages(order);
   const folder = join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}`);
@@ -40,6 +61,10 @@ test('a product with delivered images, title and prices passes the check of its 
   writeFileSync(image, '另一张图');
   await assert.rejects(hand(order, { assets }), /已交付文件发生变化/);
   writeFileSync(image, bytes);
+  await addCertificate(product, '质检报告.jfif');
+  await addCertificate(product, '旧授权书.png', 'unused');
+  const path = `listing-jobs/${id}`;
+  await route('POST', `${path}/check`, { revision: (await read()).revision });
   // What is published are the draft's images. No other copy is needed.
   rmSync(order.output_directory, { recursive: true });
   rmSync(join(folder, '主图/003.png'));
@@ -48,17 +73,16 @@ test('a product with delivered images, title and prices passes the check of its 
   await end();
   const place = `${root}-moved`;
   renameSync(root, place);
-  const { route, ...moved } = await startService(place);
+  const moved = await startService(place);
   t.after(async () => {
     await moved.end();
     rmSync(place, { recursive: true, force: true, maxRetries: 5 });
   });
-  const path = `listing-jobs/${id}`;
-  const { revision } = await route('GET', path);
+  const { revision } = await moved.route('GET', path);
   // Images without a receipt would take the place of those that were accepted.
-  await assert.rejects(route('PUT', `${path}/materials`, { revision }), /回执/);
-  await route('POST', `${path}/check`, { revision });
-  const checked = await route('GET', path);
+  await assert.rejects(moved.route('PUT', `${path}/materials`, { revision }), /回执/);
+  await moved.route('POST', `${path}/check`, { revision });
+  const checked = await moved.route('GET', path);
   assert.deepEqual([checked.state, checked.error], ['checked', null]);
 });
 
@@ -102,8 +126,6 @@ for (const [type, what, imports] of INTERRUPTIONS) {
   });
 }
 
-type Product = Awaited<ReturnType<typeof openFilledOrders>>;
-
 /** What can happen between the interruption of a delivery and the next time that the product is opened. */
 const MEANWHILE: Record<string, (product: Product, order: ProductionRequest) => unknown> = {
   'the seller has edited the draft': ({ fill }) => fill({ brand: '暖屿' }),
@@ -134,7 +156,7 @@ for (const [what, change] of Object.entries(MEANWHILE)) {
 }
 
 test('a delivery that cannot be finished any more leaves the product to the seller', async t => {
-  const { claim, hand, read, act, fill, script, root, id } = await openFilledOrders(t);
+  const { claim, hand, read, act, fill, script, sent, root, id } = await openFilledOrders(t);
   const breakOff = async () => {
     const order = await claim('images');
     const assets = await drawImages(order);
@@ -157,7 +179,30 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'claimed']);
   assert.match(error ?? '', /图片类型或哈希不匹配：主图\/003.png/);
   await drawImages(order);
+
+  const imported = sent('builder.import_folder');
+  script({ rules: [{ type: 'builder.import_folder', do: 'error', times: 0, message: '图片已损坏' }] });
+  await assert.rejects(hand(order, { assets }), /图片已损坏/);
+  const refused = await read();
+  assert.deepEqual([refused.state, refused.error], ['editing', '图片已损坏']);
+  await read();
+  assert.equal(sent('builder.import_folder'), imported + 2);
+  script({});
   assert.equal((await hand(order, { assets })).error, null);
+});
+
+test('images that arrive with the second import are not given up when its answer is lost', async t => {
+  const { claim, hand, read, script, sent } = await openFilledOrders(t);
+  const order = await claim('images');
+  const assets = await drawImages(order);
+  script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
+  await assert.rejects(hand(order, { assets }), /连接中断/);
+  script({ rules: [{ type: 'builder.import_folder', do: 'exit_after' }] });
+  assert.equal((await read()).state, 'needs_reconcile');
+  script({});
+  const { state, preparation } = await read();
+  assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'completed']);
+  assert.equal(sent('builder.import_folder'), 2);
 });
 
 test('opening the job waits only a few seconds for its delivery', async t => {
@@ -215,21 +260,15 @@ for (const [moment, reads, edit, refusal] of EDITS) {
 }
 
 test('the certificates that the seller has added to the draft stay when images are delivered', async t => {
-  const { claim, hand, read, fill, invoke, builder_id, root, afterRead } = await openWithSeller(t);
+  const product = await openWithSeller(t);
+  const { claim, hand, read, fill, afterRead } = product;
   const order = await claim('images');
   const images = await drawImages(order);
-  const certificate = (name: string) => Buffer.concat([PIXEL, Buffer.from(name)]);
-  const add = async (name: string) => {
-    const file = join(root, name);
-    writeFileSync(file, certificate(name));
-    const { id, revision } = await invoke('builder.get', { id: builder_id });
-    await invoke('builder.add_images', { id, revision, paths: [file], category: 'qualification' });
-  };
-  await add('质检报告.png');
-  await add('商标证.png');
+  await addCertificate(product, '质检报告.png');
+  await addCertificate(product, '商标证.png');
   const [report, trademark] = (await read()).assets ?? [];
   await fill({ qualifications: [{ name: '质检报告', image: report?.id ?? '' }] });
-  afterRead(1, () => add('授权书.png'));
+  afterRead(1, () => addCertificate(product, '授权书.png'));
 
   writeFileSync(join(order.output_directory, 'trademark.png'), certificate('商标证.png'));
   const delivered = {
@@ -253,7 +292,10 @@ test('only the reviewed images are taken, and a refused one changes nothing', as
   const assets = await drawImages(order);
   const before = await read();
   const [first, ...others] = assets;
+  const half = readFileSync(join(order.output_directory, 'main-1.PNG')).subarray(0, 2000);
+  writeFileSync(join(order.output_directory, 'half.png'), half);
   const cases: [change: object, message: RegExp][] = [
+    [{ path: 'half.png', sha256: bytesDigest(half) }, /图片损坏或格式不支持：主图\/001.png/],
     [{ path: '../../../../jobs.json' }, /图片类型或哈希不匹配/],
     [{ path: '../main-1.PNG' }, /文件越界/],
     [{ path: 'main-2.PNG' }, /图片类型或哈希不匹配/],

@@ -129,6 +129,55 @@ test('what the seller has marked before counts more than what a model sees', asy
   assert.deepEqual(await marks(), [detail, side]);
 });
 
+test('what a model has only guessed can be guessed anew, and what the seller has chosen stays', async t => {
+  const { act, recognize, confirm, script, change, read } = await openPhotographed(t);
+  const recognizeAs = async (role_candidate: string, sku: string) => {
+    const result = { role_candidate, sku_ref_keys: [sku] };
+    script({ rules: [{ type: RECOGNIZE, do: 'merge', result, times: 0 }] });
+    const { source_digest, images } = await recognize();
+    const photos = images.map(image => {
+      return { ref_key: image.ref_key, role: image.role_candidate, sku_ids: image.sku_ref_keys };
+    });
+    return { source_digest, photos, uses: photos.map(({ role, sku_ids }) => [role, ...sku_ids]) };
+  };
+  const guessed = await recognizeAs('product_detail', 's1');
+  // The seller agrees about the second photo.
+  const [, chosen] = guessed.photos;
+  const images: object[] = [{ ...chosen, manual_override: true, sku_manual_override: true }];
+  await confirm({ source_digest: guessed.source_digest, confirmed_params: { images } });
+
+  await change({ source_specification: '1L' });
+  const { source_digest, photos, uses } = await recognizeAs('product_side', 's2');
+  assert.deepEqual(uses, [
+    ['product_side', 's2'],
+    ['product_detail', 's1'],
+  ]);
+  const confirmed = photos.map(photo => ({ ...photo, confirmed: true }));
+  await confirm({ source_digest, confirmed_params: { images: confirmed } });
+
+  // A photo of a SKU that is gone can show another one.
+  const { form } = await read();
+  await act('save', { form: { ...form, skus: form?.skus?.slice(0, 1) } });
+  assert.deepEqual((await recognizeAs('product_back', 's1')).uses, [
+    ['product_side', 's1'],
+    ['product_detail', 's1'],
+  ]);
+});
+
+test('a SKU with unusual values keeps no photo from being recognised', async t => {
+  const { fill, recognize, confirm, script } = await openPhotographed(t);
+  const odd = { ...SKU, id: '红色-大', source_quantity: 2.5, source_unit: LONG };
+  await fill({ skus: [{ ...SKU, source_template_row: 2 }, odd] });
+  const result = { sku_ref_keys: ['position-2'] };
+  script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
+  const { source_digest, sku_candidates } = await recognize();
+  const { source_quantity, source_unit } = sku_candidates[1] ?? {};
+  assert.deepEqual([source_quantity?.value, source_unit?.value], [1, '瓶']);
+  const { preparation } = await confirm({ source_digest });
+  assert.deepEqual(preparation.attachments?.[0]?.sku_ids, [odd.id]);
+  assert.equal(preparation.options?.image_intake?.sku_candidates[1]?.id, odd.id);
+});
+
 test('a recognition that costs nothing yet is refused when the model could not use the photos', async t => {
   const { recognize, attachNew, calls, read } = await openPhotographed(t);
   const bmp = Buffer.from(
@@ -159,7 +208,13 @@ test('while a model looks at the photos, the seller can work on, and nobody pays
   await change({ source_specification: '1L' });
   await assert.rejects(outdated, /已修改，请重新识别/);
   assert.equal((await options()).oneclick_intake_pending?.status, 'unknown');
-  assert.equal((await recognize()).sku_candidates[0]?.source_specification?.value, '1L');
+  const replaced = recognize({ request_id: 'earlier' });
+  while ((await options()).oneclick_intake_pending?.status);
+  await change({ source_specification: '2L' });
+  const newest = recognize();
+  await assert.rejects(replaced, /已修改，请查看新的识别结果/);
+  assert.equal((await options()).oneclick_intake_pending?.status, undefined);
+  assert.equal((await newest).sku_candidates[0]?.source_specification?.value, '2L');
 });
 
 test('after an interruption, the seller decides whether to go on, and pays only for what is missing', async t => {

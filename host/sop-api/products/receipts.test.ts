@@ -12,8 +12,10 @@ test('a title that answers its order gets into the draft once, and then the prod
   await assert.rejects(hand(order, result), /与提交的成果不一致/);
   script({});
   const { form, preparation } = await hand(order, result);
-  const { state } = preparation.requests?.[order.id] ?? {};
+  const { state, input } = preparation.requests?.[order.id] ?? {};
   assert.deepEqual([form?.title, state, preparation.confirmed], [TITLE, 'completed', null]);
+  // Many orders with a copy of the product each would make every read slow.
+  assert.deepEqual(input, {});
   assert.ok(!preparation.issues?.some(({ field }) => field === 'title'));
 
   const saved = sent('builder.save');

@@ -8,7 +8,7 @@ import { same } from '../digests.ts';
 import type { ProductDraft } from '../record.ts';
 import { saveProduct } from '../save/index.ts';
 import { skuIdsByName } from '../sop-product-intake/map-to-job.ts';
-import { isQuantity, LONGEST_UNIT } from '../sop-product-intake/request.ts';
+import { isQuantity, isUnit } from '../sop-product-intake/request.ts';
 import type { Step } from '../work.ts';
 import { sourceDigest } from './source.ts';
 
@@ -93,8 +93,4 @@ function withConfirmed(candidate: IntakeCandidate, values: ConfirmedValues): Int
 
 function withSource(sku: DraftSku, values: ConfirmedValues): DraftSku {
   return { ...sku, ...Object.fromEntries(values.filter(([key]) => key.startsWith('source_'))) };
-}
-
-function isUnit(value: unknown): boolean {
-  return isFilled(value) && value.trim().length <= LONGEST_UNIT;
 }

@@ -85,7 +85,7 @@ async function carryOut(services: Services, id: string, begun: Begun): Promise<S
     const receipt = await services.intake.recognizeChecked(request);
     return await inTurn(work => storeResult(work, source_digest, receipt));
   } catch (error) {
-    await inTurn(work => noteFailure(work, request.request_id, error)).catch(() => {});
+    await inTurn(work => noteFailure(work, source_digest, error)).catch(() => {});
     throw error;
   } finally {
     services.recognizing.delete(source_digest);
@@ -107,9 +107,10 @@ async function storeResult(work: Work, source_digest: string, receipt: IntakeRec
   return stored;
 }
 
-async function noteFailure(work: Work, request_id: string, error: unknown): Promise<void> {
+/** The seller may have started another recognition meanwhile. It can have the same request id. */
+async function noteFailure(work: Work, source_digest: string, error: unknown): Promise<void> {
   const { oneclick_intake_pending: pending } = work.job.preparation.options;
-  if (pending?.request_id !== request_id) return;
+  if (pending?.source_digest !== source_digest) return;
   Object.assign(pending, { status: 'unknown', error: messageOf(error) });
   await work.persist();
 }

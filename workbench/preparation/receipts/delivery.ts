@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
+import { messageOf } from '../../../platform/failure.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { same } from '../digests.ts';
@@ -39,10 +40,19 @@ export async function deliverImages(
   ];
   await fillFolder(folder, images);
 
+  const isRepeated = job.preparation.pending_receipt !== undefined;
   job.preparation.pending_receipt = { input: body };
   Object.assign(job, { state: 'importing', error: null });
   await work.persist();
-  const after = await importImages(work, services, request, images, folder);
+  const imported = await importImages(work, services, images, folder).catch(async error => {
+    // Each reader of the job would try it again. As long as the draft is unchanged, the seller can go on with it.
+    if (!isRepeated || !same((await readDraft(services, job)).assets, draft.assets)) throw error;
+    job.state = 'editing';
+    throw refuse(messageOf(error));
+  });
+  requireCurrent(job, imported, request);
+  const after = await writeResult({ job, draft: imported }, services, withImages(imported, images, draft));
+  if (!hasImages(after, images)) throw refuse('Builder成果回读不一致');
   const source_digest = services.materialsDigest(
     images.map(({ material_relative: path, sha256 }) => ({ path, sha256 })),
   );
@@ -54,20 +64,14 @@ export async function deliverImages(
 async function importImages(
   { job, draft }: Work,
   services: Services,
-  request: ProductionRequest,
   images: Material[],
   folder: string,
 ): Promise<ProductDraft> {
   const current = await readDraft(services, job);
   // Copying many images takes a while. The import would remove a certificate that the seller has added meanwhile.
   if (!same(current.assets, draft.assets)) throw refuse('资料版本冲突，请重新打开当前任务');
-  const filled = hasImages(current, images)
-    ? current
-    : normalizedDraft(await services.invoke('builder.import_folder', { id: draft.id, folder }));
-  requireCurrent(job, filled, request);
-  const after = await writeResult({ job, draft: filled }, services, withImages(filled, images, draft));
-  if (!hasImages(after, images)) throw refuse('Builder成果回读不一致');
-  return after;
+  if (hasImages(current, images)) return current;
+  return normalizedDraft(await services.invoke('builder.import_folder', { id: draft.id, folder }));
 }
 
 /** Whether the draft has exactly these images. */

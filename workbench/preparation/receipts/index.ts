@@ -8,6 +8,7 @@ import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { markChanged } from '../changes.ts';
 import { moduleInputDigest, outcome, same } from '../digests.ts';
 import { assertDeliveryUnchanged } from '../files.ts';
+import { remainingInput } from '../production-input.ts';
 import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../work.ts';
@@ -83,6 +84,7 @@ const takeResult: Step<JobView> = async (work, services) => {
     completed_at: at,
     accepted_digest: moduleInputDigest(job, result.draft, request.module),
     outcome: outcome(result.draft, request.module),
+    input: remainingInput(request),
   });
   const accepted = { fingerprint, request_id: request.id, assets: result.assets ?? [], evidence, at };
   preparation.receipts = { ...preparation.receipts, [receipt_id]: accepted };
@@ -98,8 +100,8 @@ function interruptedReceipt({ state, preparation }: ListingJob): Payload | undef
 }
 
 /**
- * The job waits until its delivery can be finished. When the images were refused before their import, because they are
- * lost or don't fit any more, that will never be: then the seller can go on without them.
+ * The job waits until its delivery can be finished. When the images were refused before they were in the draft, because
+ * they are lost or don't fit any more, that will never be: then the seller can go on without them.
  */
 async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
   const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);

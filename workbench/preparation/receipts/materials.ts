@@ -11,8 +11,9 @@ import {
 import type { DeliveredAsset } from '../../../contract/production.ts';
 import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../platform/files.ts';
-import { nativeImage } from '../../../platform/images.ts';
+import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { madeImages } from '../digests.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 
 /** An image in the materials of a listing. */
@@ -46,14 +47,17 @@ export async function fillFolder(folder: string, images: Material[]): Promise<vo
   }
 }
 
-/** A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. */
+/**
+ * A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. The
+ * seller's certificates are needed there only for the import.
+ */
 export async function restoreMaterials(
   root: string,
   { materials_directory: folder }: ProductJob,
   draft: ProductDraft,
 ): Promise<void> {
   if (!folder) return;
-  const images = draft.assets.map(asset => draftImage(root, draft, asset, asset.name));
+  const images = madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
   const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
   const digests = await Promise.all(copies);
   if (images.some(({ sha256 }, index) => sha256 !== digests[index])) await fillFolder(folder, images);
@@ -104,11 +108,16 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer> {
     if (entry && entry.size > LARGEST_IMAGE) throw refuse('图片超过20MB');
     const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
     if (!bytes) continue;
-    const size = width && (await nativeImage.size(bytes));
-    if (size && (size.width !== width || size.height !== height))
+    // The import would refuse all images because of a damaged one. Those of the draft were imported before.
+    const picture = width && (await nativeImage.decode(bytes).catch(error => refuseImage(error, image)));
+    if (picture && (picture.width !== width || picture.height !== height))
       throw refuse(`图片的实际尺寸与回执不一致：${material_relative}`);
     return bytes;
   }
   const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
   throw refuse(`${reason}：${material_relative}`);
+}
+
+function refuseImage(error: unknown, { material_relative }: Material): never {
+  throw error instanceof ImageError ? refuse(`${error.message}：${material_relative}`) : error;
 }

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type {
+  IntakeReceipt,
   IntakeRequest,
   PhotoOrder,
   RecognizedPhoto,
@@ -256,21 +257,51 @@ test('appearance and sizes come from the photos of the product, in whatever form
 test('an answer is paid for once, also when the same is asked twice at once', async () => {
   const { asked, recognize } = intake({ '1.png': primary(0.9), '2.jpg': { role_candidate: 'unused' } });
   const receipts = await Promise.all([recognize([first, second]), recognize([first, second])]);
-  const [paid, free] = receipts.toSorted((a, b) => b.attempts - a.attempts) as typeof receipts;
   assert.equal(asked.length, 3);
-  const { billing } = paid;
-  assert.deepEqual([paid.attempts, paid.model_calls, billing.images.length], [3, 3, 2]);
-  assert.deepEqual([billing.cost_cny_known, billing.request_records.length], [0.75, 3]);
-  assert.deepEqual([free.attempts, free.model_calls, free.request_digest], [0, 0, paid.request_digest]);
+  // Each of them may have paid for a part.
+  const total = (count: (receipt: IntakeReceipt) => number) =>
+    receipts.map(count).reduce((sum, number) => sum + number);
+  assert.deepEqual([total(({ attempts }) => attempts), total(({ model_calls }) => model_calls)], [3, 3]);
+  assert.equal(
+    total(({ billing }) => billing.images.length),
+    2,
+  );
+  assert.equal(
+    total(({ billing }) => billing.cost_cny_known),
+    0.75,
+  );
+  const free = await recognize([first, second]);
+  assert.deepEqual(
+    [free.attempts, free.model_calls, free.request_digest],
+    [0, 0, receipts[0]?.request_digest],
+  );
   assert.deepEqual(free.billing, {
     images: [],
-    text: { ...paid.billing.text, counted: false },
+    text: { ...free.billing.text, counted: false },
     request_records: [],
     cost_cny_known: 0,
     cost_cny_unknown: false,
   });
   await recognize([first, second], { text: '新的说明' });
   assert.equal(asked.length, 6);
+});
+
+test('when the seller corrects the text, nothing more is paid for the earlier one', async () => {
+  const asked: string[] = [];
+  const { recognize } = create({
+    root: mkdtempSync(join(folder, 'root-')),
+    async invoke(_, { text }) {
+      asked.push(text);
+      await pause(5);
+      return primary(0.9);
+    },
+  });
+  const describe = (text: string) => recognize({ request_id: 'q1', images: [first, second, third], text });
+  const earlier = assert.rejects(describe('玻璃'), /资料已修改/);
+  while (asked.length === 0) await pause(1);
+  assert.equal((await describe('玻璃瓶')).failed, false);
+  await earlier;
+  assert.deepEqual(asked, ['玻璃', '玻璃瓶', '玻璃瓶', '玻璃瓶', '玻璃瓶']);
 });
 
 test('a failure leaves what was recognised, and only the failed part is asked again', async () => {
@@ -342,10 +373,12 @@ test('a model that never replies keeps nobody waiting for ever, and its answer c
   const product = { request_id: 'q1', images: [first, second] };
   const waiting = recognize(product);
   await reached.promise;
+  const same = recognize({ ...product, request_id: 'q3' });
   assert.equal((await recognize({ request_id: 'q2', images: [third] })).failed, false);
   t.mock.timers.tick(ANSWER_LIMIT_MS);
   const { failed, batch_stopped, attempts, billing } = await waiting;
   assert.deepEqual([failed, batch_stopped, attempts, billing.cost_cny_unknown], [true, true, 1, true]);
+  assert.equal((await same).batch_stopped, true);
 
   late.resolve();
   assert.equal((await recognize(product)).failed, false);

@@ -15,7 +15,7 @@ export type ProductIntake = ReturnType<typeof create>;
  * confirmed it.
  */
 export function create(surroundings: Surroundings) {
-  const ask = openModel(surroundings);
+  const model = openModel(surroundings);
   return { recognize, recognizeChecked, verifyEntryReceipt, mapToJob };
 
   async function recognize(request: SentRequest): Promise<IntakeReceipt> {
@@ -24,6 +24,7 @@ export function create(surroundings: Surroundings) {
 
   async function recognizeChecked(request: CheckedRequest): Promise<IntakeReceipt> {
     const { images, subject, text, skus } = request;
+    const ask = model.begin(request);
     // An answer about a photo holds while these are the same. Quantities and units say nothing about what it shows.
     const names = skus.map(({ ref_key, source_specification }) => [ref_key, source_specification]);
     const answered: AnsweredPhoto[] = [];
@@ -34,7 +35,7 @@ export function create(surroundings: Surroundings) {
         const image = { ref_key, name, data: await photo.read(), sha256, mime, dimensions };
         return { mode: 'image' as const, image, text, skus };
       };
-      answered.push({ photo, ...(await ask(question, order, answered)) });
+      answered.push({ photo, ...(await ask(question, order)) });
     }
 
     const photos = seenPhotos(answered, skus);
@@ -50,7 +51,7 @@ export function create(surroundings: Surroundings) {
         sku_ids: sku_ref_keys,
       })),
     });
-    const aboutSkus = await ask(question, order, answered);
+    const aboutSkus = await ask(question, order);
     return issueReceipt(createReceipt(request, photos, answered, aboutSkus));
   }
 }

@@ -1,26 +1,22 @@
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import type {
   ConfirmedIntake,
+  ConfirmedPhoto,
   Finding,
   ImageIntake,
   IntakeReceipt,
-  PhotoRole,
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isRefKey } from './request.ts';
 import { isPhotoRole, ROLE_RANKS } from './roles.ts';
 
 /** What a file is used for. */
-interface Claim {
-  role: PhotoRole;
-  /** The seller has chosen the role. */
-  manual: boolean;
-  sku_ids: string[];
-}
+type Claim = Required<Omit<ConfirmedPhoto, 'ref_key' | 'confirmed'>>;
 
 /**
  * Writes a receipt into the working copy of a job, with what the seller has confirmed. Without a receipt, the seller
@@ -68,13 +64,11 @@ function takeOver(
     if (!attachment) return { ...image, confirmed: false };
     const claim = claimOf(image, choices, skuIds);
     claims.set(image.sha256, mergeImageRole(claims.get(image.sha256), claim));
-    const { role, sku_ids } = claim;
     return {
       ...image,
+      ...claim,
       asset_id: attachment.id,
       asset_ref_key: image.ref_key,
-      role,
-      sku_ids,
       confirmed: false,
     };
   });
@@ -113,12 +107,19 @@ export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string
   const positions = skus.flatMap(({ id, source_template_row }, index) =>
     asText(source_template_row) ? [] : [[`row-${index + 1}`, id] as const],
   );
-  const names = skus.flatMap(({ id, ref_key, source_template_row }) => {
-    const row = asText(source_template_row);
-    return [row && `row-${row}`, row, asText(ref_key), id].map(name => [name, id] as const);
+  const names = skus.flatMap((sku, index) => {
+    const { id, ref_key } = sku;
+    const row = asText(sku.source_template_row);
+    const all = [row && `row-${row}`, row, asText(ref_key), skuRefKey(sku, index), id];
+    return all.map(name => [name, id] as const);
   });
   // Of equal names, the last one counts.
   return new Map([...positions, ...names].filter(([name]) => name !== ''));
+}
+
+/** How the model names a SKU of a product. Ids from elsewhere can have other characters. */
+export function skuRefKey({ id }: Pick<DraftSku, 'id'>, index: number): string {
+  return isRefKey(id) ? id : `position-${index + 1}`;
 }
 
 /** SKUs that were typed have new ids in the form, but the same order. */
@@ -134,22 +135,23 @@ function claimOf(image: ReceiptPhoto, choices: Payload[], skuIds: Map<string, st
   const isChosen = choice?.sku_manual_override === true || chosen.length > 0;
   return {
     role: isPhotoRole(choice?.role) ? choice.role : image.role_candidate,
-    manual: choice?.manual_override === true || image.manual_override,
+    manual_override: choice?.manual_override === true || image.manual_override,
+    sku_manual_override: choice?.sku_manual_override === true || image.sku_manual_override,
     sku_ids: [...new Set(isChosen ? chosen : idsOf(image.sku_ref_keys))],
   };
 }
 
 function mergeImageRole(earlier: Claim | undefined, claim: Claim): Claim {
   if (!earlier) return claim;
-  if (earlier.manual && claim.manual && earlier.role !== claim.role)
+  if (earlier.manual_override && claim.manual_override && earlier.role !== claim.role)
     throw refuse('同一物理图片存在冲突的人工用途，请保留一个用途');
   const stronger = weight(claim) > weight(earlier) ? claim : earlier;
   return { ...stronger, sku_ids: [...new Set([...earlier.sku_ids, ...claim.sku_ids])] };
 }
 
 /** What the seller has chosen counts more than any rank. */
-function weight({ role, manual }: Claim): number {
-  return ROLE_RANKS[role] + (manual ? 10 : 0);
+function weight({ role, manual_override }: Claim): number {
+  return ROLE_RANKS[role] + (manual_override ? 10 : 0);
 }
 
 function isAbout(choice: Payload, { ref_key }: ReceiptPhoto): boolean {

@@ -6,8 +6,7 @@ import type {
   PhotoRole,
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
-import { isFilled, isRecord } from '../../../contract/payload.ts';
-import { canonicalDigest } from '../../../platform/digest.ts';
+import { isFilled } from '../../../contract/payload.ts';
 import type { CheckedRequest } from './request.ts';
 import { type Answered, costsOf, type SeenPhoto } from './seen-photos.ts';
 import { shows, skuCandidates } from './sku-candidates.ts';
@@ -24,7 +23,7 @@ export function createReceipt(
   const images = photos.map(({ image }) => image);
   const said = aboutSkus.answer;
   const answers = [...aboutPhotos, aboutSkus];
-  const failed = answers.some(({ answer }) => Boolean(answer.error));
+  const failed = answers.some(({ error }) => error !== null);
   const product = photos.filter(({ image }) => image.role_candidate.startsWith('product_'));
   const appearances = product.map(({ metadata }) => metadata.appearance);
   const relations = product.map(({ metadata }) => metadata.relations);
@@ -32,7 +31,7 @@ export function createReceipt(
     schema_version: 1,
     status: 'preview',
     request_id: request.request_id,
-    request_digest: requestDigest(request),
+    request_digest: request.request_digest,
     images,
     primary_candidates: images.flatMap(image =>
       image.role_candidate === 'product_primary' ? image.ref_key : [],
@@ -52,7 +51,7 @@ export function createReceipt(
       reason: firstReason(relations),
     },
     model_info: answers.map(({ answer }) => answer.model_info).find(Boolean) ?? null,
-    warnings: warningsAbout(photos, request.skus, failed, said.error),
+    warnings: warningsAbout(photos, request.skus, failed, aboutSkus.error),
     attempts: answers.filter(({ outcome }) => outcome !== 'free').length,
     model_calls: answers.filter(({ outcome }) => outcome === 'answered').length,
     usage: said.usage ?? null,
@@ -64,13 +63,6 @@ export function createReceipt(
   };
 }
 
-function requestDigest({ images, ...request }: CheckedRequest): string {
-  return canonicalDigest({
-    ...request,
-    images: images.map(({ read, size, name, mime, ...image }) => image),
-  });
-}
-
 /** Why a value is missing. */
 function firstReason(findings: Finding<string | string[]>[]): string {
   return findings.find(({ value }) => value.length === 0)?.reason ?? '';
@@ -80,7 +72,7 @@ function warningsAbout(
   photos: SeenPhoto[],
   skus: IntakeSku[],
   failed: boolean,
-  textError: unknown,
+  textError: string | null,
 ): string[] {
   const images = photos.map(({ image }) => image);
   const has = (role: PhotoRole) => images.some(image => image.role_candidate === role);
@@ -94,14 +86,9 @@ function warningsAbout(
     new Set(images.map(({ sha256 }) => sha256)).size < images.length && '存在重复的图片，请人工核对',
     has('unused') && '存在不使用的图片，请核对用途',
     failed && '部分内容识别失败，请重新识别',
-    Boolean(textError) && errorText(textError),
+    textError,
   ];
   return [...new Set(warnings.filter(isFilled))];
-}
-
-function errorText(error: unknown): string {
-  const text = isRecord(error) ? error.message : error;
-  return isFilled(text) ? text : 'SKU文字没有识别出来，请重新识别';
 }
 
 function billingOf(photos: SeenPhoto[], answers: Answered[], aboutSkus: Answered): IntakeBilling {

@@ -9,7 +9,7 @@ import {
   type PhotoRole,
 } from '../../../contract/intake.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import { bytesDigest } from '../../../platform/digest.ts';
+import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { photoExtension, uploadedBytes } from '../uploaded-photos.ts';
@@ -21,6 +21,10 @@ export type SentRequest = Partial<Record<keyof IntakeRequest, unknown>>;
 /** A request that can be sent to the model. */
 export interface CheckedRequest {
   request_id: string;
+  /** Of everything that is asked. */
+  request_digest: string;
+  /** The product, or the dialog in which it is created. Only its newest recognition goes on. */
+  product: string;
   text: string;
   /** What the photos are of. Other answers are expected when it changes. */
   subject: string;
@@ -37,11 +41,13 @@ export interface CheckedPhoto extends Omit<IntakePhoto, 'data'> {
   sku_ids: string[];
   /** The seller has chosen the role. */
   manual_override: boolean;
+  /** The seller has chosen the SKUs. */
+  sku_manual_override: boolean;
 }
 
 const LONGEST_TEXT = 20_000;
 /** In UTF-16 units. */
-export const LONGEST_UNIT = 16;
+const LONGEST_UNIT = 16;
 
 /**
  * Refuses everything that the model couldn't use, so that nothing is paid for it. In place of its content, a photo can
@@ -60,7 +66,9 @@ export async function normalizedInput(request: SentRequest): Promise<CheckedRequ
   const skus = asList(request.skus).map(normalizeSku);
   if (hasRepeats(skus)) throw refuse('SKU ref_key必须唯一', 400);
   const text = firstCharacters(asText(request.text), LONGEST_TEXT);
-  return { request_id, text, subject: text, images, skus };
+  const asked = images.map(({ read, size, name, mime, ...image }) => image);
+  const request_digest = canonicalDigest({ request_id, text, images: asked, skus });
+  return { request_id, request_digest, product: request_id, text, subject: text, images, skus };
 }
 
 /** The sizes are in bytes. */
@@ -101,6 +109,7 @@ export async function normalizeImage(image: unknown, index: number): Promise<Che
     role: isPhotoRole(image.role) ? image.role : 'unused',
     sku_ids: [...new Set(asList(image.sku_ids).filter(isFilled))],
     manual_override: image.manual_override === true,
+    sku_manual_override: image.sku_manual_override === true,
   };
 }
 
@@ -108,10 +117,19 @@ export function isQuantity(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) > 0;
 }
 
+export function isUnit(value: unknown): value is string {
+  return isFilled(value) && value.trim().length <= LONGEST_UNIT;
+}
+
+/** Whether the model can name a SKU so. */
+export function isRefKey(value: string): boolean {
+  return /^[\w-]{1,120}$/.test(value);
+}
+
 function normalizeSku(row: unknown, index: number): IntakeSku {
   const sku = isRecord(row) ? row : {};
   const ref_key = asText(sku.ref_key) || `row-${index + 1}`;
-  if (!/^[\w-]{1,120}$/.test(ref_key)) throw refuse(`第${index + 1}个SKU的标识无效，请刷新后重试`, 400);
+  if (!isRefKey(ref_key)) throw refuse(`第${index + 1}个SKU的标识无效，请刷新后重试`, 400);
   const source_quantity = sku.source_quantity ?? null;
   if (source_quantity !== null && !isQuantity(source_quantity)) throw refuse('SKU数量必须为正整数', 400);
   const unit = sku.source_unit ?? '';

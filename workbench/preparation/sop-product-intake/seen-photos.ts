@@ -13,9 +13,11 @@ import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';
 import { isPhotoRole } from './roles.ts';
 
-/** What the model said. A request that failed has an answer with an error. */
+/** What the model said. */
 export interface Answered {
   answer: RecognizedPhoto & RecognizedSkus;
+  /** Why nothing was recognised, for the seller. */
+  error: string | null;
   /** "free" when the model wasn't asked, "overdue" when it didn't reply in time. */
   outcome: 'free' | 'answered' | 'failed' | 'overdue';
 }
@@ -35,21 +37,22 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
   const primary = primaryPhoto(answered);
   const skuKeys = new Set(skus.flatMap(({ ref_key, id }) => [ref_key, id]));
   return answered.map(entry => {
-    const { photo, answer, outcome } = entry;
-    const { ref_key, sha256, dimensions, sku_ids, manual_override } = photo;
+    const { photo, answer, error, outcome } = entry;
+    const { ref_key, sha256, dimensions, sku_ids, manual_override, sku_manual_override } = photo;
     const seen = answer.accepted === false ? [] : asList(answer.sku_ref_keys).map(asText);
-    const keys = manual_override && sku_ids.length > 0 ? sku_ids : seen;
+    const keys = sku_manual_override ? sku_ids : seen;
     const image: ReceiptPhoto = {
       ref_key,
       sha256,
       dimensions,
       manual_override,
+      sku_manual_override,
       role_candidate: entry === primary ? 'product_primary' : secondaryRole(entry),
       confidence: share(answer.confidence),
       primary_score: share(answer.primary_score),
       reason: asText(answer.reason),
       sku_ref_keys: [...new Set(keys)].filter(key => skuKeys.has(key)),
-      error: answer.error ?? null,
+      error,
       usage_counted: outcome !== 'free',
       ...costsOf(answer),
     };
