@@ -12,6 +12,7 @@ import type {
 import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { removeIfPresent, replaceFile } from '../../platform/files.ts';
+import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { read } from '../sources/sop-snapshot/index.ts';
 import { prepare } from '../sources/sop-source-refresh.ts';
@@ -41,7 +42,6 @@ interface LiveReading extends RefreshProposal {
 }
 
 const SHOWN_FOR_MS = 5 * 60_000;
-const MOST_SHOWN = 20;
 const MOST_RECORDS = 100;
 const TABLE_ID = /^tbl\w+$/;
 
@@ -68,12 +68,12 @@ export async function refreshSource(work: Work, services: Services, reading: Liv
   const { token, confirm_source } = work.body;
   const { shownRefreshes } = services;
   if (token === undefined) return showRefresh(work, services, reading);
-  const shown = shownRefreshes.get(String(token));
+  const shown = shownRefreshes.get(token);
   if (!shown || shown.expires < Date.now()) throw refuse('刷新预览已过期，请重新预览');
   if (shown.digest !== reading.digest) throw refuse('来源或商品已变化，请重新预览后再确认');
   if (confirm_source !== true) throw refuse('请先核对并确认来源，再更新快照');
   await applyRefresh(work, services, reading);
-  shownRefreshes.delete(String(token));
+  shownRefreshes.delete(token);
   return viewProduct(services, work.job, work.draft);
 }
 
@@ -125,10 +125,7 @@ function showRefresh(
   { shownRefreshes }: Services,
   { source, matched, proposed_mapping, digest }: LiveReading,
 ): RefreshPreview {
-  const token = randomUUID();
-  const [oldest = ''] = shownRefreshes.keys();
-  if (shownRefreshes.size >= MOST_SHOWN) shownRefreshes.delete(oldest);
-  shownRefreshes.set(token, { digest, expires: Date.now() + SHOWN_FOR_MS });
+  const token = keepPreview(shownRefreshes, { digest, expires: Date.now() + SHOWN_FOR_MS });
   const bound = new Set(draft.form.skus.map(({ source_sku_code }) => source_sku_code));
   return {
     kind: 'source_refresh_preview',

@@ -32,7 +32,7 @@ export interface Services extends Surroundings {
   /** The photos and SKUs that a model is looking at now, by their digest. */
   recognizing: Set<string>;
   /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
-  shownRefreshes: Map<string, ShownRefresh>;
+  shownRefreshes: Map<unknown, ShownRefresh>;
   /** Titles that a model is writing now, by the id of their order. */
   titlesInWork: Map<string, Promise<ProposedTitles>>;
 }
