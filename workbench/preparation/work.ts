@@ -4,8 +4,8 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+import type { ShownRefresh } from './refresh-source.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
-import type { ShownRefresh } from './source-actions.ts';
 import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
