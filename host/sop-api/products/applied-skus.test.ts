@@ -1,39 +1,11 @@
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { MatrixPreview, PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openFilledOrders } from '../test-order.ts';
+import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
+import { openWithTable } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
-
-const PRICING: PricingRule = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' };
-const MAPPING = {
-  value1: 'source_specification_description',
-  value2: 'source_specification_name',
-  freight_field: 'freight',
-  unit_mode: 'same',
-  confirmed: true,
-};
-
-/** A product that lacks only the SKUs of this source table. */
-async function openWithTable(t: TestContext, table = testTable([{}, {}])) {
-  const product = await openFilledOrders(t);
-  const { act, attachNew, fill, read } = product;
-  await fill({ skus: [] }, { pricing: PRICING });
-  const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
-  const attachment_id = preparation.attachments?.[0]?.id;
-  const preview = (spu = 'P1') =>
-    act<MatrixPreview>('matrix', { attachment_id, spu_codes: [spu], mapping: MAPPING });
-  const apply = async (spu?: string) => act('apply_matrix', { token: (await preview(spu)).token });
-  const save = async (skus: DraftSku[]) => act('save', { form: { ...(await read()).form, skus } });
-  async function produce(): Promise<DraftSku[]> {
-    await act('confirm');
-    return skusOf(await act('sku_produce'));
-  }
-  return { ...product, preview, apply, save, produce };
-}
 
 const skusOf = ({ form }: ProductView) => form?.skus ?? [];
 
@@ -53,7 +25,7 @@ test('a SKU that the seller has removed stops nothing, whatever its source says'
 test('two SKUs to which the source gives the same texts are not delivered', async t => {
   const { fill, apply, produce } = await openWithTable(t);
   const { form, preparation } = await apply();
-  const mapping = { ...MAPPING, value2: MAPPING.value1 };
+  const mapping = { ...TEST_MAPPING, value2: TEST_MAPPING.value1 };
   const matrix = { ...preparation.matrix, mapping };
   const skus = form?.skus?.map(sku => ({ ...sku, value2: sku.value1 }));
   await fill({ skus }, { matrix, workflow: { ...preparation.workflow, mapping } } as PreparationRecord);
@@ -64,11 +36,13 @@ test('when a source is applied again, SKUs stay what the seller has made of them
   const { save, apply } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   const { value1, value2, source_sku_code } = second;
-  await save([
-    { ...first, source_quantity: 2, source_unit: '箱' },
-    { ...emptySku('bound'), value1, value2, source_sku_code, stock: 7 },
-    { ...emptySku('own'), value1: '礼盒' },
-  ]);
+  await save({
+    skus: [
+      { ...first, source_quantity: 2, source_unit: '箱' },
+      { ...emptySku('bound'), value1, value2, source_sku_code, stock: 7 },
+      { ...emptySku('own'), value1: '礼盒' },
+    ],
+  });
   const applied = await apply();
   assert.deepEqual(
     skusOf(applied).map(({ id, stock, source_unit }) => [id, stock, source_unit]),
@@ -86,7 +60,7 @@ test('when a source is applied again, SKUs stay what the seller has made of them
 });
 
 test('SKUs are delivered with everything that belongs to their price, also when one has lost its code', async t => {
-  const { fill, apply, produce } = await openWithTable(t);
+  const { fill, apply, produce, pricing } = await openWithTable(t);
   const applied = skusOf(await apply());
   const outdated = { code: '', cost: 1, pricing_errors: ['成本缺失'] };
   await fill({ skus: applied.map(sku => ({ ...sku, ...outdated })) });
@@ -94,7 +68,7 @@ test('SKUs are delivered with everything that belongs to their price, also when 
   const { code } = applied[0] ?? {};
   assert.deepEqual([made?.code, made?.price, made?.cost, made?.pricing_errors], [code, 31, 12.5, []]);
 
-  await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
+  await fill({}, { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } });
   await apply();
   assert.equal((await produce())[0]?.price, 27);
 });
@@ -103,7 +77,7 @@ test('no producer can name another price than that of the source', async t => {
   const { apply, claim, hand } = await openWithTable(t);
   const [first, second] = skusOf(await apply());
   const order = await claim('skus');
-  for (const change of [{ price: 30.99 }, { cost: 12 }])
+  for (const change of [{ price: 30.99 }, { cost: 12 }, { freight: 0 }])
     await assert.rejects(hand(order, { skus: [{ ...first, ...change }, second] }), /来源成本或快递费不一致/);
   await hand(order, { skus: [first, second] });
 });
@@ -116,7 +90,7 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
     const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [rule] });
     return skusOf(await act('sku_copy_apply', { token }));
   }
-  const { preparation } = await save((await advertise('精选')).slice(1));
+  const { preparation } = await save({ skus: (await advertise('精选')).slice(1) });
   assert.ok(!preparation.facts?.some(({ field }) => field === 'SKU组合 S1'));
   await advertise('热卖');
   const [restored] = skusOf(await act('save', { restore_sku_id: first?.id }));
@@ -128,7 +102,7 @@ test('a SKU of another SPU comes back only when the seller has chosen that SPU',
   await apply();
   await apply('P2');
   const [first] = skusOf(await apply());
-  await save([]);
+  await save({ skus: [] });
   await apply('P2');
   const restore = () => act('save', { restore_sku_id: first?.id });
   await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
