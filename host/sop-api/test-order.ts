@@ -7,7 +7,8 @@ import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { MatrixPreview, PreparationRecord } from '../../contract/preparation.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import { formDigest, optionSignature } from '../../workbench/preparation/digests.ts';
+import { formDigest } from '../../workbench/preparation/digests.ts';
+import { readyPreparation } from '../../workbench/preparation/test-product.ts';
 import { TEST_MAPPING, testTable } from '../../workbench/sources/test-table.ts';
 import { openProduct, type ProductView } from './test-product.ts';
 import { type Between, FORM } from './test-service.ts';
@@ -69,19 +70,7 @@ export async function openOrders(t: TestContext, between?: Between) {
 /** The same for a product whose results can be ordered at once. */
 export async function openFilledOrders(t: TestContext, between?: Between) {
   const orders = await openOrders(t, between);
-  const form = { ...FORM, title: '', skus: SKUS };
-  await orders.fill(form, {
-    direction: '大容量',
-    facts: [{ id: 'f1', field: '材质', value: '塑料', source: '实物', status: 'confirmed' }],
-    options: {
-      verified: true,
-      source: '人工核对',
-      checked_at: '2026-05-01',
-      signature: optionSignature(form),
-    },
-    pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
-    qualification: { status: 'not_applicable', source: '类目规则' },
-  });
+  await orders.fill({ ...FORM, title: '', skus: SKUS }, readyPreparation());
   return orders;
 }
 
