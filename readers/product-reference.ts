@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { text } from '../contract/payload.ts';
 import type {
   Goods,
@@ -9,6 +8,7 @@ import type {
   ReferenceSpecification,
   ReviewEvidence,
 } from '../contract/product-reference.ts';
+import { keepPreview } from '../platform/previews.ts';
 import { refuse } from '../platform/refusal.ts';
 import { platformURL } from './platform-url.ts';
 
@@ -19,28 +19,21 @@ const WARNING = '全部内容来自参考商品。参考价格不是本款成本
 /** Pages write these for a SKU without an id. */
 const NO_SKU_ID = ['undefined', 'null', '0'];
 
-const MOST_REFERENCES = 20;
-
 /**
  * Keeps the references that the seller has looked at, so that a plan starts with exactly what was shown. `read` reads
  * the product page at an address, with its reviews.
  */
 export function create(read: (url: string) => Promise<Goods>) {
-  const references = new Map<string, ProductReference>();
+  const references = new Map<unknown, ProductReference>();
 
   return {
     async preview(payload: { url: string }): Promise<ReferencePreview> {
       const url = platformURL(text(payload, 'url'), true);
       const found = reference(await read(url), url);
-      const token = randomUUID();
-      references.set(token, found);
-      const [oldest] = references.keys();
-      if (oldest && references.size > MOST_REFERENCES) references.delete(oldest);
-
       const { coverage, title, warning } = found;
       const gaps = coverage.missing.length > 0 ? `读取未完整：${coverage.missing.join('、')}。` : '';
       return {
-        token,
+        token: keepPreview(references, found),
         valid: true,
         reference: found,
         coverage,

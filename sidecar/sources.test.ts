@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import type { SkuMapping } from '../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource, SourceRecords } from '../contract/source-tables.ts';
 import { nativeImage } from '../platform/images.ts';
 import { read } from '../workbench/sources/sop-snapshot/index.ts';
 import { prepare } from '../workbench/sources/sop-source-refresh.ts';
 import { matrix } from '../workbench/sources/sop-source-skus/index.ts';
-import { testProduct } from '../workbench/sources/test-table.ts';
+import { TEST_MAPPING, testProduct } from '../workbench/sources/test-table.ts';
 import { startSidecar, testRoot, writeIn } from './test-process.ts';
 
 test('the sample product becomes priced SKUs, and a moved cost arrives with a refresh', async t => {
@@ -18,14 +17,7 @@ test('the sample product becomes priced SKUs, and a moved cost arrives with a re
   for (const path of found.image_paths ?? []) assert.ok((await nativeImage.decode(path)).width >= 800);
   assert.equal(found.image_paths?.length, 3);
 
-  const mapping: SkuMapping = {
-    value1: 'source_specification_description',
-    value2: 'source_specification_name',
-    freight_field: 'freight',
-    unit_mode: 'same',
-    scope_review: true,
-    confirmed: true,
-  };
+  const mapping = { ...TEST_MAPPING, scope_review: true };
   const request = {
     ...testProduct(),
     spu_codes: snapshot.spus.map(({ code }) => code),

@@ -15,6 +15,7 @@ import type { ProductSource } from '../contract/source-tables.ts';
 import { drawImages } from '../host/sop-api/test-order.ts';
 import { FORM, sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
+import { TEST_MAPPING } from '../workbench/sources/test-table.ts';
 import { agree, connect } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 
@@ -99,14 +100,7 @@ test('a source table and photos become priced SKUs and a title', async () => {
   const preview = await act<MatrixPreview>('matrix', {
     attachment_id: table?.id,
     spu_codes: table?.snapshot?.spus.map(({ code }) => code),
-    mapping: {
-      value1: 'source_specification_description',
-      value2: 'source_specification_name',
-      freight_field: 'freight',
-      unit_mode: 'same',
-      scope_review: true,
-      confirmed: true,
-    },
+    mapping: { ...TEST_MAPPING, scope_review: true },
   });
   await act('apply_matrix', { token: preview.token });
   await act('confirm');

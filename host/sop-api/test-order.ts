@@ -4,10 +4,12 @@ import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { MatrixPreview, PreparationRecord } from '../../contract/preparation.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import { formDigest, optionSignature } from '../../workbench/preparation/digests.ts';
+import { formDigest } from '../../workbench/preparation/digests.ts';
+import { readyPreparation } from '../../workbench/preparation/test-product.ts';
+import { TEST_MAPPING, testTable } from '../../workbench/sources/test-table.ts';
 import { openProduct, type ProductView } from './test-product.ts';
 import { type Between, FORM } from './test-service.ts';
 
@@ -36,6 +38,11 @@ export async function openOrders(t: TestContext, between?: Between) {
     return service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));
   }
 
+  /** Changes fields of the draft and of the record, as the seller does. */
+  async function save(form: Payload, data?: Payload): Promise<ProductView> {
+    return act('save', { form: { ...(await read()).form, ...form }, data });
+  }
+
   /** Confirms the product as it is now, whatever is missing. */
   async function confirm(): Promise<void> {
     const draft = await invoke('builder.get', { id: builder_id });
@@ -57,26 +64,33 @@ export async function openOrders(t: TestContext, between?: Between) {
     return route<ProductView>('POST', `preparation-jobs/${id}/receipt`, receipt);
   }
 
-  return { ...product, fill, store, confirm, claim, hand };
+  return { ...product, fill, store, save, confirm, claim, hand };
 }
 
 /** The same for a product whose results can be ordered at once. */
 export async function openFilledOrders(t: TestContext, between?: Between) {
   const orders = await openOrders(t, between);
-  const form = { ...FORM, title: '', skus: SKUS };
-  await orders.fill(form, {
-    direction: '大容量',
-    facts: [{ id: 'f1', field: '材质', value: '塑料', source: '实物', status: 'confirmed' }],
-    options: {
-      verified: true,
-      source: '人工核对',
-      checked_at: '2026-05-01',
-      signature: optionSignature(form),
-    },
-    pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
-    qualification: { status: 'not_applicable', source: '类目规则' },
-  });
+  await orders.fill({ ...FORM, title: '', skus: SKUS }, readyPreparation());
   return orders;
+}
+
+/** A product that lacks only the SKUs of this source table. */
+export async function openWithTable(t: TestContext, table = testTable([{}, {}])) {
+  const product = await openFilledOrders(t);
+  const { act, attachNew, fill } = product;
+  const pricing = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' } as const;
+  await fill({ skus: [] }, { pricing });
+  const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
+  const attachment_id = preparation.attachments?.[0]?.id;
+  const preview = (spu = 'P1') =>
+    act<MatrixPreview>('matrix', { attachment_id, spu_codes: [spu], mapping: TEST_MAPPING });
+  const apply = async (spu?: string) => act('apply_matrix', { token: (await preview(spu)).token });
+  /** Orders the SKUs and prices them. */
+  async function produce(): Promise<DraftSku[]> {
+    await act('confirm');
+    return (await act('sku_produce')).form?.skus ?? [];
+  }
+  return { ...product, pricing, preview, apply, produce };
 }
 
 /** Draws the images for an order, and returns what its receipt says about them. */

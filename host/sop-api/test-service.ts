@@ -9,6 +9,7 @@ import type { JobView } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import { READY_FORM, READY_SKU } from '../../workbench/preparation/test-product.ts';
 import type { Confirmation } from '../collaborators.ts';
 import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
@@ -143,15 +144,7 @@ export function deliver({
 
 /** A listing with one SKU that has everything but images. */
 export const FORM: DraftForm = {
+  ...READY_FORM,
   title: '折叠收纳箱家用大容量衣物整理箱',
-  store_id: 'recstore01',
-  store_ids: ['recstore01'],
-  publish_date: '2099-12-31',
-  category1: '家居日用',
-  category2: '收纳整理',
-  category3: '收纳箱',
-  spec1: '颜色分类',
-  spec2: '规格',
-  attributes: [{ name: '材质', value: '塑料' }],
-  skus: [{ id: 's1', code: '', value1: '蓝色', value2: '大号', price: 39.9, stock: 100, image: '' }],
+  skus: [{ ...READY_SKU, image: '' }],
 };

@@ -9,7 +9,7 @@ import {
   MOST_SKUS,
 } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
-import { isRecord } from '../../contract/payload.ts';
+import { isFilled, isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
@@ -155,8 +155,4 @@ function isSku(entry: unknown): entry is ManifestSku {
     Number.isSafeInteger(stock) &&
     Number(stock) >= 0
   );
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }

@@ -9,6 +9,7 @@ import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-a
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
 import { acceptReceipt } from './receipts/index.ts';
+import { readLiveTable, refreshSource } from './refresh-source.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
 import { saveProduct } from './save/index.ts';
 import {
@@ -19,7 +20,7 @@ import {
   proposeSkuCopy,
   replaceSkuTexts,
 } from './sku-copy-actions.ts';
-import { readLiveTable, readRecords, refreshSource, takeRecord } from './source-actions.ts';
+import { readRecords, takeRecord } from './source-records.ts';
 import { observeStore, takeObservation } from './store-check.ts';
 import { proposeTitles, selectTitle } from './title-actions.ts';
 import { type Action, ask, change, look } from './work.ts';

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
+import { isFilled } from '../../contract/payload.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { jobFolder } from './files.ts';
@@ -15,7 +16,7 @@ const REQUEST_ID = /^[\w.-]{1,120}$/;
 /** Creates the job of a new product. The same request gets the same job again. */
 export async function createProduct(services: Services, body: Payload): Promise<JobView> {
   const { external_request_id } = body;
-  const [name, source] = [body.name, body.source].map(text => (typeof text === 'string' ? text.trim() : ''));
+  const [name = '', source = ''] = [body.name, body.source].map(text => (isFilled(text) ? text.trim() : ''));
   if (!name && !source) throw refuse('请填写商品名称或来源', 400);
   if (typeof external_request_id !== 'string' || !REQUEST_ID.test(external_request_id))
     throw refuse('外部请求号无效', 400);
@@ -27,7 +28,7 @@ export async function createProduct(services: Services, body: Payload): Promise<
     const { id: builder_id, revision, code } = draft;
     await invoke('builder.save', { id: builder_id, revision, form: blankForm(draft.form, randomUUID()) });
     await mkdir(join(jobFolder(root, id), 'inputs'), { recursive: true });
-    const preparation = newPreparation(name ?? '', source ?? '');
+    const preparation = newPreparation(name, source);
     // The job isn't stored before it is complete. So after a failure, the same request can simply come again.
     return save({ id, external_request_id, state: 'editing', builder_id, code, preparation });
   };

@@ -36,7 +36,7 @@ export function create(surroundings: Surroundings) {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
       if (method === 'POST' && path === INTAKE) return intake.recognize(body);
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
-      const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name as keyof typeof ACTIONS];
+      const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name];
       if (!id || !action) throw refuse('准备接口不存在', 404);
       if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
       return action(services, id, body);

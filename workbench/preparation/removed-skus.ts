@@ -10,7 +10,7 @@ import type { Work } from './work.ts';
 const CONTENT = ['code', 'value1', 'value2', 'image', 'price', 'source_sku_code'];
 
 /** A product's SKUs before and after a change. */
-export interface SkuChange {
+interface SkuChange {
   before: readonly DraftSku[];
   after: readonly DraftSku[];
   /** Those that the client names as removed, as it last had them. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import { isFilled } from '../../contract/payload.ts';
 import type { PreparationStatus } from '../../contract/preparation.ts';
 import {
   PRODUCTION_MODULES,
@@ -112,8 +113,7 @@ export const reportProgress: Step<ProductionRequest> = async ({ job, draft, body
   if (request?.state !== 'claimed' || request.producer !== body.producer)
     throw refuse('请求版本或执行方不匹配');
   const { status, evidence } = body;
-  if (!isProgress(status) || typeof evidence !== 'string' || !evidence.trim())
-    throw refuse('生产进度无效，请提供状态和依据', 400);
+  if (!isProgress(status) || !isFilled(evidence)) throw refuse('生产进度无效，请提供状态和依据', 400);
   request.progress = { status, evidence, at: new Date().toISOString() };
   job.preparation.status = STATUS_AFTER[status];
   await persist();

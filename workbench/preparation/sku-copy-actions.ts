@@ -67,8 +67,6 @@ function engineFor(work: Work, services: Services): SkuCopyEngine<ProductDraft> 
     invoke: (_, { form }) => saveForm(services, work, form),
     hash: canonicalDigest,
     changed: (_, draft) => markChanged(work.job, draft),
-    // Each action stores the product when it ends.
-    persist() {},
     sending: () => work.persist(),
   });
 }

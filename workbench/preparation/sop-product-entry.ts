@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
@@ -19,6 +18,7 @@ import type { ProductTemplate, UploadedFile } from '../../contract/product-templ
 import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
+import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
@@ -51,7 +51,6 @@ interface UploadedPhoto {
   extension: string;
 }
 
-const MOST_PREVIEWS = 20;
 /** Below the project root. Each request has a folder in it. */
 const ENTRIES = 'runtime/sop-api/entries';
 const START_MODES: unknown[] = ['blank', 'system_default', 'from_existing'] satisfies ImagePlanStart[];
@@ -73,12 +72,20 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       images.push({ name: basename(path), kind: 'image', source: true, data: bytes.toString('base64') });
     }
     const { name, sku_count, source_url, product_keys, warnings } = found;
-    return { token: keep({ source: found }), name, sku_count, source_url, product_keys, warnings, images };
+    return {
+      token: keepPreview(previews, { source: found }),
+      name,
+      sku_count,
+      source_url,
+      product_keys,
+      warnings,
+      images,
+    };
   }
 
   async function templatePreview(file: UploadedFile): Promise<TemplatePreview> {
     const template = await invoke('builder.product_template', file);
-    return { ...template, token: keep({ template, file }) };
+    return { ...template, token: keepPreview(previews, { template, file }) };
   }
 
   async function start(request: PlanStart): Promise<JobView> {
@@ -127,14 +134,6 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
     // They stay after a failure: another start of the same product may need them.
     const reference_paths = await storePhotos(insideFolder(root, ENTRIES, request_id), photos);
     return startPlan({ ...body, reference_paths });
-  }
-
-  function keep(preview: Preview): string {
-    const token = randomUUID();
-    previews.set(token, preview);
-    const [oldest] = previews.keys();
-    if (previews.size > MOST_PREVIEWS) previews.delete(oldest);
-    return token;
   }
 }
 

@@ -4,8 +4,8 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
+import type { ShownRefresh } from './refresh-source.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
-import type { ShownRefresh } from './source-actions.ts';
 import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
@@ -32,7 +32,7 @@ export interface Services extends Surroundings {
   /** The photos and SKUs that a model is looking at now, by their digest. */
   recognizing: Set<string>;
   /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
-  shownRefreshes: Map<string, ShownRefresh>;
+  shownRefreshes: Map<unknown, ShownRefresh>;
   /** Titles that a model is writing now, by the id of their order. */
   titlesInWork: Map<string, Promise<ProposedTitles>>;
 }
@@ -68,12 +68,8 @@ export function change(step: Step, checks: Checks = 'current'): Action {
 }
 
 /** An action that changes nothing. It waits for nobody, and nobody waits for it. */
-export function look(step: Step, checks: Checks = 'current'): Action {
-  return async (services, id, body) => {
-    const work = await open(services, id, body);
-    await check(work, services, checks);
-    return step(work, services);
-  };
+export function look(step: Step): Action {
+  return async (services, id, body) => step(await open(services, id, body, 'current'), services);
 }
 
 /**
@@ -85,7 +81,7 @@ export function ask<Answer>(
   use: (work: Work, services: Services, answer: Answer) => Promise<unknown>,
 ): Action {
   return async (services, id, body) => {
-    const answer = (await look(question)(services, id, body)) as Answer;
+    const answer = await question(await open(services, id, body, 'current'), services);
     return takeTurn(services, id, body, work => use(work, services, answer), 'current');
   };
 }
@@ -98,11 +94,7 @@ export function takeTurn<Result>(
   step: Step<Result>,
   checks: Checks,
 ): Promise<Result> {
-  return services.jobs.inTurn(id, async save => {
-    const work = await open(services, id, body, save);
-    await check(work, services, checks);
-    return step(work, services);
-  });
+  return services.jobs.inTurn(id, async save => step(await open(services, id, body, checks, save), services));
 }
 
 /** Goes on with another step in the same turn. It gets a request of its own, and the draft as it is now. */
@@ -127,11 +119,22 @@ export function assertEditVersions({ job, draft, body }: Work): void {
     throw refuse('资料版本冲突，请重新打开当前任务');
 }
 
-async function open(services: Services, id: string, body: Payload, save?: SaveJob): Promise<Work> {
+export async function readDraft({ invoke }: Services, { builder_id }: ProductJob): Promise<ProductDraft> {
+  return normalizedDraft(await invoke('builder.get', { id: builder_id }));
+}
+
+/** Without `save`, nothing that is done with the product is stored. */
+async function open(
+  services: Services,
+  id: string,
+  body: Payload,
+  checks: Checks,
+  save?: SaveJob,
+): Promise<Work> {
   const job = structuredClone(services.jobs.get(id));
   requireProduct(job);
   const draft = await readDraft(services, job);
-  return {
+  const work: Work = {
     job,
     draft,
     body,
@@ -139,15 +142,10 @@ async function open(services: Services, id: string, body: Payload, save?: SaveJo
       await save?.(job);
     },
   };
-}
-
-export async function readDraft({ invoke }: Services, { builder_id }: ProductJob): Promise<ProductDraft> {
-  return normalizedDraft(await invoke('builder.get', { id: builder_id }));
-}
-
-async function check(work: Work, { root, known }: Services, checks: Checks): Promise<void> {
-  if (checks === 'own') return;
-  if (checks === 'editable') return requireEditable(work.job);
-  assertEditVersions(work);
-  await assertAttachmentsUnchanged(root, work.job, known);
+  if (checks === 'editable') requireEditable(job);
+  if (checks === 'current') {
+    assertEditVersions(work);
+    await assertAttachmentsUnchanged(services.root, job, services.known);
+  }
+  return work;
 }

@@ -57,8 +57,6 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     invoke,
     hash: writtenDigest,
     changed: ({ preparation }) => countChange(preparation),
-    // Each change is stored when its action ends.
-    persist() {},
     sending: job => store(job as CopyRecord),
     savesReplacements: true,
   });

@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../contract/drafts.ts';
+import type { SkuMapping } from '../../contract/sku-matrix.ts';
 import type { SourceSku, SourceSnapshot, SourceSpu } from '../../contract/source-tables.ts';
 
 /** A source table for tests. Its SKUs belong to the first SPU unless they name another one. */
@@ -27,6 +28,15 @@ export function testTable(skus: Partial<SourceSku>[], spus: Partial<SourceSpu>[]
     skus: complete,
   };
 }
+
+/** How SKUs are made from the table: with its two specifications, and a price for each unit. */
+export const TEST_MAPPING: SkuMapping = {
+  value1: 'source_specification_description',
+  value2: 'source_specification_name',
+  freight_field: 'freight',
+  unit_mode: 'same',
+  confirmed: true,
+};
 
 /** The product that gets the SKUs of the table. */
 export function testProduct(skus: DraftSku[] = []) {

@@ -1,40 +1,12 @@
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import type { MatrixPreview, PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
-import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openFilledOrders } from '../test-order.ts';
+import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
+import { openWithTable } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
-
-const PRICING: PricingRule = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' };
-const MAPPING = {
-  value1: 'source_specification_description',
-  value2: 'source_specification_name',
-  freight_field: 'freight',
-  unit_mode: 'same',
-  confirmed: true,
-};
-
-/** A product that lacks only the SKUs of this source table. */
-async function openWithTable(t: TestContext, table = testTable([{}, {}])) {
-  const product = await openFilledOrders(t);
-  const { act, attachNew, fill, read } = product;
-  await fill({ skus: [] }, { pricing: PRICING });
-  const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
-  const attachment_id = preparation.attachments?.[0]?.id;
-  const preview = (spu = 'P1') =>
-    act<MatrixPreview>('matrix', { attachment_id, spu_codes: [spu], mapping: MAPPING });
-  const apply = async (spu?: string) => act('apply_matrix', { token: (await preview(spu)).token });
-  const save = async (skus: DraftSku[]) => act('save', { form: { ...(await read()).form, skus } });
-  async function produce(): Promise<DraftSku[]> {
-    await act('confirm');
-    return skusOf(await act('sku_produce'));
-  }
-  return { ...product, preview, apply, save, produce };
-}
 
 const skusOf = ({ form }: ProductView) => form?.skus ?? [];
 
@@ -54,7 +26,7 @@ test('a SKU that the seller has removed stops nothing, whatever its source says'
 test('two SKUs to which the source gives the same texts are not delivered', async t => {
   const { fill, apply, confirm, act } = await openWithTable(t);
   const { form, preparation } = await apply();
-  const mapping = { ...MAPPING, value2: MAPPING.value1 };
+  const mapping = { ...TEST_MAPPING, value2: TEST_MAPPING.value1 };
   const matrix = { ...preparation.matrix, mapping };
   const skus = form?.skus?.map(sku => ({ ...sku, value2: sku.value1 }));
   await fill({ skus }, { matrix, workflow: { ...preparation.workflow, mapping } } as PreparationRecord);
@@ -67,11 +39,13 @@ test('when a source is applied again, SKUs stay what the seller has made of them
   const { save, apply } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   const { value1, value2, source_sku_code } = second;
-  await save([
-    { ...first, source_quantity: 2, source_unit: '箱' },
-    { ...emptySku('bound'), value1, value2, source_sku_code, stock: 7 },
-    { ...emptySku('own'), value1: '礼盒' },
-  ]);
+  await save({
+    skus: [
+      { ...first, source_quantity: 2, source_unit: '箱' },
+      { ...emptySku('bound'), value1, value2, source_sku_code, stock: 7 },
+      { ...emptySku('own'), value1: '礼盒' },
+    ],
+  });
   const applied = await apply();
   assert.deepEqual(
     skusOf(applied).map(({ id, stock, source_unit }) => [id, stock, source_unit]),
@@ -89,7 +63,7 @@ test('when a source is applied again, SKUs stay what the seller has made of them
 });
 
 test('SKUs are delivered with everything that belongs to their price, also when one has lost its code', async t => {
-  const { fill, apply, produce } = await openWithTable(t);
+  const { fill, apply, produce, pricing } = await openWithTable(t);
   const applied = skusOf(await apply());
   const outdated = { code: '', cost: 1, pricing_errors: ['成本缺失'] };
   await fill({ skus: applied.map(sku => ({ ...sku, ...outdated })) });
@@ -97,13 +71,13 @@ test('SKUs are delivered with everything that belongs to their price, also when 
   const { code } = applied[0] ?? {};
   assert.deepEqual([made?.code, made?.price, made?.cost, made?.pricing_errors], [code, 31, 12.5, []]);
 
-  await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
+  await fill({}, { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } });
   await apply();
   assert.equal((await produce())[0]?.price, 27);
 });
 
 test('what the listing builder’s page has done to SKUs with a source is named before and when they are ordered', async t => {
-  const { read, fill, act, apply, confirm } = await openWithTable(t);
+  const { read, fill, act, apply, confirm, pricing } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   await fill({ skus: [{ ...first, value2: '10个装' }, second, { ...emptySku('new'), value1: '礼盒' }] });
   const faults = [/^S1：售卖规格与来源不一致/, /^第3个SKU（礼盒）：先绑定真实来源SKU/];
@@ -116,7 +90,7 @@ test('what the listing builder’s page has done to SKUs with a source is named 
   });
 
   // With another pricing rule, only the prices are in question.
-  await fill({}, { pricing: { ...PRICING, mode: 'cost_plus', fee: 1 } });
+  await fill({}, { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } });
   await confirm();
   await assert.rejects(act('sku_produce'), /仍有缺项：S1：售卖规格与来源不一致.*；第3个SKU（礼盒）：先绑定/);
 });
@@ -129,7 +103,7 @@ test('a SKU that is removed and comes back changes nothing in what was made from
     return (await act<ProposedTitles>('titles')).titles;
   };
   const titles = await propose();
-  await save([second]);
+  await save({ skus: [second] });
   await act('save', { restore_sku_id: first.id });
   assert.deepEqual(await propose(), titles);
   assert.equal(sent('builder.sop_titles'), 1);
@@ -139,7 +113,7 @@ test('no producer can name another price than that of the source', async t => {
   const { apply, claim, hand } = await openWithTable(t);
   const [first, second] = skusOf(await apply());
   const order = await claim('skus');
-  for (const change of [{ price: 30.99 }, { cost: 12 }])
+  for (const change of [{ price: 30.99 }, { cost: 12 }, { freight: 0 }])
     await assert.rejects(hand(order, { skus: [{ ...first, ...change }, second] }), /来源成本或快递费不一致/);
   await hand(order, { skus: [first, second] });
 });
@@ -152,7 +126,7 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
     const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [rule] });
     return skusOf(await act('sku_copy_apply', { token }));
   }
-  const { preparation } = await save((await advertise('精选')).slice(1));
+  const { preparation } = await save({ skus: (await advertise('精选')).slice(1) });
   assert.ok(!preparation.facts?.some(({ field }) => field === 'SKU组合 S1'));
   await advertise('热卖');
   const [restored] = skusOf(await act('save', { restore_sku_id: first?.id }));
@@ -164,7 +138,7 @@ test('a SKU of another SPU comes back only when the seller has chosen that SPU',
   await apply();
   await apply('P2');
   const [first] = skusOf(await apply());
-  await save([]);
+  await save({ skus: [] });
   await apply('P2');
   const restore = () => act('save', { restore_sku_id: first?.id });
   await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });

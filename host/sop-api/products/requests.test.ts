@@ -3,11 +3,10 @@ import { existsSync, readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
-import type { PricingRule, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
-import { READY_FORM, READY_SKU, readyPreparation } from '../../../workbench/preparation/test-product.ts';
+import { READY_FORM, readyPreparation } from '../../../workbench/preparation/test-product.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openOrders } from '../test-order.ts';
+import { openOrders, openWithTable } from '../test-order.ts';
 
 const PRODUCER = 'test-producer';
 
@@ -73,29 +72,15 @@ test('nothing is ordered for a product that the seller has not confirmed as it i
 });
 
 test('SKUs without a cost have no price yet, but texts that are not the source’s stop everything', async t => {
-  const { order, fill, attachNew, confirm } = await openReady(t);
-  const table = testTable([{ cost_display_yuan: '' }]);
-  const { preparation } = await attachNew({ '来源.json': JSON.stringify(table) });
-  const [snapshot = ''] = preparation.attachments?.map(({ id }) => id) ?? [];
-  const mapping: SkuMapping = {
-    value1: 'source_specification_description',
-    value2: 'source_specification_name',
-    freight_field: 'freight',
-    unit_mode: 'same',
-    confirmed: true,
-  };
-  const choice = { spu_codes: ['P1'], mapping };
-  const matrix = { version: 2, ...choice, source_attachment_id: snapshot } as SkuMatrix;
-  const sku = { ...READY_SKU, source_sku_code: 'S1', value1: '白色', value2: '1个装' };
-  const pricing: PricingRule = { mode: 'source_plus', confirmed: true, source: '来源表', multiplier: '1.5' };
-  await fill({ skus: [sku] }, { pricing, matrix, workflow: { ...choice, snapshot } });
+  const { act, apply, fill, confirm } = await openWithTable(t, testTable([{ cost_display_yuan: '' }]));
+  const { form } = await apply();
   await confirm();
-  await assert.rejects(order('skus'), /成本/);
-  await order('title');
+  await assert.rejects(act('request', { module: 'skus' }), /成本/);
+  await act('request', { module: 'title' });
 
-  await fill({ skus: [{ ...sku, value2: '2个装' }] });
+  await fill({ skus: form?.skus?.map(sku => ({ ...sku, value2: '2个装' })) });
   await confirm();
-  await assert.rejects(order('title'), /不能仅改文字改变计价数量/);
+  await assert.rejects(act('request', { module: 'title' }), /不能仅改文字改变计价数量/);
 });
 
 test('a title that the seller has changed can be accepted again, from the proposals that were paid for', async t => {

@@ -4,64 +4,23 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { DRAFT_IMAGES, type DraftSku, emptySku } from '../../../contract/drafts.ts';
-import { matrix } from '../../../workbench/sources/sop-source-skus/index.ts';
-import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openOrders } from '../test-order.ts';
+import { openOrders, openWithTable } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import { PIXEL } from '../test-service.ts';
 
 /** A product with these SKUs. Their prices are the seller's own. */
 async function openFilled(t: TestContext, skus: Partial<DraftSku>[]) {
   const product = await openOrders(t);
-  const { act, read, fill } = product;
   const rows = skus.map((sku, index) => ({ ...emptySku(`s${index + 1}`), price: 9.9, ...sku }));
-  await fill({ skus: rows }, { pricing: { mode: 'direct' } });
-  /** Changes fields of the draft, and fields of the record. */
-  async function save(form: Payload, data?: Payload): Promise<ProductView> {
-    const { form: current } = await read();
-    return act('save', { form: { ...current, ...form }, data });
-  }
-  return { ...product, save };
+  await product.fill({ skus: rows }, { pricing: { mode: 'direct' } });
+  return product;
 }
 
 /** A product whose two SKUs come from a source table. */
 async function openSourced(t: TestContext) {
-  const product = await openFilled(t, []);
-  const { attachNew, read, store, save, service, id } = product;
-  const table = testTable([{}, {}]);
-  const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
-  const [attachment] = preparation.attachments ?? [];
-  assert.ok(attachment);
-  const mapping = {
-    value1: 'source_specification_description',
-    value2: 'source_specification_name',
-    freight_field: 'freight',
-    unit_mode: 'same' as const,
-    confirmed: true,
-  };
-  const pricing = { mode: 'source_plus' as const, multiplier: '2' };
-  const { form } = await read();
-  const applied = matrix({
-    snapshot: table,
-    spu_codes: ['P1'],
-    job: service.get(id),
-    current: { form: form ?? {} },
-    mapping,
-    pricing,
-    attachment,
-  });
-  const facts = applied.rows.map(({ source_sku_code: code, value2 }) => ({
-    id: `fact-${code}`,
-    field: `SKU组合 ${code}`,
-    value: value2,
-    source: '来源表',
-    status: 'confirmed' as const,
-    matrix: true,
-  }));
-  await store({ matrix: { ...applied, applied_rows: applied.rows }, facts });
-  const workflow = { snapshot: attachment.id, spu_codes: ['P1'], mapping };
-  const { form: priced } = await save({ skus: applied.rows }, { workflow, pricing });
-  return { ...product, workflow, skus: priced?.skus ?? [] };
+  const product = await openWithTable(t);
+  const { form, preparation } = await product.apply();
+  return { ...product, workflow: preparation.workflow, skus: form?.skus ?? [] };
 }
 
 const prices = ({ form }: ProductView) => form?.skus?.map(({ price }) => price);
@@ -78,7 +37,7 @@ test('with a source table, no price comes from the page', async t => {
   assert.deepEqual(prices(dearer), [46.5, 46.5]);
   assert.equal(dearer.preparation.source_refresh?.needs_pricing_review, false);
 
-  const other = { ...workflow, mapping: { ...workflow.mapping, freight_field: 'spu_code' } };
+  const other = { ...workflow, mapping: { ...workflow?.mapping, freight_field: 'spu_code' } };
   const added = { ...emptySku('new'), price: 0.01 };
   const waiting = await save({ skus: [...cheap, added] }, { workflow: other });
   assert.deepEqual(prices(waiting), [46.5, 46.5, null]);
@@ -115,13 +74,17 @@ test('advertising words keep the price of a source, and other changes of its tex
 test('a removed SKU comes back to its place with its facts, unless another one has taken it over', async t => {
   const { act, save, skus, fill } = await openSourced(t);
   const [first, second] = skus as [DraftSku, DraftSku];
-  const factsOf = ({ preparation }: ProductView) => preparation.facts?.map(({ field }) => field).toSorted();
+  const factsOf = ({ preparation }: ProductView) =>
+    preparation.facts
+      ?.filter(({ matrix }) => matrix)
+      .map(({ field }) => field)
+      .toSorted();
   const shown = { id: first.id, stock: 7, price: 'free' };
   // The facts stay with a SKU that takes its place.
   const replaced = await save({ skus: [{ ...first, id: 'new' }, second] });
   assert.deepEqual(factsOf(replaced), ['SKU组合 S1', 'SKU组合 S2']);
   await save({ skus });
-  const facts = replaced.preparation.facts?.slice(1);
+  const facts = replaced.preparation.facts?.filter(({ field }) => field !== 'SKU组合 S1');
   const removed = await save({ skus: [second] }, { removed_skus: [shown], facts });
   assert.deepEqual(factsOf(removed), ['SKU组合 S2']);
   assert.deepEqual(removed.preparation.excluded_sku_ids, ['new', first.id]);

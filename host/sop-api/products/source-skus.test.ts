@@ -4,22 +4,15 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { MatrixPreview } from '../../../contract/preparation.ts';
-import type { PricingRule, SkuMapping } from '../../../contract/sku-matrix.ts';
+import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
 import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
-import { testTable } from '../../../workbench/sources/test-table.ts';
+import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 
-const MAPPING: SkuMapping = {
-  value1: 'source_specification_description',
-  value2: 'source_specification_name',
-  freight_field: 'freight',
-  unit_mode: 'same',
-  scope_review: true,
-  confirmed: true,
-};
+const MAPPING = { ...TEST_MAPPING, scope_review: true };
 const PRICING: PricingRule = { mode: 'source_plus', multiplier: '2', confirmed: true, source: '来源成本' };
 const SELECTION = {
   store_id: 'recstore01',
@@ -268,19 +261,6 @@ test('a price that the seller has typed counts more than that of the source, but
   await fill({ skus: [{ ...first, value2: '2个装' } as DraftSku, ...others] });
   await confirm();
   await assert.rejects(act('sku_produce'), /仍有缺项/);
-});
-
-test('a producer can give SKUs only the prices that follow from their source table', async t => {
-  const { act, preview, claim, hand } = await openSourced(t);
-  await act('apply_matrix', { token: (await preview()).token });
-  const order = await claim('skus');
-  const [first, ...others] = order.input.form?.skus ?? [];
-  for (const change of [{ price: 17.5 }, { cost: '1.00' }, { freight: '0.00' }]) {
-    const skus = [{ ...first, ...change }, ...others];
-    await assert.rejects(hand(order, { skus }), /来源成本或快递费不一致/);
-  }
-  const { form } = await hand(order, { skus: [first, ...others] });
-  assert.equal(form?.skus?.[0]?.price, first?.price);
 });
 
 function prices({ form }: ProductView) {

@@ -2,25 +2,13 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
-import { openOrders } from '../test-order.ts';
+import { openFilledOrders } from '../test-order.ts';
 
 /** A product that is confirmed, so that titles can be ordered. */
 async function openConfirmed(t: TestContext) {
-  const product = await openOrders(t);
-  const { act, fill } = product;
-  const selection = ['recstore01', '家居日用', '收纳整理', '收纳箱', '颜色分类', ''];
-  const [store_id, category1, category2, category3, spec1] = selection;
-  const sku = { id: 's1', code: '', value1: '白色', value2: '', price: 39.9, stock: 8, image: '' };
-  await fill(
-    { store_id, category1, category2, category3, spec1, skus: [sku] },
-    {
-      direction: '家用',
-      facts: [{ id: 'f1', field: '材质', value: '塑料', source: '包装', status: 'confirmed' }],
-      pricing: { mode: 'direct', confirmed: true, source: '老板定价' },
-      qualification: { status: 'not_applicable', source: '无需资质' },
-    },
-  );
-  await act('confirm', { options_confirmation: { selection } });
+  const product = await openFilledOrders(t);
+  const { act } = product;
+  await act('confirm');
   return { ...product, propose: () => act<ProposedTitles>('titles') };
 }
 

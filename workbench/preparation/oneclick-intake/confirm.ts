@@ -7,7 +7,7 @@ import { isGiven } from '../../sources/source-rows.ts';
 import { same } from '../digests.ts';
 import type { ProductDraft } from '../record.ts';
 import { saveProduct } from '../save/index.ts';
-import { skuIdsByName } from '../sop-product-intake/map-to-job.ts';
+import { mapToJob, skuIdsByName } from '../sop-product-intake/map-to-job.ts';
 import { isQuantity, isUnit } from '../sop-product-intake/request.ts';
 import type { Step } from '../work.ts';
 import { sourceDigest } from './source.ts';
@@ -40,7 +40,7 @@ export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
   const confirmed = confirmedSkus(params.sku_candidates, form);
 
   preparation.options = options;
-  services.intake.mapToJob(job, stored.receipt, form, params);
+  mapToJob(job, stored.receipt, form, params);
   const { image_intake } = preparation.options;
   if (image_intake) {
     image_intake.sku_candidates = image_intake.sku_candidates.map(candidate => {

@@ -2,7 +2,7 @@ import { extname } from 'node:path';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { MOST_IMAGES } from '../../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../contract/production.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { currentQualification } from '../digests.ts';
@@ -82,8 +82,7 @@ function isReviewed(image: unknown): image is DeliveredAsset {
     Number.isSafeInteger(order) &&
     Number(order) >= 1 &&
     visual_checked === true &&
-    typeof visual_evidence === 'string' &&
-    visual_evidence.trim() !== ''
+    isFilled(visual_evidence)
   );
 }
 

@@ -1,5 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { JobView, ListingJob } from '../../../contract/jobs.ts';
+import { isFilled } from '../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../contract/production.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -74,7 +75,7 @@ const takeResult: Step<JobView> = async (work, services) => {
     return viewProduct(services, job, draft);
   }
   if (request.state !== 'claimed') throw refuse('这项生产请求尚未领取或已经完成，不能再提交回执');
-  if (typeof evidence !== 'string' || !evidence.trim()) throw refuse('缺少实际生产与审核依据');
+  if (!isFilled(evidence)) throw refuse('缺少实际生产与审核依据');
 
   const result = await MODULES[request.module](work, services, request);
   const at = new Date().toISOString();

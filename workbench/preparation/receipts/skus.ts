@@ -1,7 +1,7 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { money, price as priceOf, yuan } from '../../../contract/money.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
@@ -29,7 +29,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
   if (!pricing.confirmed || !pricing.source) throw refuse('计价规则尚未确认，请先确认计价规则及其来源');
   const checkPrice = pricing.mode && PRICE_CHECKS[pricing.mode];
   if (!checkPrice) throw refuse('计价方式无效，请重新选择计价方式');
-  const rows = Array.isArray(body.skus) ? body.skus : [];
+  const rows = asList(body.skus);
   if (rows.length !== draft.form.skus.length) throw refuse('SKU数量不匹配');
 
   const skus = pricing.mode === 'source_plus' ? await sourcedSkus(work, services) : draft.form.skus;

@@ -16,7 +16,8 @@ import type {
 } from '../../../contract/intake.ts';
 import { testPhoto } from '../test-photos.ts';
 import { ANSWER_LIMIT_MS } from './ask-model.ts';
-import { create, normalizedInput, verifyEntryReceipt } from './index.ts';
+import { create, verifyEntryReceipt } from './index.ts';
+import { normalizedInput } from './request.ts';
 
 type Photo = IntakeRequest['images'][number];
 

@@ -1,12 +1,11 @@
 import type { IntakeReceipt } from '../../../contract/intake.ts';
 import { openModel, type Surroundings } from './ask-model.ts';
-import { issueReceipt, verifyEntryReceipt } from './issued-receipts.ts';
-import { mapToJob } from './map-to-job.ts';
+import { issueReceipt } from './issued-receipts.ts';
 import { createReceipt } from './receipt.ts';
 import { type CheckedRequest, normalizedInput, type SentRequest } from './request.ts';
 import { type AnsweredPhoto, seenPhotos } from './seen-photos.ts';
 
-export { normalizedInput, verifyEntryReceipt };
+export { verifyEntryReceipt } from './issued-receipts.ts';
 
 export type ProductIntake = ReturnType<typeof create>;
 
@@ -16,7 +15,7 @@ export type ProductIntake = ReturnType<typeof create>;
  */
 export function create(surroundings: Surroundings) {
   const model = openModel(surroundings);
-  return { recognize, recognizeChecked, verifyEntryReceipt, mapToJob };
+  return { recognize, recognizeChecked };
 
   async function recognize(request: SentRequest): Promise<IntakeReceipt> {
     return recognizeChecked(await normalizedInput(request));

@@ -79,7 +79,7 @@ function requireFewPhotos(sizes: number[]): void {
     throw refuse('全部图片合计不能超过100MB，请减少图片', 400);
 }
 
-export async function normalizeImage(image: unknown, index: number): Promise<CheckedPhoto> {
+async function normalizeImage(image: unknown, index: number): Promise<CheckedPhoto> {
   const refusal = (problem: string) => refuse(`第${index + 1}张图片${problem}`, 400);
   if (!isRecord(image)) throw refusal('无效，请重新添加');
   const name = asText(image.name).trim();

@@ -57,7 +57,7 @@ export function acceptedClaims(claims: readonly CopyClaim[]): AcceptedClaim[] {
 }
 
 export function importClaims(
-  { hash, persist }: Pick<SkuCopyCaller, 'hash' | 'persist'>,
+  { hash }: Pick<SkuCopyCaller, 'hash'>,
   { preparation }: CopiedProduct,
   { form }: CopiedDraft,
   { record }: Payload,
@@ -83,7 +83,6 @@ export function importClaims(
     record_hash,
   }));
   preparation.imported_copy_claims = claims;
-  persist();
   return claims;
 }
 

@@ -28,7 +28,6 @@ function product(texts: Texts, preparation: PreparationRecord = {}, savesReplace
     changed({ preparation }) {
       preparation.revision = (preparation.revision ?? 0) + 1;
     },
-    persist() {},
     savesReplacements,
   });
   const preview = (request: Payload) => engine.preview(job, state.draft, request);

@@ -21,17 +21,15 @@ export interface CopiedProduct {
 
 export type CopiedDraft = Pick<Draft, 'revision' | 'form'>;
 
-/** What the engine needs of its caller, who lets it do one thing at a time on a product. */
+/** What the engine needs of its caller, who lets it do one thing at a time on a product, and stores the preparation then. */
 export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
   /** Saves the draft. The answer has the form as it was stored. */
   invoke(type: 'builder.save', draft: { id: string; revision: number; form: DraftForm }): Promise<D>;
   /** Equal JSON values must give equal texts. */
   hash(value: unknown): string;
-  /** The texts have changed. The caller raises the revision of the preparation, and stores it. */
+  /** The texts have changed. The caller raises the revision of the preparation. */
   changed(job: CopiedProduct, draft: D): void;
-  /** The caller stores the preparation as it is. */
-  persist(): void;
-  /** Texts are about to be saved in the draft. When the caller stores the preparation now, a lost answer does no harm. */
+  /** Texts are about to be saved in the draft. When the caller stores the preparation before, a lost answer does no harm. */
   sending?(job: CopiedProduct): Promise<void>;
   /** Replacements go into the draft. Without this, they are only displayed, and the draft keeps its texts. */
   savesReplacements?: boolean;

@@ -24,7 +24,7 @@ import {
  * additions (`restore`), or with other words around the originals (`operation`).
  */
 export function previewTexts(
-  { hash, persist }: Pick<SkuCopyCaller, 'hash' | 'persist'>,
+  { hash }: Pick<SkuCopyCaller, 'hash'>,
   job: CopiedProduct,
   draft: CopiedDraft,
   request: Payload,
@@ -73,10 +73,7 @@ export function previewTexts(
     repairs,
     restore,
   };
-  if (request.persist !== false) {
-    preparation.sku_copy_preview = structuredClone(preview);
-    persist();
-  }
+  if (request.persist !== false) preparation.sku_copy_preview = structuredClone(preview);
   return structuredClone(preview);
 }
 

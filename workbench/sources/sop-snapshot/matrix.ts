@@ -1,5 +1,5 @@
 import { MOST_SKUS } from '../../../contract/drafts.ts';
-import { isRecord } from '../../../contract/payload.ts';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix } from '../../../contract/sku-matrix.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -81,8 +81,4 @@ function isConfirmed(mapping: unknown): mapping is SingleSpuMapping {
     SPECIFICATIONS.includes(mapping.value1) &&
     SPECIFICATIONS.includes(mapping.value2)
   );
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }

@@ -2,20 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { AcceptedValues } from '../../../contract/sku-matrix.ts';
-import { testProduct, testTable } from '../test-table.ts';
+import { TEST_MAPPING, testProduct, testTable } from '../test-table.ts';
 import { matrix, project } from './index.ts';
 
 const MATRIX = matrix({
   ...testProduct(),
   snapshot: testTable([{}, { freight: null }]),
   spu_codes: ['P1'],
-  mapping: {
-    value1: 'source_specification_description',
-    value2: 'source_specification_name',
-    freight_field: 'freight',
-    unit_mode: 'same',
-    confirmed: true,
-  },
+  mapping: TEST_MAPPING,
   pricing: { multiplier: '1.2' },
 });
 const SKU: DraftSku = {

@@ -1,25 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/jobs.ts';
 import type { SkuMapping } from '../../contract/sku-matrix.ts';
-import type {
-  LiveTable,
-  RefreshPreview,
-  RefreshProposal,
-  SourceRecords,
-} from '../../contract/source-tables.ts';
+import type { LiveTable, RefreshPreview, RefreshProposal } from '../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { removeIfPresent, replaceFile } from '../../platform/files.ts';
+import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { read } from '../sources/sop-snapshot/index.ts';
 import { prepare } from '../sources/sop-source-refresh.ts';
 import { columns } from '../sources/sop-source-skus/index.ts';
-import { isGiven } from '../sources/source-rows.ts';
 import { MOST_ATTACHMENTS } from './attach.ts';
 import { changed } from './changes.ts';
-import { candidateFacts, requireFewFacts } from './facts.ts';
 import { attachmentPath, jobFolder } from './files.ts';
 import type { ProductJob } from './record.ts';
 import { findTable, readTable, type TableAttachment } from './table-file.ts';
@@ -41,9 +34,6 @@ interface LiveReading extends RefreshProposal {
 }
 
 const SHOWN_FOR_MS = 5 * 60_000;
-const MOST_SHOWN = 20;
-const MOST_RECORDS = 100;
-const TABLE_ID = /^tbl\w+$/;
 
 /** Finds all SKUs of a source table again in its live table. */
 export const readLiveTable: Step<LiveReading> = async ({ job, draft, body }, { root, invoke }) => {
@@ -68,49 +58,13 @@ export async function refreshSource(work: Work, services: Services, reading: Liv
   const { token, confirm_source } = work.body;
   const { shownRefreshes } = services;
   if (token === undefined) return showRefresh(work, services, reading);
-  const shown = shownRefreshes.get(String(token));
+  const shown = shownRefreshes.get(token);
   if (!shown || shown.expires < Date.now()) throw refuse('刷新预览已过期，请重新预览');
   if (shown.digest !== reading.digest) throw refuse('来源或商品已变化，请重新预览后再确认');
   if (confirm_source !== true) throw refuse('请先核对并确认来源，再更新快照');
   await applyRefresh(work, services, reading);
-  shownRefreshes.delete(String(token));
+  shownRefreshes.delete(token);
   return viewProduct(services, work.job, work.draft);
-}
-
-/** Lists the records of a Feishu table, for the seller to choose one. */
-export const readRecords: Step<SourceRecords> = async ({ body }, { invoke }) => {
-  const { table_id } = body;
-  if (typeof table_id !== 'string' || !TABLE_ID.test(table_id))
-    throw refuse('飞书表格编号有误，请填写以tbl开头的编号', 400);
-  return (await invoke('builder.sop_sources', { table_id, limit: MOST_RECORDS })) as SourceRecords;
-};
-
-/** Takes the fields of the chosen record as facts. The seller still has to confirm them. */
-export async function takeRecord(
-  work: Work,
-  services: Services,
-  found: SourceRecords,
-): Promise<SourceRecords | JobView> {
-  const { job, draft, body } = work;
-  const { preparation } = job;
-  const { table_id, record_id } = body;
-  if (record_id === undefined) return found;
-  const record = found.records.find(entry => entry.record_id === record_id);
-  if (!record) throw refuse('来源记录不在当前读取结果中');
-
-  const { feishu_name } = await services.invoke('settings.get');
-  const label = `${feishu_name || '当前配置飞书'} / ${table_id} · ${record_id}`;
-  const sha256 = canonicalDigest(record);
-  const source = `${label} #${sha256}`;
-  if (!preparation.facts.some(fact => fact.source === source)) {
-    const given = Object.entries(record.fields).filter(([, value]) => isGiven(value));
-    preparation.facts.push(...candidateFacts(Object.fromEntries(given), source));
-    requireFewFacts(preparation.facts);
-  }
-  preparation.source = label;
-  preparation.source_record = { table_id, record_id, sha256, at: new Date().toISOString() };
-  await changed(work, draft);
-  return viewProduct(services, job, draft);
 }
 
 /** The file of a refreshed table may be lost. Then the table that it was made from still names the same SKUs. */
@@ -125,10 +79,7 @@ function showRefresh(
   { shownRefreshes }: Services,
   { source, matched, proposed_mapping, digest }: LiveReading,
 ): RefreshPreview {
-  const token = randomUUID();
-  const [oldest = ''] = shownRefreshes.keys();
-  if (shownRefreshes.size >= MOST_SHOWN) shownRefreshes.delete(oldest);
-  shownRefreshes.set(token, { digest, expires: Date.now() + SHOWN_FOR_MS });
+  const token = keepPreview(shownRefreshes, { digest, expires: Date.now() + SHOWN_FOR_MS });
   const bound = new Set(draft.form.skus.map(({ source_sku_code }) => source_sku_code));
   return {
     kind: 'source_refresh_preview',
