@@ -69,7 +69,10 @@ export function madeImages({ assets }: Pick<Draft, 'assets'>): DraftAsset[] {
 export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: ProductionModule): string {
   const { title, skus = [] } = draft.form;
   const results = {
-    images: () => ({ assets: madeImages(draft), images: skus.map(({ id, image }) => [id, image]) }),
+    images: () => ({
+      assets: madeImages(draft).map(({ file, ...image }) => image),
+      images: skus.map(({ id, image }) => [id, image]),
+    }),
     title: () => title,
     skus: () =>
       withOwnCodes(draft, skus).map(({ id, code, value1, value2, price, stock }) => [

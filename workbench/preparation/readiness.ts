@@ -165,7 +165,11 @@ function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: 
     [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
     [lacks('main'), 'main', '缺少主图'],
     [lacks('detail'), 'detail', '缺少详情图'],
-    [needsCertificate && lacks('qualification'), 'qualification', '缺少资质图片，请上传'],
+    [
+      needsCertificate && lacks('qualification'),
+      'qualification',
+      '缺少资质图片，请在商品填写页的资质图中添加',
+    ],
     ...PRODUCTION_MODULES.map(
       (module): Point => [
         !made.some(request => request.module === module),

@@ -3,6 +3,7 @@ import type { JobView } from '../../contract/jobs.ts';
 import type { ProductionRequest } from '../../contract/production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { outcome } from './digests.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { requireProduct } from './record.ts';
 import { claim, openRequest } from './requests.ts';
@@ -47,7 +48,8 @@ export const selectTitle: Step<JobView> = async (work, services) => {
   const { job_id, builder_id, input_revision, input_digest, producer } = await claim(work, order, PRODUCER);
   const receipt_id = `title-${request_id}`;
   if (order.state === 'completed') {
-    if (work.draft.form.title === title) return viewProduct(services, work.job, work.draft);
+    if (work.draft.form.title === title && order.outcome === outcome(work.draft, 'title'))
+      return viewProduct(services, work.job, work.draft);
     // All candidates were paid for, so the seller can take another one. Its receipt replaces the earlier one.
     order.state = 'claimed';
     delete work.job.preparation.receipts[receipt_id];

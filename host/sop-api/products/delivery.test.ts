@@ -38,7 +38,7 @@ function certificate(name: string): Buffer {
 
 test('a product with delivered images, title and prices passes the check of its listing', async t => {
   const product = await openFilledOrders(t);
-  const { id, root, claim, hand, read, route, sent, end } = product;
+  const { id, root, claim, hand, read, route, invoke, sent, end } = product;
   await addCertificate(product, '商标证.png');
   const order = await claim('images');
   const assets = await drawImages(order);
@@ -53,9 +53,12 @@ test('a product with delivered images, title and prices passes the check of its 
   assert.deepEqual(colours, ['001.png', '002.png']);
   await hand(await claim('title'), { title: TITLE, facts_confirmed: true });
   await hand(await claim('skus'), { skus: OFFERS });
+  // The same images may get into the draft once more.
+  await invoke('builder.import_folder', { id: product.builder_id, folder });
+  assert.deepEqual((await read()).preparation.issues, []);
 
   await hand(order, { assets });
-  assert.equal(sent('builder.import_folder'), 1);
+  assert.equal(sent('builder.import_folder'), 2);
   const image = join(order.output_directory, 'main-3.PNG');
   const bytes = readFileSync(image);
   writeFileSync(image, '另一张图');
@@ -189,6 +192,47 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   assert.equal(sent('builder.import_folder'), imported + 2);
   script({});
   assert.equal((await hand(order, { assets })).error, null);
+});
+
+test('images that the draft has, but never accepts, leave the product to the seller, and can still be delivered', async t => {
+  const { claim, hand, read, script, sent } = await openFilledOrders(t);
+  const order = await claim('images');
+  const assets = await drawImages(order);
+  script({ rules: [{ type: 'builder.save', do: 'error', times: 0, message: '保存被拒绝' }] });
+  await assert.rejects(hand(order, { assets }), /保存被拒绝/);
+  const { state, error, preparation } = await read();
+  assert.deepEqual([state, error, preparation.pending_receipt], ['editing', '保存被拒绝', undefined]);
+  script({});
+  assert.equal((await hand(order, { assets })).preparation.requests?.[order.id]?.state, 'completed');
+  assert.equal(sent('builder.import_folder'), 1);
+});
+
+test('the seller’s certificates stay beside delivered ones, whatever their numbers are', async t => {
+  const product = await openFilledOrders(t);
+  await addCertificate(product, '商标证.png');
+  const order = await product.claim('images');
+  const assets = await drawImages(order);
+  const bytes = certificate('质检报告');
+  writeFileSync(join(order.output_directory, '质检报告.png'), bytes);
+  const evidence = {
+    visual_checked: true,
+    visual_evidence: '已看图',
+    original_document: '原件',
+    source_evidence: '品牌方',
+  };
+  const delivered = {
+    kind: 'qualification' as const,
+    order: 2,
+    path: '质检报告.png',
+    width: 1,
+    height: 1,
+    ...evidence,
+  };
+  const { assets: present } = await product.hand(order, {
+    assets: [...assets, { ...delivered, sha256: bytesDigest(bytes) }],
+  });
+  const digests = present?.filter(({ category }) => category === 'qualification').map(({ sha256 }) => sha256);
+  assert.deepEqual(digests?.toSorted(), [bytes, certificate('商标证.png')].map(bytesDigest).toSorted());
 });
 
 test('images that arrive with the second import are not given up when its answer is lost', async t => {

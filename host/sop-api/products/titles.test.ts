@@ -54,4 +54,9 @@ test('a proposed title gets into the draft, and can be chosen again after an edi
   assert.equal(sent('builder.sop_titles'), asked);
   const { form } = await act('title_select', { request_id: again.request_id, title });
   assert.equal(form?.title, title);
+
+  // The seller has typed another proposal, and then chooses it.
+  await fill({ title: other });
+  const { preparation } = await act('title_select', { request_id: again.request_id, title: other });
+  assert.ok(!preparation.issues?.some(({ field }) => field === 'title'));
 });

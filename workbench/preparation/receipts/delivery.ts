@@ -44,20 +44,32 @@ export async function deliverImages(
   job.preparation.pending_receipt = { input: body };
   Object.assign(job, { state: 'importing', error: null });
   await work.persist();
-  const imported = await importImages(work, services, images, folder).catch(async error => {
-    // Each reader of the job would try it again. As long as the draft is unchanged, the seller can go on with it.
+  const after = await putIntoDraft(work, services, request, images, folder).catch(async error => {
+    // Each reader of the job would try it again. When a repetition gets no further, the seller can go on with the product.
     if (!isRepeated || !same((await readDraft(services, job)).assets, draft.assets)) throw error;
     job.state = 'editing';
     throw refuse(messageOf(error));
   });
-  requireCurrent(job, imported, request);
-  const after = await writeResult({ job, draft: imported }, services, withImages(imported, images, draft));
-  if (!hasImages(after, images)) throw refuse('Builder成果回读不一致');
   const source_digest = services.materialsDigest(
     images.map(({ material_relative: path, sha256 }) => ({ path, sha256 })),
   );
   Object.assign(job, { materials_directory: folder, source_digest, state: 'editing' });
   return { draft: after, assets };
+}
+
+async function putIntoDraft(
+  work: Work,
+  services: Services,
+  request: ProductionRequest,
+  images: Material[],
+  folder: string,
+): Promise<ProductDraft> {
+  const { job, draft } = work;
+  const imported = await importImages(work, services, images, folder);
+  requireCurrent(job, imported, request);
+  const after = await writeResult({ job, draft: imported }, services, withImages(imported, images, draft));
+  if (!hasImages(after, images)) throw refuse('Builder成果回读不一致');
+  return after;
 }
 
 /** An earlier attempt may have imported the images already. */

@@ -67,9 +67,10 @@ export async function restoreMaterials(
 export function ownCertificates(root: string, draft: ProductDraft, delivered: DeliveredAsset[]): Material[] {
   const others = delivered.filter(({ kind }) => kind === 'qualification');
   const known = new Set(others.map(({ sha256 }) => sha256));
+  const last = Math.max(0, ...others.map(({ order }) => order));
   return draft.assets
     .filter(({ category, sha256 }) => category === 'qualification' && !known.has(sha256))
-    .map((asset, index) => draftImage(root, draft, asset, numbered(others.length + index + 1, asset.file)));
+    .map((asset, index) => draftImage(root, draft, asset, numbered(last + index + 1, asset.file)));
 }
 
 /** Where a delivered image is in the materials. */
