@@ -9,14 +9,18 @@ import { refuse } from '../../platform/refusal.ts';
 import { skuFactField } from '../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../sources/sop-source-skus/index.ts';
+import type { SkuOfSource } from '../sources/source-rows.ts';
 import { changed, saveForm } from './changes.ts';
 import { markConfirmed, requireProducible } from './confirm.ts';
 import { isConfirmed } from './digests.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { priceFaults } from './price-faults.ts';
+import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
 import { acceptReceipt } from './receipts/index.ts';
-import { keepRemovedSkus, removedSkus } from './removed-skus.ts';
+import type { Preparation } from './record.ts';
+import { isRemoved, keepRemovedSkus, removedSkus } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
+import { withPricedSkus } from './store-prices.ts';
 import { findTable, readTable } from './table-file.ts';
 import { viewProduct } from './view.ts';
 import { nextStep, type Services, type Step, type Work } from './work.ts';
@@ -27,11 +31,11 @@ type AppliedSingleSpu = SingleSpuMatrix & { applied_rows?: DraftSku[] };
 /** Shows which SKUs a source table would give the product. */
 export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, persist }, { root }) => {
   const { preparation } = job;
-  const { excluded_sku_ids: excluded = [], pricing, revision } = preparation;
+  const { excluded_sku_ids = [], pricing, revision } = preparation;
   const { spu_codes, spu_code, mapping } = body;
   const attachment = findTable(job, body.attachment_id);
   const snapshot = await readTable(root, job, attachment);
-  const adds = (id: string) => !excluded.includes(id);
+  const adds = (sku: SkuOfSource) => !isRemoved(preparation, sku);
   const product = { snapshot, job, current: draft, pricing, attachment, adds };
   const built: AnyMatrix = Array.isArray(spu_codes)
     ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
@@ -42,7 +46,7 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
     token: randomUUID(),
     preparation_revision: revision,
     builder_revision: draft.revision,
-    excluded_count: excluded.length,
+    excluded_count: excluded_sku_ids.length,
   } as MatrixPreview;
   preparation.matrix_preview = preview;
   await persist();
@@ -71,7 +75,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     work,
     replaced.filter(({ row }) => !row.source_sku_code),
   );
-  const saved = await saveForm(services, work, { ...draft.form, skus: preview.rows });
+  const saved = await saveForm(services, work, withPricedSkus(draft.form, draft.form, preview.rows));
   const { token, ...applied } = preview;
   preparation.matrix = { ...applied, applied_rows: saved.form.skus };
   if ('version' in applied) {
@@ -95,6 +99,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
 export const produceSkus: Step<JobView> = async (work, services) => {
   const { matrix } = work.job.preparation;
   if (!matrix) throw refuse('先导入关联快照并审核SKU矩阵');
+  if (!isCurrent(work.job.preparation, matrix)) throw refuse(SOURCE_CHANGED);
   return deliverSkus(work, services, 'confirmed-pricing-engine', async () => {
     const { pricing } = work.job.preparation;
     const { rows, source_hash } =
@@ -112,6 +117,12 @@ export const produceSkus: Step<JobView> = async (work, services) => {
     };
   });
 };
+
+/** Whether SKUs can still be priced with the source that they were made from. */
+function isCurrent(preparation: Preparation, matrix: AnyMatrix): boolean {
+  if ('version' in matrix) return currentMatrix(preparation) !== undefined;
+  return !preparation.attachments.some(table => table.refreshed_from === matrix.source_attachment_id);
+}
 
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
 export const confirmSkus: Step<JobView> = async (work, services) => {

@@ -3,7 +3,7 @@ import { type DraftSku, emptySku } from '../../contract/drafts.ts';
 import type { DeletedSku, ProductFact, RemovedSku } from '../../contract/preparation.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { skuFactField } from '../sources/sku-fact-ids.ts';
-import { isGiven } from '../sources/source-rows.ts';
+import { isGiven, type SkuOfSource } from '../sources/source-rows.ts';
 import type { Preparation } from './record.ts';
 import type { Work } from './work.ts';
 
@@ -52,6 +52,20 @@ export async function keepRemovedSkus({ job, persist }: Work, removed: readonly 
   preparation.deleted_skus = [...kept.values()];
   preparation.excluded_sku_ids = [...new Set([...excluded_sku_ids, ...removed.map(({ row }) => row.id)])];
   await persist();
+}
+
+/** Whether the seller has removed this SKU of a source table, also when it had been bound to it by hand. */
+export function isRemoved(
+  { excluded_sku_ids = [], deleted_skus = [] }: Preparation,
+  sku: SkuOfSource,
+): boolean {
+  const { id, source_url, source_sku_code } = sku;
+  return (
+    excluded_sku_ids.includes(id) ||
+    deleted_skus.some(
+      ({ row }) => row.source_sku_code === source_sku_code && (row.source_url ?? source_url) === source_url,
+    )
+  );
 }
 
 /** Follows the draft: a SKU that it has isn't removed, and the product has the facts of exactly these SKUs. */

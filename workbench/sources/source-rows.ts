@@ -12,8 +12,15 @@ export interface SourcedProduct {
   current: Pick<Draft, 'form'>;
   /** The file of the source table. */
   attachment: Pick<Attachment, 'id' | 'sha256'>;
-  /** Whether the product also gets a SKU, by its id, that its draft doesn't have. Without this, it gets all of them. */
-  adds?(id: string): boolean;
+  /** Whether the product also gets a SKU that its draft doesn't have. Without this, it gets all of them. */
+  adds?(sku: SkuOfSource): boolean;
+}
+
+/** What a SKU of a source table is known by. */
+export interface SkuOfSource {
+  id: string;
+  source_url: string;
+  source_sku_code: string;
 }
 
 /** What the seller has confirmed about a SKU itself. It holds whatever the SKU costs. */
@@ -77,7 +84,7 @@ export function sourceRows(
     };
     return { sku, spu, row, isNew: !kept };
   });
-  const wanted = rows.filter(({ row, isNew }) => !isNew || adds(row.id));
+  const wanted = rows.filter(({ row, isNew }) => !isNew || adds(row));
   if (rows.length > 0 && wanted.length === 0) throw refuse('所选SPU的SKU都已被删除，请先恢复需要的SKU');
   return wanted;
 }

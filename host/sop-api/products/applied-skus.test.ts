@@ -133,6 +133,38 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
   assert.deepEqual([restored?.value1, restored?.price, restored?.pricing_errors], ['精选白色', 31, []]);
 });
 
+test('a SKU that was bound to a source by hand doesn’t come back with it', async t => {
+  const { save, apply } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const { value1, value2, source_sku_code } = second;
+  await save({ skus: [first, { ...emptySku('bound'), value1, value2, source_sku_code }] });
+  await save({ skus: [first] });
+  assert.deepEqual(
+    skusOf(await apply()).map(({ id }) => id),
+    [first.id],
+  );
+});
+
+test('a new price takes the place of those that single stores had, but their stock stays', async t => {
+  const { save, apply, pricing, produce, act, read } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const offers = { [first.id]: { price: 30, stock: 7 }, [second.id]: { price: 29 } };
+  await save({ store_overrides: { recstore01: offers } });
+  await produce();
+  assert.deepEqual((await read()).form?.store_overrides, { recstore01: offers });
+
+  const dearer = { ...offers, [second.id]: { price: 90 } };
+  await save({ store_overrides: { recstore01: dearer } }, { pricing: { ...pricing, multiplier: '6' } });
+  const kept = { [first.id]: { stock: 7 }, [second.id]: { price: 90 } };
+  assert.deepEqual((await read()).form?.store_overrides, { recstore01: kept });
+
+  await act('save', { data: { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } } });
+  await produce();
+  assert.deepEqual((await read()).form?.store_overrides, {
+    recstore01: { [first.id]: { stock: 7 }, [second.id]: {} },
+  });
+});
+
 test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {
   const { act, save, apply, read } = await openWithTable(t, testTable([{}, { spu: 'P2' }], [{}, {}]));
   await apply();

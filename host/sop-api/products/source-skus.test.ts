@@ -233,6 +233,26 @@ test('the SKUs of a single SPU keep their reviewed texts and get a price from it
   await assert.rejects(act('sku_produce'), /SKU矩阵已人工变化/);
 });
 
+test('SKUs of a single SPU are not priced with a table that has been refreshed since', async t => {
+  const { act, read, attachment_id, preview, confirm, fill, moveCost, refresh } = await openSourced(t);
+  const pricing: PricingRule = { ...PRICING, mode: 'cost_plus', fee: 3 };
+  await fill({}, { pricing });
+  const mapping = { value1: MAPPING.value1, value2: MAPPING.value2, cost_quantity: 1, confirmed: true };
+  await act('apply_matrix', {
+    token: (await preview({ spu_codes: undefined, spu_code: 'BXH-F', mapping })).token,
+  });
+  await moveCost();
+  const fresh = await refresh(attachment_id);
+  await act('save', { data: { pricing } });
+  await confirm();
+  await assert.rejects(act('sku_produce'), /重新核对并应用SKU候选/);
+  const { workflow } = (await read()).preparation;
+  const choice = { spu_codes: ['BXH-F'], mapping: { ...MAPPING, ...workflow?.mapping } };
+  await act('apply_matrix', { token: (await preview({ ...choice, attachment_id: fresh })).token });
+  await confirm();
+  assert.equal(prices(await act('sku_produce'))[0], 19.2);
+});
+
 test('prices that the seller has checked one by one are delivered once', async t => {
   const { act, fill } = await openSourced(t);
   await assert.rejects(act('sku_confirm'), /请改用"按已确认来源与规则制作SKU"$/);

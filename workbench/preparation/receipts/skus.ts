@@ -9,6 +9,7 @@ import { ownCode, same } from '../digests.ts';
 import { matrixProjection } from '../matrix-projection.ts';
 import { SOURCE_CHANGED } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
+import { withPricedSkus } from '../store-prices.ts';
 import type { Services, Work } from '../work.ts';
 
 const OTHER_SOURCE_PRICE = 'SKU计价与本款来源成本或快递费不一致';
@@ -44,7 +45,8 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
     checkPrice(price, row, sku, pricing);
     offers.set(sku.id, { price, stock });
   }
-  return { ...draft.form, skus: skus.map(sku => ({ ...sku, ...offers.get(sku.id) })) };
+  const priced = skus.map(sku => ({ ...sku, ...offers.get(sku.id) }));
+  return withPricedSkus(draft.form, draft.form, priced);
 }
 
 /** The SKUs as the source table prices them now, not as it did when they were made from it. */

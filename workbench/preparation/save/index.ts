@@ -65,7 +65,7 @@ async function formToSave(work: Work, services: Services): Promise<ProductForm |
   const sent = body.restore_sku_id === undefined ? body.form : await formWithRestored(work, services);
   if (sent === undefined) return undefined;
   const form = readForm(sent, draft);
-  return { ...form, skus: await priceSkus(work, services, form) };
+  return priceSkus(work, services, form);
 }
 
 /** Prices from a source need nothing but a multiplier. */

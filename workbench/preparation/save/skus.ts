@@ -7,6 +7,7 @@ import { isGiven } from '../../sources/source-rows.ts';
 import { matrixProjection } from '../matrix-projection.ts';
 import { currentMatrix } from '../readiness.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
+import { withPricedSkus } from '../store-prices.ts';
 import type { Services, Work } from '../work.ts';
 
 /** What a SKU has before it is bound to a source. */
@@ -31,24 +32,28 @@ export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form
   return normalizedDraft({ ...draft, form }).form;
 }
 
-/** The SKUs with prices from the source, when they are made from it. Then a price that a client sends counts nothing. */
+/** The form with prices from the source, when its SKUs are made from it. Then a price that a client sends counts nothing. */
 export async function priceSkus(
   work: Work,
   services: Services,
   form: ProductDraft['form'],
-): Promise<DraftSku[]> {
+): Promise<ProductDraft['form']> {
   const { job, draft } = work;
   const { pricing, matrix } = job.preparation;
-  if (pricing.mode !== 'source_plus') return form.skus;
+  if (pricing.mode !== 'source_plus') return form;
   const source = currentMatrix(job.preparation);
-  if (source) return project(await matrixProjection(work, services, source), form);
+  if (source) {
+    const skus = project(await matrixProjection(work, services, source), form);
+    return withPricedSkus(draft.form, form, skus);
+  }
 
   // Until the seller has applied the source that was chosen since, the earlier prices stay.
   const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));
-  return form.skus.map(sku => {
+  const skus = form.skus.map(sku => {
     const { price, pricing_errors } = priced.get(sku.id) ?? UNPRICED;
     return { ...sku, price, pricing_errors };
   });
+  return { ...form, skus };
 }
 
 function withStock(sku: Record<string, unknown>, stored?: DraftSku): DraftSku {

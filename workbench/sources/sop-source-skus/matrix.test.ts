@@ -36,6 +36,7 @@ test('each SKU has an exact price, or says why it has none', () => {
     ['成本缺失', { cost_field: 'fields.constructor' }, { fields: {} }],
     [39, { ...ratio, freight_field: '' }, { sold: 6, fields: { 每份: 2 } }, { ...byCost, fee: 1.5 }],
     ['请填写快递费', {}, {}, byCost],
+    ['销售数量缺失', { unit_mode: undefined }, {}, { ...byCost, fee: 1 }],
     [19.9, listed, { suggested_price: '19.90' }, direct],
     ['来源售价必须大于0', listed, { suggested_price: 0 }, direct],
     ['最多两位小数', listed, { suggested_price: 12.345 }, direct],
@@ -213,7 +214,7 @@ test('a request that names no clear set of SKUs is refused', () => {
   const many = (count: number) => testTable(Array.from({ length: count }, () => ({})));
   assert.equal(matrix({ ...REQUEST, snapshot: many(100) }).rows[99]?.code, 'A1-100');
   const requests: [object, message: RegExp][] = [
-    [{ snapshot: many(101) }, /^Error: 合并后需1至100条/],
+    [{ snapshot: many(101), adds: () => true }, /^Error: 合并后需1至100条/],
     [{ snapshot: testTable([]) }, /^Error: 合并后需1至100条/],
     [{ snapshot: testTable([{}], [{}, { code: 'P1' }]) }, /SPU编号重复/],
     [{ spu_codes: ['P1', 'P1'] }, /不能重复/],

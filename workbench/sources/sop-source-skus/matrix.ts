@@ -25,7 +25,8 @@ export function matrix(request: MatrixRequest): SkuMatrix {
   const spus = chosenSpus(snapshot, spu_codes);
   if (mapping?.confirmed !== true) throw refuse('先核对并保存两级字段及成本单位映射', 400);
   const sourced = sourceRows(snapshot, spus, request);
-  if (sourced.length < 1 || sourced.length > MOST_SKUS)
+  // To price SKUs that a draft has already, the source may have any number of others.
+  if (sourced.length < 1 || (request.adds && sourced.length > MOST_SKUS))
     throw refuse(`合并后需1至${MOST_SKUS}条真实来源SKU（软件容量上限，非平台已核实上限）`, 400);
 
   const conflicts = productConflicts(spus, mapping.scope_review === true);

@@ -1,7 +1,7 @@
 import { price as costPrice, money, yuan } from '../../../contract/money.ts';
 import type { PricingRule, SkuMapping, SkuMatrixRow, SourcePricing } from '../../../contract/sku-matrix.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import type { SourceRow } from '../source-rows.ts';
+import { isGiven, type SourceRow } from '../source-rows.ts';
 import { calculate } from './calculate.ts';
 import { field } from './columns.ts';
 
@@ -103,9 +103,11 @@ function quantityOf({ numerator, denominator }: Basis): number | string {
 
 /** In the direct mode, the source itself has the price. Otherwise it is calculated. */
 function priceOf(source: SourceRow, mapping: SkuMapping, pricing: PricingRule, basis: Basis): number {
-  // The seller has named one fee for all SKUs.
-  if (pricing.mode === 'cost_plus')
+  if (pricing.mode === 'cost_plus') {
+    if (!isGiven(basis.numerator)) throw new Error('销售数量缺失');
+    // The seller has named one fee for all SKUs.
     return costPrice(basis.cost, quantityOf(basis), pricing.fee, pricing.multiplier || '1');
+  }
   if (pricing.mode !== 'direct') {
     if (!mapping.freight_field) throw new Error('尚未选择来源快递费字段');
     return calculate(basis.cost, basis.freight, basis.multiplier, basis.numerator, basis.denominator);
