@@ -238,6 +238,8 @@ export interface PendingIntake {
 /** The last result that a product's recognition had. It holds for photos and SKUs with the same digest. */
 export interface StoredIntake {
   source_digest: string;
+  /** The same when the SKUs have what the seller has confirmed. The program may end before the result is put away. */
+  confirmed_digest?: string;
   request_id: string;
   receipt: IntakeReceipt;
   failed: boolean;

@@ -42,7 +42,8 @@ export const ACTIONS: Record<string, Action> = {
   sku_copy_apply: change(applySkuCopy),
   sku_copy_candidates: ask(proposeSkuCopy, async (_work, _services, candidates) => candidates),
   category_rules: ask(readCategoryRules, keepCategoryRules),
-  attribute_ai_fill: ask(proposeAttributes, fillAttributes),
+  // Each suggestion is compared with the product as it is when the answer comes.
+  attribute_ai_fill: ask(proposeAttributes, fillAttributes, 'editable'),
   verify_store: ask(observeStore, takeObservation),
   matrix: change(previewMatrix),
   apply_matrix: change(applyMatrix),

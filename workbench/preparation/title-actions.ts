@@ -29,13 +29,7 @@ export const proposeTitles: Action = async (services, id, body) => {
   if (state === 'completed') return { titles: [], notice: '标题已经完成，无需重新生成' };
   // The seller has changed the title that was chosen. The proposals are still good.
   if (state === 'pending' && candidates) return { ...candidates, request_id };
-
-  const { titlesInWork } = services;
-  const titles =
-    titlesInWork.get(request_id) ??
-    askForTitles(services, order, question).finally(() => titlesInWork.delete(request_id));
-  titlesInWork.set(request_id, titles);
-  return titles;
+  return askForTitles(services, order, question);
 };
 
 /** The seller takes one of the proposed titles. */
@@ -86,12 +80,19 @@ async function askForTitles(
   order: ProductionRequest,
   question: TitleOrder,
 ): Promise<ProposedTitles> {
-  const answer = await services.invoke('builder.sop_titles', question).catch(async error => {
+  const { titlesInWork, invoke } = services;
+  const asked = titlesInWork.get(order.id) ?? invoke('builder.sop_titles', question);
+  titlesInWork.set(order.id, asked);
+  const forget = () => titlesInWork.get(order.id) === asked && titlesInWork.delete(order.id);
+  const answer = await asked.catch(async error => {
+    forget();
     await noteOutcome(services, order, { error: messageOf(error) });
     throw error;
   });
   const titles = [...answer.titles, ...(order.candidates?.titles ?? [])];
   await noteOutcome(services, order, { candidates: { ...answer, titles } });
+  // When they can't be stored, the next one who asks gets them from here.
+  forget();
   return { ...answer, request_id: order.id };
 }
 

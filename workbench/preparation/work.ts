@@ -33,8 +33,8 @@ export interface Services extends Surroundings {
   recognizing: Set<string>;
   /** Refreshes of source tables that the seller has seen, by the token that confirms them. */
   shownRefreshes: Map<unknown, ShownRefresh>;
-  /** Titles that a model is writing now, by the id of their order. */
-  titlesInWork: Map<string, Promise<ProposedTitles>>;
+  /** Titles that a model is writing, or that aren't stored yet, by the id of their order. */
+  titlesInWork: Map<string, Promise<Pick<ProposedTitles, 'titles' | 'model'>>>;
 }
 
 /** Waits until the changes are safely on disk. */
@@ -74,15 +74,16 @@ export function look(step: Step): Action {
 
 /**
  * An action that first asks somebody: a store, a model, or a live table. This can take minutes, so the product isn't
- * kept from others meanwhile. Before the answer is used, everything is checked again.
+ * kept from others meanwhile. Before the answer is used, everything is checked again, or only what `checks` names.
  */
 export function ask<Answer>(
   question: Step<Answer>,
   use: (work: Work, services: Services, answer: Answer) => Promise<unknown>,
+  checks: Checks = 'current',
 ): Action {
   return async (services, id, body) => {
     const answer = await question(await open(services, id, body, 'current'), services);
-    return takeTurn(services, id, body, work => use(work, services, answer), 'current');
+    return takeTurn(services, id, body, work => use(work, services, answer), checks);
   };
 }
 

@@ -66,6 +66,7 @@ test('a product with delivered images, title and prices passes the check of its 
   writeFileSync(image, bytes);
   await addCertificate(product, '质检报告.jfif');
   await addCertificate(product, '旧授权书.png', 'unused');
+  writeFileSync(join(folder, '主图/Thumbs.db'), '');
   const path = `listing-jobs/${id}`;
   await route('POST', `${path}/check`, { revision: (await read()).revision });
   // What is published are the draft's images. No other copy is needed.
@@ -134,6 +135,12 @@ const MEANWHILE: Record<string, (product: Product, order: ProductionRequest) => 
   'the seller has edited the draft': ({ fill }) => fill({ brand: '暖屿' }),
   'the producer has removed its files': (_, { output_directory }) =>
     rmSync(output_directory, { recursive: true }),
+  'the program ended while it replaced the only copy': ({ root, id }, { output_directory }) => {
+    rmSync(output_directory, { recursive: true });
+    const place = join(root, 'runtime/sop-api/jobs', id, 'delivered');
+    const [folder = ''] = readdirSync(place);
+    renameSync(join(place, folder), join(place, `${folder}~old`));
+  },
   'the failure could not be stored': ({ service, id }) =>
     service.inTurn(id, save => save({ state: 'importing' })),
 };

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { RecognizedIntake } from '../../../contract/intake.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
@@ -178,8 +179,8 @@ test('a SKU with unusual values keeps no photo from being recognised', async t =
   assert.equal(preparation.options?.image_intake?.sku_candidates[1]?.id, odd.id);
 });
 
-test('a recognition that costs nothing yet is refused when the model could not use the photos', async t => {
-  const { recognize, attachNew, calls, read } = await openPhotographed(t);
+test('a photo that the model could not use is refused before anything is paid for, unless the seller leaves it out', async t => {
+  const { act, recognize, attachNew, calls, read } = await openPhotographed(t);
   const bmp = Buffer.from(
     'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA==',
     'base64',
@@ -189,6 +190,34 @@ test('a recognition that costs nothing yet is refused when the model could not u
   await assert.rejects(recognize(), /第3张图片格式无效/);
   assert.deepEqual((await read()).preparation, preparation);
   assert.equal(calls(), 0);
+
+  // Only the content of a file says what it is.
+  const { data } = await testPhoto('侧面.webp', { shade: 3 });
+  await attachNew({ '侧面.jpg': Buffer.from(data, 'base64') });
+  const unused = { attachment_id: preparation.attachments?.[2]?.id, role: 'unused', sku_ids: [] };
+  await act('source_images_reclassify', { images: [unused] });
+  const { images, job } = await recognize();
+  const used = job.preparation?.attachments?.filter(({ role }) => role !== 'unused');
+  assert.deepEqual(
+    images.map(({ sha256 }) => sha256),
+    used?.map(({ sha256 }) => sha256),
+  );
+  assert.equal(used?.length, 3);
+});
+
+test('when the program ends while a result is confirmed, the result isn’t bought again', async t => {
+  const { recognize, confirm, script, restart, calls, read } = await openPhotographed(t);
+  const confirmed_params = { sku_candidates: [{ ref_key: 'row-2', source_specification: '1L' }] };
+  const { source_digest } = await recognize();
+  script({ rules: [{ type: 'builder.save', do: 'lose' }] });
+  confirm({ source_digest, confirmed_params }).catch(() => {});
+  while ((await read()).form?.skus?.[1]?.source_specification !== '1L') await pause(5);
+  await restart();
+  script({});
+  const again = await recognize();
+  assert.deepEqual([again.reused, calls()], [true, 3]);
+  const { preparation } = await confirm({ source_digest: again.source_digest, confirmed_params });
+  assert.equal(preparation.options?.image_intake?.sku_candidates.length, 2);
 });
 
 test('while a model looks at the photos, the seller can work on, and nobody pays a second time', async t => {

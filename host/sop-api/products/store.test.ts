@@ -69,16 +69,28 @@ test('what the seller has confirmed about the store stands, whatever its page sh
   assert.equal((await act('verify_store')).preparation.options?.mode, 'platform');
 });
 
-test('an answer of the store for an earlier version of the product is dropped', async t => {
+test('an answer for an earlier version of the product is dropped, but suggestions that were paid for count', async t => {
   let meanwhile = async () => {};
   const { act, fill, read } = await openStore(t, invoke => async (type, payload) => {
     const answer = await invoke(type, payload);
-    if (type === 'builder.sop_store_options') await meanwhile();
+    if (type === 'builder.sop_store_options' || type === 'builder.sop_attribute_fill') await meanwhile();
     return answer;
   });
   meanwhile = () => fill({ category3: '收纳盒' });
   await assert.rejects(act('verify_store'), /资料版本冲突/);
   assert.equal((await read()).preparation.platform_qualification, undefined);
+
+  await act('category_rules');
+  const facts = ['材质', '产地'].map(field => {
+    return { id: field, field, value: '塑料', source: '包装', status: 'confirmed' as const };
+  });
+  await fill({ attributes: [] }, { facts });
+  meanwhile = () => fill({ attributes: [{ name: '材质', value: '布艺' }] });
+  const { form } = await act('attribute_ai_fill');
+  assert.deepEqual(
+    form?.attributes?.map(({ value }) => value),
+    ['布艺', '塑料'],
+  );
 });
 
 test('only rules of the store and the category are kept, and only until they expire', async t => {

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
@@ -25,6 +27,21 @@ test('titles are paid for once, and stay when the seller changes the product mea
   const { requests, status } = (await read()).preparation;
   const { state, candidates } = requests?.[one.request_id] ?? {};
   assert.deepEqual([state, candidates?.titles, status], ['stale', one.titles, '待确认']);
+});
+
+test('titles that cannot be stored at first are not bought again', async t => {
+  const { root, propose, read, script, sent } = await openConfirmed(t);
+  const journal = join(root, 'runtime/sop-api/jobs.json.journal');
+  script({ model_ms: 500 });
+  const titles = propose();
+  while (!Object.values((await read()).preparation.requests ?? {})[0]?.producer) await pause(5);
+  renameSync(journal, `${journal}.away`);
+  mkdirSync(journal);
+  await assert.rejects(titles);
+  rmdirSync(journal);
+  renameSync(`${journal}.away`, journal);
+  assert.notDeepEqual((await propose()).titles, []);
+  assert.equal(sent('builder.sop_titles'), 1);
 });
 
 test('a proposed title gets into the draft, and can be chosen again after an edit', async t => {

@@ -10,7 +10,7 @@ import { saveProduct } from '../save/index.ts';
 import { mapToJob, skuIdsByName } from '../sop-product-intake/map-to-job.ts';
 import { isQuantity, isUnit } from '../sop-product-intake/request.ts';
 import type { Step } from '../work.ts';
-import { sourceDigest } from './source.ts';
+import { currentResult, sourceDigest } from './source.ts';
 
 /** What the seller says about one SKU. */
 type ConfirmedValues = [IntakeValue, unknown][];
@@ -28,10 +28,9 @@ export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { form } = draft;
-  const { oneclick_intake_receipt: stored, oneclick_intake_pending, ...options } = preparation.options;
   const source_digest = sourceDigest(job, draft);
-  if (stored?.source_digest !== source_digest || body.source_digest !== source_digest)
-    throw refuse('图片或SKU已修改，请重新识别后再确认');
+  const stored = currentResult(preparation, source_digest);
+  if (!stored || body.source_digest !== source_digest) throw refuse('图片或SKU已修改，请重新识别后再确认');
   if (body.request_id !== undefined && body.request_id !== stored.request_id)
     throw refuse('图片已重新识别，请核对新的结果后再确认');
   if (body.receipt !== undefined && !same(body.receipt, stored.receipt))
@@ -39,6 +38,14 @@ export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
   const params: ConfirmedIntake = isRecord(body.confirmed_params) ? body.confirmed_params : {};
   const confirmed = confirmedSkus(params.sku_candidates, form);
 
+  const skus = form.skus.map(sku => withSource(sku, confirmed.get(sku.id) ?? []));
+  const confirmed_digest = sourceDigest(job, { form: { ...form, skus } });
+  if (confirmed_digest !== source_digest) {
+    preparation.options.oneclick_intake_receipt = { ...stored, confirmed_digest };
+    await work.persist();
+  }
+
+  const { oneclick_intake_receipt, oneclick_intake_pending, ...options } = preparation.options;
   preparation.options = options;
   mapToJob(job, stored.receipt, form, params);
   const { image_intake } = preparation.options;
@@ -50,7 +57,6 @@ export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
         : candidate;
     });
   }
-  const skus = form.skus.map(sku => withSource(sku, confirmed.get(sku.id) ?? []));
   return saveProduct({ ...work, body: { form: { ...form, skus } } }, services);
 };
 

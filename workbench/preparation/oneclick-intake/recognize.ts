@@ -9,7 +9,7 @@ import { type ProductJob, requireProduct } from '../record.ts';
 import type { CheckedRequest } from '../sop-product-intake/request.ts';
 import { viewProduct } from '../view.ts';
 import { type Services, takeTurn, type Work } from '../work.ts';
-import { intakeInput, sourceDigest } from './source.ts';
+import { currentResult, intakeInput, sourceDigest } from './source.ts';
 
 /** A recognition that was noted in the product and isn't carried out yet. */
 interface Begun {
@@ -43,10 +43,9 @@ async function begin(work: Work, services: Services): Promise<StoredIntake | Beg
   const { job, draft, body } = work;
   const { options } = job.preparation;
   const source_digest = sourceDigest(job, draft);
-  const ofSource = <R extends { source_digest: string }>(record?: R | null) =>
-    record?.source_digest === source_digest ? record : undefined;
-  const pending = ofSource(options.oneclick_intake_pending);
-  const stored = ofSource(options.oneclick_intake_receipt);
+  const { oneclick_intake_pending: last } = options;
+  const pending = last?.source_digest === source_digest ? last : undefined;
+  const stored = currentResult(job.preparation, source_digest);
   const retry = body.retry === true;
 
   if (services.recognizing.has(source_digest)) throw refuse('图片正在识别，请等待完成后再打开');

@@ -1,5 +1,6 @@
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
+import type { StoredIntake } from '../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { same } from '../digests.ts';
@@ -13,13 +14,21 @@ import { isPhotoRole } from '../sop-product-intake/roles.ts';
  * Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. When the seller has
  * marked a photo since, the answers of the model are still good: putting them together again costs nothing.
  */
-export function sourceDigest({ preparation }: ProductJob, { form }: ProductDraft): string {
+export function sourceDigest(job: ProductJob, draft: Pick<ProductDraft, 'form'>): string {
+  const { form } = draft;
   return canonicalDigest({
-    images: photosOf(preparation).map(({ asset_id, sha256, role, sku_ids }) => {
+    images: usedPhotos(job, draft).map(({ asset_id, sha256, role, sku_ids }) => {
       return { asset_id, sha256, role, sku_ids };
     }),
     skus: form.skus.map(intakeSku).map(({ source_origin, ...sku }) => Object.values(sku)),
   });
+}
+
+/** The last result, as long as the product's photos and SKUs are those that it is about. */
+export function currentResult({ options }: Preparation, source_digest: string): StoredIntake | undefined {
+  const { oneclick_intake_receipt: stored } = options;
+  const holds = stored && [stored.source_digest, stored.confirmed_digest].includes(source_digest);
+  return holds ? { ...stored, source_digest } : undefined;
 }
 
 /** What the model gets. Fails when it couldn't use it. */
@@ -30,20 +39,32 @@ export async function intakeInput(
   request_id: string,
 ): Promise<CheckedRequest> {
   const { id, preparation } = job;
-  const images = photosOf(preparation).map(photo => ({
+  const images = usedPhotos(job, draft).map(photo => ({
     ...photo,
     ...sellersChoices(photo, job, draft),
     ref_key: photo.asset_id,
     data: async () => (await readAttachment(root, id, photo)).toString('base64'),
   }));
   const skus = draft.form.skus.map(intakeSku);
-  const request = await normalizedInput({ request_id, images, skus, text: textAbout(preparation) });
+  const sent = { request_id, images, skus, text: textAbout(preparation) };
+  const request = await normalizedInput(sent, '；不需要识别的图片可标为“不使用”');
   // A new name or another confirmed fact changes nothing about what the photos show.
   return { ...request, product: id, subject: id };
 }
 
+/** The photos, without those that the seller doesn't want to use. */
+function usedPhotos(job: ProductJob, draft: Pick<ProductDraft, 'form'>) {
+  return photosOf(job.preparation).filter(
+    photo => photo.role !== 'unused' || !sellersChoices(photo, job, draft).manual_override,
+  );
+}
+
 /** Whether the seller has chosen the role and the SKUs of a photo. An earlier guess counts only once it is confirmed. */
-function sellersChoices(photo: Attachment, { preparation }: ProductJob, { form }: ProductDraft) {
+function sellersChoices(
+  photo: Attachment,
+  { preparation }: ProductJob,
+  { form }: Pick<ProductDraft, 'form'>,
+) {
   const { sha256, role, sku_ids = [] } = photo;
   const guesses = asList(preparation.options.image_intake?.images)
     .filter(isRecord)

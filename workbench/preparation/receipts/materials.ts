@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { existsSync, lstatSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import {
   type AssetCategory,
@@ -30,25 +30,29 @@ export interface Material {
   sku_ids?: string[];
 }
 
-/** Makes a folder with exactly these images, or leaves it as it was. */
+/** Makes a folder with exactly these images, or leaves it as it was: it may have the last copy of some. */
 export async function fillFolder(folder: string, images: Material[]): Promise<void> {
-  // No receipt can have this name.
-  const incoming = `${folder}~`;
+  // No receipt can have these names.
+  const [incoming, outgoing] = [`${folder}~`, `${folder}~old`];
   const remove = (place: string) => rm(place, { recursive: true, force: true, maxRetries: 5 });
+  // The program may have ended while the new folder took the old one's place.
+  if (existsSync(outgoing) && !existsSync(folder)) await renameSafely(outgoing, folder);
   await remove(incoming);
   try {
     for (const image of images)
       await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
-    await remove(folder);
+    await remove(outgoing);
+    if (existsSync(folder)) await renameSafely(folder, outgoing);
     await renameSafely(incoming, folder);
   } catch (error) {
     await remove(incoming).catch(() => {});
     throw error;
   }
+  await remove(outgoing).catch(() => {});
 }
 
 /**
- * A listing's materials are copies of the images in its draft. When one was lost or changed, they are made again. The
+ * A listing's materials are copies of the images in its draft. When they are any others, they are made again. The
  * seller's certificates are needed there only for the import.
  */
 export async function restoreMaterials(
@@ -60,7 +64,13 @@ export async function restoreMaterials(
   const images = madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
   const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
   const digests = await Promise.all(copies);
-  if (images.some(({ sha256 }, index) => sha256 !== digests[index])) await fillFolder(folder, images);
+  const isSame = images.every(({ sha256 }, index) => sha256 === digests[index]);
+  if (!isSame || (await countFiles(folder)) !== images.length) await fillFolder(folder, images);
+}
+
+async function countFiles(folder: string): Promise<number> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.filter(entry => !entry.isDirectory()).length;
 }
 
 /** The certificates that the seller has added to the draft. New images would remove them, so they go with these. */

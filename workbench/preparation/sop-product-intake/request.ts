@@ -1,5 +1,5 @@
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { imageFormat } from '../../../contract/image-formats.ts';
+import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
@@ -51,16 +51,20 @@ const LONGEST_UNIT = 16;
 
 /**
  * Refuses everything that the model couldn't use, so that nothing is paid for it. In place of its content, a photo can
- * have a function that reads it: all photos together need much memory, and the model takes minutes.
+ * have a function that reads it: all photos together need much memory, and the model takes minutes. The remedy is what the
+ * seller can do about photos that are refused.
  */
-export async function normalizedInput(request: SentRequest): Promise<CheckedRequest> {
+export async function normalizedInput(request: SentRequest, remedy = ''): Promise<CheckedRequest> {
   const request_id = asText(request.request_id);
   if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效', 400);
 
   const images: CheckedPhoto[] = [];
   for (const [index, image] of asList(request.images).entries())
-    images.push(await normalizeImage(image, index));
-  requireFewPhotos(images.map(({ size }) => size));
+    images.push(await normalizeImage(image, index, remedy));
+  requireFewPhotos(
+    images.map(({ size }) => size),
+    remedy,
+  );
   if (hasRepeats(images)) throw refuse('图片ref_key必须唯一', 400);
 
   const skus = asList(request.skus).map(normalizeSku);
@@ -72,26 +76,28 @@ export async function normalizedInput(request: SentRequest): Promise<CheckedRequ
 }
 
 /** The sizes are in bytes. */
-function requireFewPhotos(sizes: number[]): void {
+function requireFewPhotos(sizes: number[], remedy: string): void {
   if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
-    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片`, 400);
+    throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片${remedy}`, 400);
   if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
-    throw refuse('全部图片合计不能超过100MB，请减少图片', 400);
+    throw refuse(`全部图片合计不能超过100MB，请减少图片${remedy}`, 400);
 }
 
-async function normalizeImage(image: unknown, index: number): Promise<CheckedPhoto> {
-  const refusal = (problem: string) => refuse(`第${index + 1}张图片${problem}`, 400);
+async function normalizeImage(image: unknown, index: number, remedy: string): Promise<CheckedPhoto> {
+  const refusal = (problem: string) => refuse(`第${index + 1}张图片${problem}${remedy}`, 400);
   if (!isRecord(image)) throw refusal('无效，请重新添加');
   const name = asText(image.name).trim();
-  const extension = photoExtension(name);
-  if (!extension) throw refusal('格式无效');
   const { data } = image;
-  const read = async () => (typeof data === 'function' ? data() : data);
+  // The seller can't rename a photo that is stored already. Then only its content counts.
+  const isStored = typeof data === 'function';
+  if (!isStored && !photoExtension(name)) throw refusal('格式无效');
+  const read = async () => (isStored ? data() : data);
   const bytes = uploadedBytes(await read());
   if (!bytes) throw refusal('编码无效');
   if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal('超过20MB');
   const format = imageFormat(bytes);
-  if (!format?.extensions.includes(extension)) throw refusal('内容与扩展名不匹配');
+  if (isStored && !photoExtension(`.${format?.extensions[0]}`)) throw refusal('格式无效');
+  if (!format || (!isStored && !fits(name, format))) throw refusal('内容与扩展名不匹配');
   const sha256 = bytesDigest(bytes);
   const expected = asText(image.sha256).trim().toLowerCase();
   if (expected && expected !== sha256) throw refusal('内容已变化，请重新添加');
@@ -111,6 +117,10 @@ async function normalizeImage(image: unknown, index: number): Promise<CheckedPho
     manual_override: image.manual_override === true,
     sku_manual_override: image.sku_manual_override === true,
   };
+}
+
+function fits(name: string, { extensions }: ImageFormat): boolean {
+  return extensions.includes(photoExtension(name) ?? '');
 }
 
 export function isQuantity(value: unknown): value is number {
