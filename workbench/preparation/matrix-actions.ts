@@ -5,6 +5,7 @@ import { price } from '../../contract/money.ts';
 import type { MatrixPreview, ProductFact } from '../../contract/preparation.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
 import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../contract/sku-matrix.ts';
+import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { skuFactField } from '../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../sources/sop-snapshot/index.ts';
@@ -18,10 +19,10 @@ import { priceFaults } from './price-faults.ts';
 import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import type { Preparation } from './record.ts';
-import { isRemoved, keepRemovedSkus, removedSkus } from './removed-skus.ts';
+import { followSkus, isRemoved, keepReplacedSkus, knownSkus, removedSkus } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
 import { withPricedSkus } from './store-prices.ts';
-import { findTable, readTable } from './table-file.ts';
+import { findTable, isOutdated, readTable } from './table-file.ts';
 import { viewProduct } from './view.ts';
 import { nextStep, type Services, type Step, type Work } from './work.ts';
 
@@ -34,9 +35,12 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
   const { excluded_sku_ids = [], pricing, revision } = preparation;
   const { spu_codes, spu_code, mapping } = body;
   const attachment = findTable(job, body.attachment_id);
+  if (isOutdated(preparation, attachment.id)) throw refuse('这份来源表已经更新过，请选择更新后的来源表');
   const snapshot = await readTable(root, job, attachment);
-  const adds = (sku: SkuOfSource) => !isRemoved(preparation, sku);
-  const product = { snapshot, job, current: draft, pricing, attachment, adds };
+  const current = { form: { skus: knownSkus(preparation, draft) } };
+  const isPresent = addsPresent({ draft });
+  const adds = (sku: SkuOfSource) => isPresent(sku) || !isRemoved(preparation, sku);
+  const product = { snapshot, job, current, pricing, attachment, adds };
   const built: AnyMatrix = Array.isArray(spu_codes)
     ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
     : singleSpuMatrix({ ...product, spu_code: String(spu_code), mapping, price });
@@ -53,10 +57,7 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
   return preview;
 };
 
-/**
- * Puts the SKUs of the last preview into the draft. They take the place of all that it has. The seller can bring back
- * those that came from no source.
- */
+/** Puts the SKUs of the last preview into the draft. They take the place of all that it has. */
 export const applyMatrix: Step<JobView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
@@ -70,12 +71,12 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     throw refuse('SKU候选已变化，请重新生成并审核');
   if ('version' in preview && preview.conflicts.length > 0) throw refuse(preview.conflicts.join('；'));
 
-  const replaced = removedSkus({ before: draft.form.skus, after: preview.rows, facts: preparation.facts });
-  await keepRemovedSkus(
-    work,
-    replaced.filter(({ row }) => !row.source_sku_code),
-  );
-  const saved = await saveForm(services, work, withPricedSkus(draft.form, draft.form, preview.rows));
+  const skus =
+    preparation.pricing.mode === 'direct' ? withTypedPrices(preview.rows, draft.form.skus) : preview.rows;
+  const replaced = removedSkus({ before: draft.form.skus, after: skus, facts: preparation.facts });
+  await keepReplacedSkus(work, replaced);
+  const saved = await saveForm(services, work, withPricedSkus(work, draft.form, skus));
+  followSkus(preparation, saved.form.skus);
   const { token, ...applied } = preview;
   preparation.matrix = { ...applied, applied_rows: saved.form.skus };
   if ('version' in applied) {
@@ -121,7 +122,7 @@ export const produceSkus: Step<JobView> = async (work, services) => {
 /** Whether SKUs can still be priced with the source that they were made from. */
 function isCurrent(preparation: Preparation, matrix: AnyMatrix): boolean {
   if ('version' in matrix) return currentMatrix(preparation) !== undefined;
-  return !preparation.attachments.some(table => table.refreshed_from === matrix.source_attachment_id);
+  return !isOutdated(preparation, matrix.source_attachment_id);
 }
 
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
@@ -150,6 +151,12 @@ export const confirmSkus: Step<JobView> = async (work, services) => {
   }));
 };
 
+/** Prices that the seller has typed stay where the source has none. */
+function withTypedPrices(rows: DraftSku[], before: DraftSku[]): DraftSku[] {
+  const typed = new Map(before.map(({ id, price }) => [id, price]));
+  return rows.map(row => ({ ...row, price: row.price ?? typed.get(row.id) ?? null }));
+}
+
 function spuCodes(matrix: AnyMatrix): string[] {
   return 'version' in matrix ? matrix.spu_codes : [matrix.spu_code];
 }
@@ -161,7 +168,8 @@ function skuFacts({ rows, source, source_hash }: AnyMatrix, before: ProductFact[
     const value = `${value1} / ${value2}`;
     const known = before.find(fact => fact.matrix && fact.field === field && fact.value === value);
     return {
-      id: known?.id ?? randomUUID(),
+      // The same fact has the same id when its SKU comes back: what was ordered with it still holds.
+      id: known?.id ?? writtenDigest([field, value]).slice(0, 32),
       field,
       value,
       source: `${source} #${source_hash}`,
@@ -199,7 +207,7 @@ async function deliverSkus(
 
 /** The SKUs of the draft with their present prices. */
 async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
-  const projection = await matrixProjection(work, services, matrix, addsNone);
+  const projection = await matrixProjection(work, services, matrix, addsPresent(work));
   if (projection.conflicts.length > 0) throw refuse(projection.conflicts.join('；'));
   const rows = project(projection, work.draft.form);
   const faults = priceFaults(rows);
@@ -213,7 +221,7 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
   const { spu_code, mapping, source_attachment_id, applied_rows = [] } = matrix;
   const attachment = findTable(job, source_attachment_id);
   const snapshot = await readTable(root, job, attachment);
-  const product = { snapshot, job, current: draft, pricing, attachment, adds: addsNone };
+  const product = { snapshot, job, current: draft, pricing, attachment, adds: addsPresent({ draft }) };
   const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
 
   const reviewed = new Set([...applied_rows, ...(sku_copy?.applied ?? [])].map(textsOf));
@@ -222,8 +230,9 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
 }
 
 /** Pricing the SKUs of a draft brings no others into it. Their faults don't matter. */
-function addsNone(): boolean {
-  return false;
+function addsPresent({ draft }: Pick<Work, 'draft'>) {
+  const codes = new Set(draft.form.skus.map(sku => sku.source_sku_code));
+  return ({ source_sku_code }: SkuOfSource) => codes.has(source_sku_code);
 }
 
 function textsOf({ id, value1, value2 }: SkuValues): string {

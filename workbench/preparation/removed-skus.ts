@@ -4,7 +4,7 @@ import type { DeletedSku, ProductFact, RemovedSku } from '../../contract/prepara
 import { refuse } from '../../platform/refusal.ts';
 import { skuFactField } from '../sources/sku-fact-ids.ts';
 import { isGiven, type SkuOfSource } from '../sources/source-rows.ts';
-import type { Preparation } from './record.ts';
+import type { Preparation, ProductDraft } from './record.ts';
 import type { Work } from './work.ts';
 
 const CONTENT = ['code', 'value1', 'value2', 'image', 'price', 'source_sku_code'];
@@ -43,14 +43,32 @@ export function removedSkus({ before, after, named = [], facts }: SkuChange): De
     }));
 }
 
-/** Stores removed SKUs before the draft loses them. Whatever fails after that, the seller can bring them back. */
-export async function keepRemovedSkus({ job, persist }: Work, removed: readonly DeletedSku[]): Promise<void> {
-  if (removed.length === 0) return;
-  const { preparation } = job;
+/** Stores SKUs that the seller removes, before the draft loses them. They don't come back with their source. */
+export async function keepRemovedSkus(work: Work, removed: readonly DeletedSku[]): Promise<void> {
+  const { preparation } = work.job;
+  const ids = removed.map(({ row }) => row.id);
+  preparation.excluded_sku_ids = [...new Set([...(preparation.excluded_sku_ids ?? []), ...ids])];
+  await keep(work, removed);
+}
+
+/** Stores SKUs that another choice of the source takes out of the draft. They come back when it is chosen again. */
+export async function keepReplacedSkus(work: Work, replaced: readonly DeletedSku[]): Promise<void> {
+  const { preparation } = work.job;
   const { deleted_skus = [], excluded_sku_ids = [] } = preparation;
-  const kept = new Map([...deleted_skus, ...removed].map(entry => [entry.row.id, entry]));
-  preparation.deleted_skus = [...kept.values()];
-  preparation.excluded_sku_ids = [...new Set([...excluded_sku_ids, ...removed.map(({ row }) => row.id)])];
+  // Since a row for the same SKU was removed, the seller has had it again.
+  const earlier = deleted_skus.filter(entry => replaced.some(({ row }) => isSameSku(entry.row, row)));
+  const ids = new Set(earlier.map(({ row }) => row.id));
+  preparation.excluded_sku_ids = excluded_sku_ids.filter(id => !ids.has(id));
+  await keep(work, replaced);
+}
+
+/** Whatever fails after this, the seller can bring the SKUs back. */
+async function keep({ job, persist }: Work, gone: readonly DeletedSku[]): Promise<void> {
+  if (gone.length === 0) return;
+  const { preparation } = job;
+  const ids = new Set(gone.map(({ row }) => row.id));
+  const others = preparation.deleted_skus?.filter(({ row }) => !ids.has(row.id)) ?? [];
+  preparation.deleted_skus = [...others, ...gone];
   await persist();
 }
 
@@ -59,24 +77,28 @@ export function isRemoved(
   { excluded_sku_ids = [], deleted_skus = [] }: Preparation,
   sku: SkuOfSource,
 ): boolean {
-  const { id, source_url, source_sku_code } = sku;
-  return (
-    excluded_sku_ids.includes(id) ||
-    deleted_skus.some(
-      ({ row }) => row.source_sku_code === source_sku_code && (row.source_url ?? source_url) === source_url,
-    )
-  );
+  const removed = deleted_skus.filter(({ row }) => isSameSku(row, sku)).map(({ row }) => row.id);
+  return [sku.id, ...removed].some(id => excluded_sku_ids.includes(id));
+}
+
+/** The SKUs of the draft, and those that another choice of the source took out of it, as they were. */
+export function knownSkus(preparation: Preparation, { form, assets }: ProductDraft): DraftSku[] {
+  const images = new Set(assets.map(({ id }) => id));
+  const replaced = (preparation.deleted_skus ?? [])
+    .filter(({ row }) => row.source_sku_code && !form.skus.some(sku => isSameSku(sku, row)))
+    .filter(({ row }) => !isRemoved(preparation, row))
+    .map(({ row }) => ({ ...row, image: images.has(row.image) ? row.image : '' }));
+  // Of several rows for the same SKU, the last one counts.
+  return [...form.skus, ...new Map(replaced.map(row => [row.source_sku_code, row])).values()];
 }
 
 /** Follows the draft: a SKU that it has isn't removed, and the product has the facts of exactly these SKUs. */
 export function followSkus(preparation: Preparation, skus: readonly DraftSku[]): void {
   const { deleted_skus = [], excluded_sku_ids = [], facts } = preparation;
   const codes = new Set(skus.map(sku => sku.source_sku_code));
-  const { back = [], gone = [] } = Object.groupBy(deleted_skus, ({ row }) =>
-    codes.has(row.source_sku_code) ? 'back' : 'gone',
-  );
-  preparation.facts = facts.filter(fact => !gone.some(({ row }) => isAbout(fact, row)));
-  for (const fact of back.flatMap(entry => entry.facts)) {
+  const back = deleted_skus.filter(({ row }) => row.source_sku_code && codes.has(row.source_sku_code));
+  preparation.facts = facts.filter(fact => !fact.matrix || skus.some(sku => isAbout(fact, sku)));
+  for (const fact of back.toReversed().flatMap(entry => entry.facts)) {
     const isKnown = preparation.facts.some(({ id, field }) => id === fact.id || field === fact.field);
     if (!isKnown) preparation.facts.push(fact);
   }
@@ -84,6 +106,12 @@ export function followSkus(preparation: Preparation, skus: readonly DraftSku[]):
   const present = new Set(skus.map(({ id }) => id));
   preparation.deleted_skus = deleted_skus.filter(({ row }) => !present.has(row.id));
   preparation.excluded_sku_ids = excluded_sku_ids.filter(id => !present.has(id));
+}
+
+/** Whether two rows are for the same SKU of a source table. */
+function isSameSku(a: SkuOfSource, b: SkuOfSource): boolean {
+  const isSameTable = !a.source_url || !b.source_url || a.source_url === b.source_url;
+  return Boolean(a.source_sku_code) && a.source_sku_code === b.source_sku_code && isSameTable;
 }
 
 function hasContent(sku: DraftSku): boolean {

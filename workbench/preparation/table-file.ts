@@ -27,3 +27,13 @@ export function parseTable(bytes: Uint8Array): unknown {
     throw refuse('文件不是UTF-8编码的JSON，请重新导出');
   }
 }
+
+/** Whether the live values of a source table were taken over later: its own costs don't count any more. */
+export function isOutdated({ attachments }: JobFiles['preparation'], id: string): boolean {
+  const firstOf = (id: string): string => {
+    const from = attachments.find(table => table.id === id)?.refreshed_from;
+    return from ? firstOf(from) : id;
+  };
+  const latest = attachments.findLast(table => firstOf(table.id) === firstOf(id));
+  return latest !== undefined && latest.id !== id;
+}

@@ -16,11 +16,11 @@ export interface SourcedProduct {
   adds?(sku: SkuOfSource): boolean;
 }
 
-/** What a SKU of a source table is known by. */
+/** What a SKU of a source table is known by. A row that was bound to it by hand may not name the table. */
 export interface SkuOfSource {
   id: string;
-  source_url: string;
-  source_sku_code: string;
+  source_url?: string;
+  source_sku_code?: string;
 }
 
 /** What the seller has confirmed about a SKU itself. It holds whatever the SKU costs. */

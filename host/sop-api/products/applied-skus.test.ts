@@ -5,7 +5,7 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
 import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
-import { openWithTable } from '../test-order.ts';
+import { drawImages, openWithTable } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 
 const skusOf = ({ form }: ProductView) => form?.skus ?? [];
@@ -151,6 +151,8 @@ test('a new price takes the place of those that single stores had, but their sto
   const offers = { [first.id]: { price: 30, stock: 7 }, [second.id]: { price: 29 } };
   await save({ store_overrides: { recstore01: offers } });
   await produce();
+  await save({ skus: [second] });
+  await act('save', { restore_sku_id: first.id });
   assert.deepEqual((await read()).form?.store_overrides, { recstore01: offers });
 
   const dearer = { ...offers, [second.id]: { price: 90 } };
@@ -165,15 +167,59 @@ test('a new price takes the place of those that single stores had, but their sto
   });
 });
 
+test('SKUs that another SPU has replaced come back as they were, and titles are not bought again', async t => {
+  const table = testTable([{}, {}, { spu: 'P2' }], [{}, {}]);
+  const { act, save, apply, claim, hand, sent } = await openWithTable(t, table);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const { value1, value2, source_sku_code } = second;
+  // The second SKU is replaced by a row that is bound to it, and that row by another one.
+  await save({ skus: [first, { ...emptySku('bound'), value1, value2, source_sku_code }] });
+  await save({ skus: [first, { ...emptySku('last'), value1, value2, source_sku_code, stock: 9 }] });
+  const order = await claim('images');
+  await hand(order, { assets: await drawImages(order, [first.id, 'last']) });
+  await act('confirm');
+  const proposed = await act<ProposedTitles>('titles');
+
+  const seen = (view: ProductView) => skusOf(view).map(({ id, stock, image }) => [id, stock, image !== '']);
+  assert.deepEqual(
+    skusOf(await apply('P2')).map(sku => sku.source_sku_code),
+    ['S3'],
+  );
+  assert.deepEqual(seen(await apply()), [
+    [first.id, 5000, true],
+    ['last', 9, true],
+  ]);
+  await act('confirm');
+  assert.deepEqual((await act<ProposedTitles>('titles')).titles, proposed.titles);
+  assert.equal(sent('builder.sop_titles'), 1);
+});
+
+test('a row that the seller binds to another SKU gets the price of that one', async t => {
+  const { save, apply, produce } = await openWithTable(t, testTable([{}, { cost_display_yuan: 20 }]));
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const { value1, value2, source_sku_code } = second;
+  await save({ skus: [{ ...first, value1, value2, source_sku_code }] });
+  assert.deepEqual(
+    (await produce()).map(({ id, price }) => [id, price]),
+    [[first.id, 46]],
+  );
+});
+
 test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {
-  const { act, save, apply, read } = await openWithTable(t, testTable([{}, { spu: 'P2' }], [{}, {}]));
+  const { act, fill, pricing, save, apply, read } = await openWithTable(
+    t,
+    testTable([{}, { spu: 'P2' }], [{}, {}]),
+  );
   await apply();
   await apply('P2');
   const [first] = skusOf(await apply());
   await save({ skus: [] });
   await apply('P2');
   const restore = () => act('save', { restore_sku_id: first?.id });
-  await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
+  for (const mode of ['cost_plus', 'source_plus'] as const) {
+    await fill({}, { pricing: { ...pricing, mode } });
+    await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
+  }
   const { workflow } = (await read()).preparation;
   await act('save', { data: { workflow: { ...workflow, spu_codes: ['P1'] } } });
   await restore();

@@ -89,6 +89,7 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   await confirm();
   const remade = await act('sku_produce');
   assert.deepEqual(prices(remade), [19.6, ...others]);
+  await assert.rejects(preview(), /请选择更新后的来源表/);
   await confirm();
   assert.deepEqual((await act('sku_produce')).preparation.receipts, remade.preparation.receipts);
 });
@@ -278,6 +279,8 @@ test('a price that the seller has typed counts more than that of the source, but
   await fill({ skus: [{ ...first, price: 14 } as DraftSku, ...others] });
   await confirm();
   assert.equal(prices(await act('sku_produce'))[0], 14);
+  // Without a column for it, the source has no price.
+  assert.equal(prices(await act('apply_matrix', { token: (await preview()).token }))[0], 14);
   await fill({ skus: [{ ...first, value2: '2个装' } as DraftSku, ...others] });
   await confirm();
   await assert.rejects(act('sku_produce'), /仍有缺项/);

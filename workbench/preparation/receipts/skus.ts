@@ -46,7 +46,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
     offers.set(sku.id, { price, stock });
   }
   const priced = skus.map(sku => ({ ...sku, ...offers.get(sku.id) }));
-  return withPricedSkus(draft.form, draft.form, priced);
+  return withPricedSkus(work, draft.form, priced);
 }
 
 /** The SKUs as the source table prices them now, not as it did when they were made from it. */

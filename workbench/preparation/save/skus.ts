@@ -44,7 +44,7 @@ export async function priceSkus(
   const source = currentMatrix(job.preparation);
   if (source) {
     const skus = project(await matrixProjection(work, services, source), form);
-    return withPricedSkus(draft.form, form, skus);
+    return withPricedSkus(work, form, skus);
   }
 
   // Until the seller has applied the source that was chosen since, the earlier prices stay.
