@@ -286,8 +286,14 @@ export interface ConfirmedSku extends Partial<Record<IntakeValue, unknown>> {
 }
 
 /** The values of a SKU that are recognised. */
-export type IntakeValue =
-  'source_specification' | 'source_quantity' | 'source_unit' | 'depicted_quantity' | 'depicted_unit';
+export type IntakeValue = (typeof INTAKE_VALUES)[number];
+export const INTAKE_VALUES = [
+  'source_specification',
+  'source_quantity',
+  'source_unit',
+  'depicted_quantity',
+  'depicted_unit',
+] as const;
 
 export interface ConfirmedPhoto {
   ref_key: string;

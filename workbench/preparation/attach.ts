@@ -43,8 +43,10 @@ async function attachFile({ job, body }: Work, { root, known }: Services, file: 
   if (present) {
     const copy = attachmentPath(jobFolder(root, job.id), present);
     await repairCopy(copy, file, sha256);
-    // Its facts may have been too many then.
-    return Boolean(present.error) && takeContent(preparation, present, copy);
+    if (!present.error) return false;
+    // Its facts may have been too many then, or its name said that it is something else.
+    present.name = name;
+    return takeContent(preparation, present, copy);
   }
   if (attachments.length >= MOST_ATTACHMENTS)
     throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);

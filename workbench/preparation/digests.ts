@@ -5,6 +5,8 @@ import {
   type DraftSku,
   isMadeCode,
 } from '../../contract/drafts.ts';
+import { type ImageIntake, INTAKE_VALUES } from '../../contract/intake.ts';
+import { isRecord } from '../../contract/payload.ts';
 import type {
   PlatformQualification,
   PreparationRecord,
@@ -173,8 +175,21 @@ function productInput(preparation: PreparationRecord): Fields {
     // What a source table says about the product is in the facts and the SKUs. The rest of it is costs.
     attachments: files(attachments.filter(({ snapshot }) => !snapshot)),
     // The rest says who has checked the store, and when. It says nothing about the product.
-    image_intake: options.image_intake,
+    recognised: options.image_intake && recognised(options.image_intake),
   };
+}
+
+/** What was recognised about the product. When the same is recognised and confirmed again, nothing changes. */
+function recognised({ appearance, relations, appearance_relations, sku_candidates }: Partial<ImageIntake>) {
+  const findings = [appearance, relations].map(finding => [finding?.value, finding?.confirmed === true]);
+  const skus = sku_candidates?.map(candidate => [
+    candidate.id,
+    ...INTAKE_VALUES.map(key => {
+      const found = candidate[key];
+      return isRecord(found) ? found.value : found;
+    }),
+  ]);
+  return { findings, appearance_relations, skus };
 }
 
 /** What facts say. Where they come from, and their order, changes nothing in a text or an image. */

@@ -25,7 +25,7 @@ export async function readContent(
   path: string,
   known: readonly ProductFact[],
 ): Promise<Content> {
-  const extension = extname(path).slice(1);
+  const extension = extname(attachment.name).slice(1).toLowerCase();
   if (extension === 'json') {
     try {
       return readRecord(parseTable(await readLimited(path, LARGEST_IMAGE)), attachment, known);

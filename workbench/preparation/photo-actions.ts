@@ -11,7 +11,8 @@ export const reclassifyPhotos: Step<JobView> = async (work, services) => {
   const bindings = material_template?.reference_bindings ?? [];
   const photos = attachments.filter(photo => {
     const rows = bindings.filter(({ attachment_id }) => attachment_id === photo.id);
-    return photo.dimensions && !isQualification([photo, ...rows]);
+    // The role may only be what a model has guessed, or a slip of the seller.
+    return photo.dimensions && !isQualification([{ kind: photo.kind }, ...rows]);
   });
   const skuIds = draft.form.skus.map(({ id }) => id);
   classify(photos, body, skuIds);

@@ -6,6 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { changed } from './changes.ts';
 import { optionSignature, qualificationSignature, same } from './digests.ts';
 import { platformQualificationObservation } from './product-basics/index.ts';
+import { qualificationIssue } from './readiness.ts';
 import type { ProductDraft } from './record.ts';
 import { viewProduct } from './view.ts';
 import type { Services, Step, Work } from './work.ts';
@@ -70,7 +71,8 @@ export async function takeObservation(
   const signature = optionSignature(form);
   const { verified, mode, signature: known } = preparation.options;
   if (verified && mode !== 'platform' && known === signature) {
-    // The seller has checked this already, and that stands.
+    // The seller has checked this already, and that stands. But there may be news about certificates.
+    if (qualificationIssue(preparation, form)) preparation.confirmed = null;
     await persist();
     return viewProduct(services, job, draft);
   }

@@ -73,6 +73,17 @@ test('facts that were too many can be added again when the seller has made room'
   assert.deepEqual([preparation.facts?.length, preparation.attachments?.[1]?.error], [60, '']);
 });
 
+test('a file that could not be read because of its name is read when it comes with another one', async t => {
+  const { attachNew } = await openProduct(t);
+  const { preparation } = await attachNew({ '正面.jfif': PIXEL });
+  assert.match(preparation.attachments?.[0]?.error ?? '', /仅作留存/);
+  const [photo, another] = (await attachNew({ '正面.png': PIXEL })).preparation.attachments ?? [];
+  assert.deepEqual(
+    [photo?.name, photo?.error, photo?.dimensions?.width, another],
+    ['正面.png', '', 1, undefined],
+  );
+});
+
 test('a lost or changed photo stops every action until the seller adds it again', async t => {
   const { attachNew, act, root, id } = await openProduct(t);
   const { preparation } = await attachNew({ 'a.png': PIXEL });

@@ -106,6 +106,20 @@ test('photos are recognised once, and what the seller confirms reaches the produ
   assert.deepEqual((await options()).oneclick_intake_receipt, undefined);
 });
 
+test('the same result a second time changes nothing in what was made from the product', async t => {
+  const { recognize, confirm, claim, act } = await openPhotographed(t);
+  const recognizeAs = async (request_id: string) => {
+    const { source_digest } = await recognize({ request_id });
+    const sku_candidates = [{ ref_key: 'row-2', source_quantity: 2, source_unit: '箱' }];
+    return confirm({ source_digest, confirmed_params: { sku_candidates } });
+  };
+  await recognizeAs('first');
+  const title = await claim('title');
+  await act('save');
+  const { requests } = (await recognizeAs('second')).preparation;
+  assert.equal(requests?.[title.id]?.state, 'claimed');
+});
+
 test('what the seller has marked before counts more than what a model sees', async t => {
   const { act, recognize, confirm, calls, read } = await openPhotographed(t);
   const marks = async () =>

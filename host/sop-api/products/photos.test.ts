@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Attachment } from '../../../contract/attachments.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openProduct } from '../test-product.ts';
 
@@ -21,6 +22,11 @@ test('the seller says which SKUs of the product a photo shows, but a certificate
     await assert.rejects(act('source_images_reclassify', { images: [shown, wrong] }), message);
   assert.equal((await read()).preparation.attachments?.[0]?.role, a?.role);
 
+  // A model has taken the photo for a certificate.
+  await service.inTurn(id, save => {
+    const guessed = attachments?.with(0, { ...a, role: 'qualification' } as Attachment);
+    return save({ preparation: { ...preparation, attachments: guessed } });
+  });
   await act('source_images_reclassify', { images: [shown] });
   const changed = (await read()).preparation;
   assert.deepEqual(changed.attachments?.[0]?.sku_ids, sku_ids);

@@ -57,13 +57,20 @@ test('the store page settles store, category and certificates, and what was made
 });
 
 test('what the seller has confirmed about the store stands, whatever its page shows', async t => {
-  const { act, store, script, fill } = await openStore(t);
+  const { act, store, script, fill, confirm } = await openStore(t);
   const { options, qualification } = readyPreparation();
   await store({ options, qualification });
   script({ rules: [{ type: 'builder.sop_store_options', do: 'error', message: '页面打不开' }] });
   const view = await act('verify_store');
   assert.deepEqual([view.preparation.options, view.preparation.revision], [options, 0]);
   assert.ok(!fields(view).includes('qualification'));
+
+  // Nothing is made for a product whose certificates are in question again.
+  await confirm();
+  await store({ qualification: { status: 'unknown', source: '' } });
+  script({ rules: [{ type: 'builder.sop_store_options', do: 'error', message: '页面打不开' }] });
+  await act('verify_store');
+  await assert.rejects(act('request', { module: 'images' }), /先审核并确认/);
 
   await fill({ spec2: '' });
   assert.equal((await act('verify_store')).preparation.options?.mode, 'platform');

@@ -1,5 +1,10 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ConfirmedIntake, IntakeCandidate, IntakeValue } from '../../../contract/intake.ts';
+import {
+  type ConfirmedIntake,
+  INTAKE_VALUES,
+  type IntakeCandidate,
+  type IntakeValue,
+} from '../../../contract/intake.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -78,7 +83,7 @@ function confirmedSkus(rows: unknown, form: ProductDraft['form']): Map<string, C
 
 /** Values that the seller has left empty aren't among them. */
 function valuesOf(row: Record<string, unknown>): ConfirmedValues {
-  return (Object.keys(CHECKS) as IntakeValue[]).flatMap(key => {
+  return INTAKE_VALUES.flatMap(key => {
     const sent = row[key];
     const value = isRecord(sent) ? sent.value : sent;
     if (!isGiven(value)) return [];
