@@ -73,7 +73,7 @@ export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: 
   const results = {
     images: () => ({
       assets: madeImages(draft).map(({ file, ...image }) => image),
-      images: skus.map(({ id, image }) => [id, image]),
+      images: skus.map(({ id, image }) => [id, image]).toSorted(),
     }),
     title: () => title,
     skus: () =>
@@ -110,7 +110,7 @@ export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: 
     title: () => ({
       brand: form.brand,
       attributes: form.attributes,
-      skus: skus.map(({ value1, value2 }) => [value1, value2]),
+      skus: skus.map(({ value1, value2 }) => [value1, value2]).toSorted(),
     }),
     skus: () => ({
       pricing: preparation.pricing,
@@ -210,7 +210,7 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
     source_images: images.map(imageDigestIdentity),
     style_domains: images.map(({ style_domain }) => style_domain),
     ...(slots.length > 0 && { plan: slots }),
-    skus: skus.map(sku => ({
+    skus: skus.toSorted(byId).map(sku => ({
       id: sku.id,
       value1: sku.value1,
       value2: sku.value2,
@@ -218,6 +218,11 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
       ...(priced.has(sku.id) && { price: sku.price }),
     })),
   };
+}
+
+/** For what is the same in any order of the SKUs. */
+function byId(a: DraftSku, b: DraftSku): number {
+  return a.id < b.id ? -1 : 1;
 }
 
 /** The code of a SKU, without one that the formal check has made by itself. That changes nothing for the seller. */

@@ -19,7 +19,14 @@ import { priceFaults } from './price-faults.ts';
 import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import type { Preparation } from './record.ts';
-import { followSkus, isRemoved, keepReplacedSkus, knownSkus, removedSkus } from './removed-skus.ts';
+import {
+  dropWords,
+  followSkus,
+  isRemoved,
+  keepReplacedSkus,
+  knownSkus,
+  removedSkus,
+} from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
 import { withPricedSkus } from './store-prices.ts';
 import { findTable, isOutdated, readTable } from './table-file.ts';
@@ -35,7 +42,8 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
   const { excluded_sku_ids = [], pricing, revision } = preparation;
   const { spu_codes, spu_code, mapping } = body;
   const attachment = findTable(job, body.attachment_id);
-  if (isOutdated(preparation, attachment.id)) throw refuse('这份来源表已经更新过，请选择更新后的来源表');
+  if (isOutdated(preparation.attachments, attachment.id))
+    throw refuse('这份来源表已经更新过，请选择更新后的来源表');
   const snapshot = await readTable(root, job, attachment);
   const current = { form: { skus: knownSkus(preparation, draft) } };
   const isPresent = addsPresent({ draft });
@@ -72,7 +80,9 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
   if ('version' in preview && preview.conflicts.length > 0) throw refuse(preview.conflicts.join('；'));
 
   const skus =
-    preparation.pricing.mode === 'direct' ? withTypedPrices(preview.rows, draft.form.skus) : preview.rows;
+    preparation.pricing.mode === 'direct'
+      ? withTypedPrices(preview.rows, knownSkus(preparation, draft))
+      : preview.rows;
   const replaced = removedSkus({ before: draft.form.skus, after: skus, facts: preparation.facts });
   await keepReplacedSkus(work, replaced);
   const saved = await saveForm(services, work, withPricedSkus(work, draft.form, skus));
@@ -83,6 +93,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     const { source_attachment_id: snapshot, spu_codes, spu_code, mapping } = applied;
     preparation.workflow = { ...preparation.workflow, snapshot, spu_codes, spu: spu_code ?? '', mapping };
   }
+  dropWords(preparation);
   // What was written for the earlier SKUs, or is shown in place of their texts, doesn't belong to the new ones.
   for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'])
     delete preparation[key];
@@ -122,7 +133,7 @@ export const produceSkus: Step<JobView> = async (work, services) => {
 /** Whether SKUs can still be priced with the source that they were made from. */
 function isCurrent(preparation: Preparation, matrix: AnyMatrix): boolean {
   if ('version' in matrix) return currentMatrix(preparation) !== undefined;
-  return !isOutdated(preparation, matrix.source_attachment_id);
+  return !isOutdated(preparation.attachments, matrix.source_attachment_id);
 }
 
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
@@ -224,7 +235,7 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
   const product = { snapshot, job, current: draft, pricing, attachment, adds: addsPresent({ draft }) };
   const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
 
-  const reviewed = new Set([...applied_rows, ...(sku_copy?.applied ?? [])].map(textsOf));
+  const reviewed = new Set([...applied_rows, ...rows, ...(sku_copy?.applied ?? [])].map(textsOf));
   const texts = new Map(draft.form.skus.map(sku => [sku.id, textsOf(sku)]));
   return { rows: rows.filter(({ id }) => reviewed.has(texts.get(id) ?? '')), source_hash };
 }

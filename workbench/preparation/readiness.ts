@@ -20,6 +20,7 @@ import {
 } from './digests.ts';
 import { priceFaults } from './price-faults.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+import { isOutdated } from './table-file.ts';
 
 /** Something to settle, and whether it still is. */
 type Point = [open: boolean, field: string, message: string];
@@ -47,8 +48,13 @@ export function readinessIssues(
 }
 
 /** The source of the SKUs, as long as it is the one that the seller has chosen last. */
-export function currentMatrix({ matrix, workflow }: PreparationRecord): SkuMatrix | undefined {
-  if (!matrix || !('version' in matrix)) return undefined;
+export function currentMatrix({
+  matrix,
+  workflow,
+  attachments = [],
+}: PreparationRecord): SkuMatrix | undefined {
+  if (!matrix || !('version' in matrix) || isOutdated(attachments, matrix.source_attachment_id))
+    return undefined;
   const { spu_codes, snapshot, mapping } = workflow ?? {};
   const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
   return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;

@@ -77,8 +77,10 @@ export function isRemoved(
   { excluded_sku_ids = [], deleted_skus = [] }: Preparation,
   sku: SkuOfSource,
 ): boolean {
+  // The seller may have bound a row to another SKU before removing it.
+  const [own] = deleted_skus.filter(({ row }) => row.id === sku.id && row.source_sku_code);
   const removed = deleted_skus.filter(({ row }) => isSameSku(row, sku)).map(({ row }) => row.id);
-  return [sku.id, ...removed].some(id => excluded_sku_ids.includes(id));
+  return [...removed, ...(own ? [] : [sku.id])].some(id => excluded_sku_ids.includes(id));
 }
 
 /** The SKUs of the draft, and those that another choice of the source took out of it, as they were. */
@@ -89,7 +91,20 @@ export function knownSkus(preparation: Preparation, { form, assets }: ProductDra
     .filter(({ row }) => !isRemoved(preparation, row))
     .map(({ row }) => ({ ...row, image: images.has(row.image) ? row.image : '' }));
   // Of several rows for the same SKU, the last one counts.
-  return [...form.skus, ...new Map(replaced.map(row => [row.source_sku_code, row])).values()];
+  const last = replaced.filter(
+    (row, index) => !replaced.slice(index + 1).some(later => isSameSku(later, row)),
+  );
+  return [...form.skus, ...last];
+}
+
+/** Takes the advertising words off removed SKUs, as long as they are still known. */
+export function dropWords({ deleted_skus = [], sku_copy }: Preparation): void {
+  for (const { row } of deleted_skus) {
+    const original = sku_copy?.originals[row.id];
+    const applied = sku_copy?.applied.find(({ id }) => id === row.id);
+    if (original && applied?.value1 === row.value1 && applied.value2 === row.value2)
+      Object.assign(row, { value1: original.value1, value2: original.value2 });
+  }
 }
 
 /** Follows the draft: a SKU that it has isn't removed, and the product has the facts of exactly these SKUs. */

@@ -29,7 +29,7 @@ export function parseTable(bytes: Uint8Array): unknown {
 }
 
 /** Whether the live values of a source table were taken over later: its own costs don't count any more. */
-export function isOutdated({ attachments }: JobFiles['preparation'], id: string): boolean {
+export function isOutdated(attachments: Attachment[], id: string): boolean {
   const firstOf = (id: string): string => {
     const from = attachments.find(table => table.id === id)?.refreshed_from;
     return from ? firstOf(from) : id;

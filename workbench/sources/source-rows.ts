@@ -48,12 +48,14 @@ export function sourceRows(
     }),
   );
   const { skus: draftSkus = [] } = current.form;
-  const inDraft = new Map(draftSkus.map(row => [row.id, row]));
-  const ids = new Set(found.map(({ id }) => id));
-  // The seller may have added a SKU by hand, and bound it to one of this source.
+  const ownCodes = new Map(found.map(({ id, sku }) => [id, sku.code]));
+  const isOwn = ({ id, source_sku_code: code }: DraftSku) =>
+    ownCodes.has(id) && (!code || code === ownCodes.get(id) || !byCode.has(code));
+  const inDraft = new Map(draftSkus.filter(isOwn).map(row => [row.id, row]));
+  // The seller may have bound another row to a SKU of this source.
   const bound = new Map(
     draftSkus
-      .filter(({ id, source_url = sku_source_url }) => !ids.has(id) && source_url === sku_source_url)
+      .filter(row => !isOwn(row) && (row.source_url ?? sku_source_url) === sku_source_url)
       .map(row => [row.source_sku_code, row]),
   );
   const taken = new Set(draftSkus.map(({ code }) => code));
@@ -70,7 +72,7 @@ export function sourceRows(
     const [stock, stock_source] = stockOf(sku, kept);
     const row = {
       ...confirmedValues(kept),
-      id: kept?.id ?? id,
+      id: kept && !ownCodes.has(kept.id) ? kept.id : id,
       code: kept?.code || newCode(index + 1),
       stock: isStock(stock) ? stock : null,
       stock_source,

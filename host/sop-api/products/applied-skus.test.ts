@@ -105,6 +105,7 @@ test('a SKU that is removed and comes back changes nothing in what was made from
   const titles = await propose();
   await save({ skus: [second] });
   await act('save', { restore_sku_id: first.id });
+  await save({ skus: [second, first] });
   assert.deepEqual(await propose(), titles);
   assert.equal(sent('builder.sop_titles'), 1);
 });
@@ -120,7 +121,7 @@ test('no producer can name another price than that of the source', async t => {
 
 test('a SKU that comes back keeps its advertising words and its price', async t => {
   const { act, save, apply } = await openWithTable(t);
-  const [first] = skusOf(await apply());
+  const [first, second] = skusOf(await apply());
   async function advertise(prefix: string) {
     const rule = { dimension: 'value1', prefix, suffix: '', conditions: '' };
     const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules: [rule] });
@@ -131,6 +132,13 @@ test('a SKU that comes back keeps its advertising words and its price', async t 
   await advertise('热卖');
   const [restored] = skusOf(await act('save', { restore_sku_id: first?.id }));
   assert.deepEqual([restored?.value1, restored?.price, restored?.pricing_errors], ['精选白色', 31, []]);
+
+  // A source that is applied again brings its own texts, also for those that are away.
+  await save({ skus: [] });
+  await act('save', { restore_sku_id: second?.id });
+  await apply();
+  const [own] = skusOf(await act('save', { restore_sku_id: first?.id }));
+  assert.deepEqual([own?.value1, own?.price], ['白色', 31]);
 });
 
 test('a SKU that was bound to a source by hand doesn’t come back with it', async t => {
@@ -194,15 +202,33 @@ test('SKUs that another SPU has replaced come back as they were, and titles are 
   assert.equal(sent('builder.sop_titles'), 1);
 });
 
-test('a row that the seller binds to another SKU gets the price of that one', async t => {
+test('a row that the seller binds to another SKU belongs to that one, with its price', async t => {
   const { save, apply, produce } = await openWithTable(t, testTable([{}, { cost_display_yuan: 20 }]));
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   const { value1, value2, source_sku_code } = second;
-  await save({ skus: [{ ...first, value1, value2, source_sku_code }] });
+  await save({ skus: [{ ...first, value1, value2, source_sku_code, stock: 7 }] });
   assert.deepEqual(
     (await produce()).map(({ id, price }) => [id, price]),
     [[first.id, 46]],
   );
+  assert.deepEqual(
+    skusOf(await apply()).map(sku => [sku.source_sku_code, sku.stock]),
+    [
+      ['S1', 5000],
+      ['S2', 7],
+    ],
+  );
+});
+
+test('a SKU that comes back gets another code when its own has been given away', async t => {
+  const table = testTable([{}, {}, { spu: 'P2' }], [{}, {}]);
+  const { act, fill, save, apply, pricing } = await openWithTable(t, table);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  await save({ skus: [second] });
+  assert.equal(skusOf(await apply('P2'))[0]?.code, first.code);
+  await fill({}, { pricing: { ...pricing, mode: 'direct' } });
+  const codes = skusOf(await act('save', { restore_sku_id: first.id })).map(({ code }) => code);
+  assert.deepEqual(codes, ['', first.code]);
 });
 
 test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {

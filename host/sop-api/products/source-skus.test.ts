@@ -234,6 +234,17 @@ test('the SKUs of a single SPU keep their reviewed texts and get a price from it
   await assert.rejects(act('sku_produce'), /SKU矩阵已人工变化/);
 });
 
+test('of several refreshed tables, only the last one prices SKUs', async t => {
+  const { act, attachment_id, preview, refresh } = await openSourced(t);
+  await act('apply_matrix', { token: (await preview()).token });
+  const earlier = await refresh(attachment_id);
+  await refresh(attachment_id);
+  const { workflow } = (await act('save', { data: { pricing: PRICING } })).preparation;
+  const { preparation } = await act('save', { data: { workflow: { ...workflow, snapshot: earlier } } });
+  assert.ok(preparation.issues?.some(({ field }) => field === 'matrix'));
+  await assert.rejects(preview({ attachment_id: earlier }), /请选择更新后的来源表/);
+});
+
 test('SKUs of a single SPU are not priced with a table that has been refreshed since', async t => {
   const { act, read, attachment_id, preview, confirm, fill, moveCost, refresh } = await openSourced(t);
   const pricing: PricingRule = { ...PRICING, mode: 'cost_plus', fee: 3 };
@@ -280,6 +291,7 @@ test('a price that the seller has typed counts more than that of the source, but
   await confirm();
   assert.equal(prices(await act('sku_produce'))[0], 14);
   // Without a column for it, the source has no price.
+  await act('apply_matrix', { token: (await preview({ spu_codes: ['BXH-Y'] })).token });
   assert.equal(prices(await act('apply_matrix', { token: (await preview()).token }))[0], 14);
   await fill({ skus: [{ ...first, value2: '2个装' } as DraftSku, ...others] });
   await confirm();
