@@ -289,7 +289,8 @@ test('a price that the seller has typed counts more than that of the source, but
   assert.equal(first?.price, 15.9);
   await fill({ skus: [{ ...first, price: 14 } as DraftSku, ...others] });
   await confirm();
-  assert.equal(prices(await act('sku_produce'))[0], 14);
+  const { form: made } = await act('sku_produce');
+  assert.deepEqual([made?.skus?.[0]?.price, made?.skus?.[0]?.pricing_errors], [14, []]);
   // Without a column for it, the source has no price.
   await act('apply_matrix', { token: (await preview({ spu_codes: ['BXH-Y'] })).token });
   assert.equal(prices(await act('apply_matrix', { token: (await preview()).token }))[0], 14);

@@ -34,7 +34,7 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
   if (rows.length !== draft.form.skus.length) throw refuse('SKU数量不匹配');
 
   const skus = pricing.mode === 'source_plus' ? await sourcedSkus(work, services) : draft.form.skus;
-  const offers = new Map<string, Pick<DraftSku, 'price' | 'stock'>>();
+  const offers = new Map<string, Partial<DraftSku>>();
   for (const row of rows) {
     const sku = isRecord(row) && skus.find(({ id }) => id === row.id);
     if (!sku || offers.has(sku.id) || !isSameSku(draft, row, sku))
@@ -43,7 +43,8 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
     const { stock } = row;
     if (price === 0 || !isCount(stock, 0)) throw refuse('SKU售价库存无效');
     checkPrice(price, row, sku, pricing);
-    offers.set(sku.id, { price, stock });
+    // What was missing for a price that the source had to give doesn't matter any more.
+    offers.set(sku.id, { price, stock, ...(sku.pricing_errors !== undefined && { pricing_errors: [] }) });
   }
   const priced = skus.map(sku => ({ ...sku, ...offers.get(sku.id) }));
   return withPricedSkus(work, draft.form, priced);
