@@ -25,6 +25,7 @@ import {
   isRemoved,
   keepReplacedSkus,
   knownSkus,
+  noteRemovedSkus,
   removedSkus,
 } from './removed-skus.ts';
 import { claim, openRequest } from './requests.ts';
@@ -37,14 +38,16 @@ type AnyMatrix = SkuMatrix | SingleSpuMatrix;
 type AppliedSingleSpu = SingleSpuMatrix & { applied_rows?: DraftSku[] };
 
 /** Shows which SKUs a source table would give the product. */
-export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, persist }, { root }) => {
+export const previewMatrix: Step<MatrixPreview> = async (work, { root }) => {
+  const { job, draft, body, persist } = work;
   const { preparation } = job;
-  const { excluded_sku_ids = [], pricing, revision } = preparation;
+  const { pricing, revision } = preparation;
   const { spu_codes, spu_code, mapping } = body;
   const attachment = findTable(job, body.attachment_id);
   if (isOutdated(preparation.attachments, attachment.id))
     throw refuse('这份来源表已经更新过，请选择更新后的来源表');
   const snapshot = await readTable(root, job, attachment);
+  await noteRemovedSkus(work);
   const current = { form: { skus: knownSkus(preparation, draft) } };
   const isPresent = addsPresent({ draft });
   const adds = (sku: SkuOfSource) => isPresent(sku) || !isRemoved(preparation, sku);
@@ -58,7 +61,7 @@ export const previewMatrix: Step<MatrixPreview> = async ({ job, draft, body, per
     token: randomUUID(),
     preparation_revision: revision,
     builder_revision: draft.revision,
-    excluded_count: excluded_sku_ids.length,
+    excluded_count: preparation.excluded_sku_ids?.length ?? 0,
   } as MatrixPreview;
   preparation.matrix_preview = preview;
   await persist();

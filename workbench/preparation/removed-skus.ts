@@ -51,6 +51,15 @@ export async function keepRemovedSkus(work: Work, removed: readonly DeletedSku[]
   await keep(work, removed);
 }
 
+/** The listing builder's page removes SKUs as well. This stores those that the product still knows from their source. */
+export async function noteRemovedSkus(work: Work): Promise<void> {
+  const { matrix, deleted_skus = [], facts } = work.job.preparation;
+  const known = [...work.draft.form.skus, ...deleted_skus.map(({ row }) => row)];
+  const before = matrix?.applied_rows ?? [];
+  const after = before.filter(row => known.some(sku => sku.id === row.id || isSameSku(sku, row)));
+  await keepRemovedSkus(work, removedSkus({ before, after, facts }));
+}
+
 /** Stores SKUs that another choice of the source takes out of the draft. They come back when it is chosen again. */
 export async function keepReplacedSkus(work: Work, replaced: readonly DeletedSku[]): Promise<void> {
   const { preparation } = work.job;

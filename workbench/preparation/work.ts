@@ -2,6 +2,7 @@ import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
 import type { ShownRefresh } from './refresh-source.ts';
@@ -135,6 +136,7 @@ async function open(
   const job = structuredClone(services.jobs.get(id));
   requireProduct(job);
   const draft = await readDraft(services, job);
+  recordLostSave(job, draft);
   const work: Work = {
     job,
     draft,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
@@ -153,6 +154,32 @@ test('a SKU that was bound to a source by hand doesn’t come back with it', asy
   );
 });
 
+test('a SKU that was removed on the listing builder’s page stays away, and can come back', async t => {
+  const { act, fill, save, apply } = await openWithTable(t);
+  const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
+  const sourced = ({ preparation }: ProductView) =>
+    preparation.facts?.filter(({ matrix }) => matrix).map(({ field }) => field);
+  await fill({ skus: [second] });
+  assert.deepEqual(sourced(await save({ description: '新说明' })), ['SKU组合 S2']);
+  assert.equal(skusOf(await apply()).length, 1);
+  const restored = await act('save', { restore_sku_id: first.id });
+  assert.deepEqual(sourced(restored)?.toSorted(), ['SKU组合 S1', 'SKU组合 S2']);
+});
+
+test('advertising words keep the prices of their SKUs when the program ends before they are recorded', async t => {
+  const { act, apply, read, restart, script } = await openWithTable(t);
+  await apply();
+  const rules = [{ dimension: 'value1', prefix: '精选', suffix: '', conditions: '' }];
+  const { token } = await act<SkuCopyPreview>('sku_copy_preview', { rules });
+  script({ rules: [{ type: 'builder.save', do: 'lose' }] });
+  act('sku_copy_apply', { token }).catch(() => {});
+  while (skusOf(await read())[0]?.value1 !== '精选白色') await pause(5);
+  await restart();
+  script({});
+  await act('confirm');
+  await act('request', { module: 'images' });
+});
+
 test('a new price takes the place of those that single stores had, but their stock stays', async t => {
   const { save, apply, pricing, produce, act, read } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
@@ -222,11 +249,12 @@ test('a row that the seller binds to another SKU belongs to that one, with its p
 
 test('a SKU that comes back gets another code when its own has been given away', async t => {
   const table = testTable([{}, {}, { spu: 'P2' }], [{}, {}]);
-  const { act, fill, save, apply, pricing } = await openWithTable(t, table);
+  const { act, read, save, apply } = await openWithTable(t, table);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   await save({ skus: [second] });
   assert.equal(skusOf(await apply('P2'))[0]?.code, first.code);
-  await fill({}, { pricing: { ...pricing, mode: 'direct' } });
+  const { workflow } = (await read()).preparation;
+  await act('save', { data: { workflow: { ...workflow, spu_codes: ['P1'] } } });
   const codes = skusOf(await act('save', { restore_sku_id: first.id })).map(({ code }) => code);
   assert.deepEqual(codes, ['', first.code]);
 });
@@ -242,7 +270,7 @@ test('a SKU of another SPU comes back only when the seller has chosen that SPU',
   await save({ skus: [] });
   await apply('P2');
   const restore = () => act('save', { restore_sku_id: first?.id });
-  for (const mode of ['cost_plus', 'source_plus'] as const) {
+  for (const mode of ['direct', 'cost_plus', 'source_plus'] as const) {
     await fill({}, { pricing: { ...pricing, mode } });
     await assert.rejects(restore(), { message: '恢复失败：这个SKU属于SPU“P1”，请先在来源中选择它，再恢复' });
   }

@@ -8,7 +8,7 @@ import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { changed, saveForm, syncCopySkills } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
-import { followSkus, keepRemovedSkus, removedSkus } from '../removed-skus.ts';
+import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../removed-skus.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { readData } from './data.ts';
@@ -40,6 +40,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   let saved = draft;
   const form = await formToSave({ ...work, job: { ...job, preparation: next } }, services);
   if (form) {
+    await noteRemovedSkus(work);
     const removed = removedSkus({ before: draft.form.skus, after: form.skus, named, facts });
     await keepRemovedSkus(work, removed);
     saved = await saveForm(services, work, form);

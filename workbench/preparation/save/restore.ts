@@ -13,7 +13,7 @@ export async function formWithRestored({ job, draft, body }: Work, { root }: Ser
   if (body.data !== undefined || body.form !== undefined)
     throw refuse('恢复SKU时不能同时保存其他修改，请先保存', 400);
   const { form } = draft;
-  const { deleted_skus = [], pricing } = job.preparation;
+  const { deleted_skus = [] } = job.preparation;
   const deleted = deleted_skus.find(({ row }) => row.id === body.restore_sku_id);
   if (!deleted) throw refuse('已删除SKU不存在或已经恢复');
 
@@ -26,7 +26,7 @@ export async function formWithRestored({ job, draft, body }: Work, { root }: Ser
   if (row.source_sku_code && form.skus.some(sku => sku.source_sku_code === row.source_sku_code))
     throw refuse('恢复失败：来源SKU已被当前行使用，请先核对冲突行');
   const { source_spu_code: spu } = row;
-  const source = pricing.mode !== 'direct' && currentMatrix(job.preparation);
+  const source = currentMatrix(job.preparation);
   if (source && typeof spu === 'string' && !source.spu_codes.includes(spu))
     throw refuse(`恢复失败：这个SKU属于SPU“${spu}”，请先在来源中选择它，再恢复`);
   const image = await usableImage(root, draft, row.image);

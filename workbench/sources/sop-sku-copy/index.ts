@@ -8,6 +8,7 @@ import { saveLimits } from './limits.ts';
 import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
+export { recordLostSave } from './apply.ts';
 export { proposeWords } from './candidates.ts';
 export { followDraft, withoutTyped } from './follow-draft.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
