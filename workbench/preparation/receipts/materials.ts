@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import {
   type AssetCategory,
   DRAFT_IMAGES,
@@ -37,7 +37,9 @@ export async function fillFolder(folder: string, images: Material[]): Promise<vo
   const remove = (place: string) => rm(place, { recursive: true, force: true, maxRetries: 5 });
   // The program may have ended while the new folder took the old one's place.
   if (existsSync(outgoing) && !existsSync(folder)) await renameSafely(outgoing, folder);
-  await remove(incoming);
+  // Another delivery may have been interrupted for good while its folder was filled.
+  const places = await readdir(dirname(folder)).catch(() => []);
+  for (const name of places) if (name.endsWith('~')) await remove(join(dirname(folder), name));
   try {
     for (const image of images)
       await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
