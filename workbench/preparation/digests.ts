@@ -163,14 +163,16 @@ export function plannedSources({ operation_plan, attachments = [], material_temp
 function productInput(preparation: PreparationRecord): Fields {
   const { operation_plan, facts = [], attachments = [], source, options = {} } = preparation;
   const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
+  // Those about SKUs repeat the SKUs' texts, which count themselves.
+  const statements = statementsOf(facts.filter(({ matrix }) => !matrix));
   if (operation_plan?.adopted) {
     return {
-      facts: statementsOf(facts.filter(({ matrix }) => !matrix)),
+      facts: statements,
       attachments: files(attachments.filter(({ dimensions }) => dimensions)),
     };
   }
   return {
-    facts: statementsOf(facts),
+    facts: statements,
     source,
     // What a source table says about the product is in the facts and the SKUs. The rest of it is costs.
     attachments: files(attachments.filter(({ snapshot }) => !snapshot)),

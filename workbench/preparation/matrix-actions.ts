@@ -102,10 +102,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     delete preparation[key];
   preparation.name = applied.name || preparation.name;
   preparation.source = `${applied.source} · ${spuCodes(applied).join('、')}`;
-  preparation.facts = [
-    ...preparation.facts.filter(fact => !fact.matrix),
-    ...skuFacts(applied, preparation.facts),
-  ];
+  preparation.facts = [...preparation.facts.filter(fact => !fact.matrix), ...skuFacts(applied)];
   await changed(work, saved);
   return viewProduct(services, job, saved);
 };
@@ -176,14 +173,12 @@ function spuCodes(matrix: AnyMatrix): string[] {
 }
 
 /** The facts that SKU texts can rely on. A fact that says the same as before is still the same fact. */
-function skuFacts({ rows, source, source_hash }: AnyMatrix, before: ProductFact[]): ProductFact[] {
+function skuFacts({ rows, source, source_hash }: AnyMatrix): ProductFact[] {
   return rows.map(({ source_sku_code, value1, value2 }) => {
     const field = skuFactField(source_sku_code);
     const value = `${value1} / ${value2}`;
-    const known = before.find(fact => fact.matrix && fact.field === field && fact.value === value);
     return {
-      // The same fact has the same id when its SKU comes back: what was ordered with it still holds.
-      id: known?.id ?? writtenDigest([field, value]).slice(0, 32),
+      id: writtenDigest([field, value]).slice(0, 32),
       field,
       value,
       source: `${source} #${source_hash}`,

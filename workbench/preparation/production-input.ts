@@ -3,6 +3,7 @@ import type { ProductionInput, ProductionModule, ProductionRequest } from '../..
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { attachmentPath, freezeImages, jobFolder } from './files.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+import { withoutAbsent } from './removed-skus.ts';
 
 /** What each result of a product must be like. */
 const REQUIREMENTS = {
@@ -37,7 +38,9 @@ export function frozenInput(
 ): ProductionInput {
   const { preparation } = job;
   const folder = jobFolder(root, job.id);
-  const { name, source, direction, facts, options, pricing, qualification } = preparation;
+  const { name, source, direction, options, pricing, qualification } = preparation;
+  // The listing builder's page may have removed SKUs.
+  const facts = withoutAbsent(preparation.facts, form.skus);
   const attachments = preparation.attachments.map(attachment => ({
     ...attachment,
     path: attachmentPath(folder, attachment),

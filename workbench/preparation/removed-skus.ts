@@ -121,7 +121,7 @@ export function followSkus(preparation: Preparation, skus: readonly DraftSku[]):
   const { deleted_skus = [], excluded_sku_ids = [], facts } = preparation;
   const codes = new Set(skus.map(sku => sku.source_sku_code));
   const back = deleted_skus.filter(({ row }) => row.source_sku_code && codes.has(row.source_sku_code));
-  preparation.facts = facts.filter(fact => !fact.matrix || skus.some(sku => isAbout(fact, sku)));
+  preparation.facts = withoutAbsent(facts, skus);
   for (const fact of back.toReversed().flatMap(entry => entry.facts)) {
     const isKnown = preparation.facts.some(({ id, field }) => id === fact.id || field === fact.field);
     if (!isKnown) preparation.facts.push(fact);
@@ -136,6 +136,11 @@ export function followSkus(preparation: Preparation, skus: readonly DraftSku[]):
 function isSameSku(a: SkuOfSource, b: SkuOfSource): boolean {
   const isSameTable = !a.source_url || !b.source_url || a.source_url === b.source_url;
   return Boolean(a.source_sku_code) && a.source_sku_code === b.source_sku_code && isSameTable;
+}
+
+/** The facts, without those about other SKUs than these. */
+export function withoutAbsent(facts: readonly ProductFact[], skus: readonly DraftSku[]): ProductFact[] {
+  return facts.filter(fact => !fact.matrix || skus.some(sku => isAbout(fact, sku)));
 }
 
 function hasContent(sku: DraftSku): boolean {

@@ -155,13 +155,16 @@ test('a SKU that was bound to a source by hand doesn’t come back with it', asy
 });
 
 test('a SKU that was removed on the listing builder’s page stays away, and can come back', async t => {
-  const { act, fill, save, apply } = await openWithTable(t);
+  const { act, claim, read, fill, save, apply } = await openWithTable(t);
   const [first, second] = skusOf(await apply()) as [DraftSku, DraftSku];
   const sourced = ({ preparation }: ProductView) =>
     preparation.facts?.filter(({ matrix }) => matrix).map(({ field }) => field);
   await fill({ skus: [second] });
+  const title = await claim('title');
+  assert.deepEqual(title.input.facts?.filter(({ matrix }) => matrix).length, 1);
   assert.deepEqual(sourced(await save({ description: '新说明' })), ['SKU组合 S2']);
   assert.equal(skusOf(await apply()).length, 1);
+  assert.equal((await read()).preparation.requests?.[title.id]?.state, 'claimed');
   const restored = await act('save', { restore_sku_id: first.id });
   assert.deepEqual(sourced(restored)?.toSorted(), ['SKU组合 S1', 'SKU组合 S2']);
 });

@@ -33,13 +33,12 @@ export interface Material {
 /** Makes a folder with exactly these images, or leaves it as it was: it may have the last copy of some. */
 export async function fillFolder(folder: string, images: Material[]): Promise<void> {
   // No receipt can have these names.
-  const [incoming, outgoing] = [`${folder}~`, `${folder}~old`];
+  const [incoming, outgoing] = [join(dirname(folder), '~new'), `${folder}~old`];
   const remove = (place: string) => rm(place, { recursive: true, force: true, maxRetries: 5 });
   // The program may have ended while the new folder took the old one's place.
   if (existsSync(outgoing) && !existsSync(folder)) await renameSafely(outgoing, folder);
-  // Another delivery may have been interrupted for good while its folder was filled.
-  const places = await readdir(dirname(folder)).catch(() => []);
-  for (const name of places) if (name.endsWith('~')) await remove(join(dirname(folder), name));
+  // An earlier delivery may have been interrupted for good.
+  await remove(incoming);
   try {
     for (const image of images)
       await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
