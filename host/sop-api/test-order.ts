@@ -82,9 +82,14 @@ export async function openWithTable(t: TestContext, table = testTable([{}, {}]))
   await fill({ skus: [] }, { pricing });
   const { preparation } = await attachNew({ '来源表.json': JSON.stringify(table) });
   const attachment_id = preparation.attachments?.[0]?.id;
-  const preview = (spu = 'P1') =>
-    act<MatrixPreview>('matrix', { attachment_id, spu_codes: [spu], mapping: TEST_MAPPING });
-  const apply = async (spu?: string) => act('apply_matrix', { token: (await preview(spu)).token });
+  const mapping = { ...TEST_MAPPING, scope_review: true };
+  const preview = (...spu_codes: string[]) =>
+    act<MatrixPreview>('matrix', {
+      attachment_id,
+      spu_codes: spu_codes.length > 0 ? spu_codes : ['P1'],
+      mapping,
+    });
+  const apply = async (...spu: string[]) => act('apply_matrix', { token: (await preview(...spu)).token });
   /** Orders the SKUs and prices them. */
   async function produce(): Promise<DraftSku[]> {
     await act('confirm');

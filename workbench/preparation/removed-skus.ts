@@ -98,12 +98,20 @@ export function knownSkus(preparation: Preparation, { form, assets }: ProductDra
   const replaced = (preparation.deleted_skus ?? [])
     .filter(({ row }) => row.source_sku_code && !form.skus.some(sku => isSameSku(sku, row)))
     .filter(({ row }) => !isRemoved(preparation, row))
-    .map(({ row }) => ({ ...row, image: images.has(row.image) ? row.image : '' }));
+    .map(({ row }) => ({
+      ...withOwnCode(row, form.skus),
+      image: images.has(row.image) ? row.image : '',
+    }));
   // Of several rows for the same SKU, the last one counts.
   const last = replaced.filter(
     (row, index) => !replaced.slice(index + 1).some(later => isSameSku(later, row)),
   );
   return [...form.skus, ...last];
+}
+
+/** A SKU that comes back to others. One of them may have got its code since; without one, it gets a new one. */
+export function withOwnCode(row: DraftSku, others: readonly DraftSku[]): DraftSku {
+  return others.some(({ code }) => code === row.code) ? { ...row, code: '' } : row;
 }
 
 /** Takes the advertising words off removed SKUs, as long as they are still known. */

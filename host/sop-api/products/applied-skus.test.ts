@@ -262,6 +262,18 @@ test('a SKU that comes back gets another code when its own has been given away',
   assert.deepEqual(codes, ['', first.code]);
 });
 
+test('a row that is bound by hand may take the code of a SKU that comes back later', async t => {
+  const table = testTable([{}, { spu: 'P2' }], [{}, {}]);
+  const { fill, save, apply } = await openWithTable(t, table);
+  await apply();
+  const [other] = skusOf(await apply('P2')) as [DraftSku];
+  const { value1, value2, source_sku_code } = other;
+  await fill({ skus: [{ ...emptySku('bound'), value1, value2, source_sku_code }] });
+  await save({});
+  const [first, bound] = skusOf(await apply('P1', 'P2'));
+  assert.notEqual(first?.code, bound?.code);
+});
+
 test('a SKU of another SPU comes back only when the seller has chosen that SPU', async t => {
   const { act, fill, pricing, save, apply, read } = await openWithTable(
     t,

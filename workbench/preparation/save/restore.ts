@@ -6,6 +6,7 @@ import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
+import { withOwnCode } from '../removed-skus.ts';
 import type { Services, Work } from '../work.ts';
 
 /** The product's form with a removed SKU at its old place. */
@@ -30,9 +31,8 @@ export async function formWithRestored({ job, draft, body }: Work, { root }: Ser
   if (source && typeof spu === 'string' && !source.spu_codes.includes(spu))
     throw refuse(`恢复失败：这个SKU属于SPU“${spu}”，请先在来源中选择它，再恢复`);
   const image = await usableImage(root, draft, row.image);
-  // Another SKU may have got its code since. Without one, it gets a new one.
-  const code = form.skus.some(sku => sku.code === row.code) ? '' : row.code;
-  return { ...form, skus: form.skus.toSpliced(position, 0, { ...row, code, image }) };
+  const restored = { ...withOwnCode(row, form.skus), image };
+  return { ...form, skus: form.skus.toSpliced(position, 0, restored) };
 }
 
 /** An image that the draft has lost since is left out: the seller can choose another one. */
