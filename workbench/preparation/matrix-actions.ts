@@ -49,8 +49,7 @@ export const previewMatrix: Step<MatrixPreview> = async (work, { root }) => {
   const snapshot = await readTable(root, job, attachment);
   await noteRemovedSkus(work);
   const current = { form: { skus: knownSkus(preparation, draft) } };
-  const isPresent = addsPresent({ draft });
-  const adds = (sku: SkuOfSource) => isPresent(sku) || !isRemoved(preparation, sku);
+  const adds = (sku: SkuOfSource) => !isRemoved(preparation, sku);
   const product = { snapshot, job, current, pricing, attachment, adds };
   const built: AnyMatrix = Array.isArray(spu_codes)
     ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
@@ -216,7 +215,7 @@ async function deliverSkus(
 
 /** The SKUs of the draft with their present prices. */
 async function pricedRows(work: Work, services: Services, matrix: SkuMatrix) {
-  const projection = await matrixProjection(work, services, matrix, addsPresent(work));
+  const projection = await matrixProjection(work, services, matrix, addsNone);
   if (projection.conflicts.length > 0) throw refuse(projection.conflicts.join('；'));
   const rows = project(projection, work.draft.form);
   const faults = priceFaults(rows);
@@ -230,7 +229,7 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
   const { spu_code, mapping, source_attachment_id, applied_rows = [] } = matrix;
   const attachment = findTable(job, source_attachment_id);
   const snapshot = await readTable(root, job, attachment);
-  const product = { snapshot, job, current: draft, pricing, attachment, adds: addsPresent({ draft }) };
+  const product = { snapshot, job, current: draft, pricing, attachment, adds: addsNone };
   const { rows, source_hash } = singleSpuMatrix({ ...product, spu_code, mapping, price });
 
   const reviewed = new Set([...applied_rows, ...rows, ...(sku_copy?.applied ?? [])].map(textsOf));
@@ -239,9 +238,8 @@ async function singleSpuRows({ job, draft }: Work, { root }: Services, matrix: A
 }
 
 /** Pricing the SKUs of a draft brings no others into it. Their faults don't matter. */
-function addsPresent({ draft }: Pick<Work, 'draft'>) {
-  const codes = new Set(draft.form.skus.map(sku => sku.source_sku_code));
-  return ({ source_sku_code }: SkuOfSource) => codes.has(source_sku_code);
+function addsNone(): boolean {
+  return false;
 }
 
 function textsOf({ id, value1, value2 }: SkuValues): string {

@@ -87,7 +87,7 @@ export function isRemoved(
   sku: SkuOfSource,
 ): boolean {
   // The seller may have bound a row to another SKU before removing it.
-  const [own] = deleted_skus.filter(({ row }) => row.id === sku.id && row.source_sku_code);
+  const own = deleted_skus.find(({ row }) => row.id === sku.id && row.source_sku_code);
   const removed = deleted_skus.filter(({ row }) => isSameSku(row, sku)).map(({ row }) => row.id);
   return [...removed, ...(own ? [] : [sku.id])].some(id => excluded_sku_ids.includes(id));
 }
