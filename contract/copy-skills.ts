@@ -1,4 +1,5 @@
 import type { TitleVerdict } from './drafts.ts';
+import type { Audience, SellingPoint } from './image-suite.ts';
 import type { SkuValues } from './sku-copy.ts';
 
 /** The texts that were proposed for a listing, and those that the seller has adopted. */
@@ -6,6 +7,8 @@ export interface CopySkills {
   title?: { adopted: AdoptedText | null; candidate: unknown };
   description?: { adopted: AdoptedText | null; candidate: unknown };
   sku_copy?: { adopted: AdoptedSkuCopy | null; candidate: unknown };
+  selling_points?: { adopted: Adopted<'selling_points', SellingPoint[]> | null; candidate: unknown };
+  audiences?: { adopted: Adopted<'audiences', Audience[]> | null; candidate: unknown };
   [skill: string]: unknown;
 }
 

@@ -2,6 +2,8 @@ import type { Attachment, ReferenceBinding } from './attachments.ts';
 import type { PlatformRules } from './category-rules.ts';
 import type { CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
+import type { ImageDraft, ImageDraftArchive, NamedImagePlan, PlannedImages } from './image-plans.ts';
+import type { Audience, SellingPoint } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type { AcceptedReceipt, ProductionRequest } from './production.ts';
@@ -69,6 +71,12 @@ export interface PreparationRecord {
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
   operation_plan?: ProductPlanRecord;
+  /** The versions of the image plan that the seller has saved. */
+  image_plans?: NamedImagePlan[];
+  /** The version that the seller works on. */
+  active_image_plan_id?: string;
+  /** How the product's images shall look, as its store wants it. */
+  store_style?: Record<string, unknown>;
   /** What was ordered for the product, by the order's id. */
   requests?: Record<string, ProductionRequest>;
   /** What was delivered and accepted, by the receipt's id. */
@@ -153,6 +161,10 @@ export interface ProductFact {
   sku_ids?: string[];
   /** The fact holds only for SKUs whose texts contain this. */
   requires?: string;
+  /** A "product_detail" is a part of the product that a photo shows. */
+  type?: string;
+  /** What the fact says beside its text, such as the photo that shows it. */
+  structured?: Record<string, unknown> | null;
   /** The fact is about a SKU of the source table. It was made with the SKU, not written by the seller. */
   matrix?: boolean;
 }
@@ -273,6 +285,8 @@ export interface ImageLayers {
 
 /** The plan of a product, as it is proposed to the seller and as the seller adopted it. */
 export interface ProductPlanRecord {
+  /** Counts the changes. */
+  revision?: number;
   state?: '待审核方案' | '已采用方案' | '对标模式已更改，待重新生成';
   proposed?: ProductPlan;
   adopted?: ProductPlan;
@@ -280,10 +294,19 @@ export interface ProductPlanRecord {
   adopted_version?: { image_profile?: { id: string; protocol: string; model: string } };
   image_request_id?: string;
   execution_status?: string;
+  /** The images that the seller works on. */
+  image_draft?: ImageDraft;
+  /** What was there before that draft became the plan. */
+  image_draft_archive?: ImageDraftArchive;
+  operation_archive?: ProductPlanRecord;
   [key: string]: unknown;
 }
 
-export interface ProductPlan {
+export interface ProductPlan extends PlannedImages {
+  title?: string;
+  description?: string;
+  selling_points?: SellingPoint[];
+  audiences?: Audience[];
   source_images?: SourceImage[];
   execution_policy?: { ai_image_generation?: boolean };
   [key: string]: unknown;

@@ -1,0 +1,259 @@
+import type {
+  CompactPrompt,
+  ContentReference,
+  CountContract,
+  DetailPlan,
+  DirectorRecord,
+  ImageSlot,
+  ImageSupport,
+  StyleReferences,
+  VisualDna,
+} from './image-suite.ts';
+import type { ProductPlan } from './preparation.ts';
+import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';
+
+/** The images of a product while the seller works on them. */
+
+/** A plan for the images of a product, with all that it was made from. No other field is allowed. */
+export interface ImageDraft {
+  version: 1;
+  /** Counts the changes, from 1. */
+  revision: number;
+  base_revisions: BaseRevisions;
+  source_bindings: SourceBinding[];
+  description: { version: number; digest: string; excerpt: string; id: string | null };
+  facts: { id: string; field: string; digest: string }[];
+  sku_display: SkuDisplay;
+  /** Only carried over from earlier plans. */
+  domains: StyleReferences;
+  material_selection: MaterialSelection;
+  style_references: StyleReferences;
+  /** The kind of image that a style reference was chosen for, by its asset. */
+  style_domains: Record<string, StyleDomain>;
+  style_primary_edits: StylePrimaryEdits;
+  /** Whether style references are used. */
+  reference_mode: 'reference' | 'none';
+  images: ImageSlot[];
+  /** The images that the seller has removed. They can come back. */
+  deleted_images: ImageSlot[];
+  detail_plan?: DetailPlan;
+  image_support?: ImageSupport;
+  /** Only when the images were designed. */
+  image_system_version?: 2;
+  image_content_version?: 2 | 3;
+  count_contract?: CountContract;
+  design_qa_version?: 2;
+  visual_dna?: VisualDna;
+  director?: DirectorRecord;
+  /** Of the module that has written the prompts. */
+  prompt_orchestrator_version?: string;
+  /** What the images are planned from, in words. */
+  content_sources: Record<'selling_points' | 'scenes' | 'description' | 'facts' | 'sku', string>;
+  preserved: ProductionHistory;
+  /** Of the whole draft without this field. */
+  digest: string;
+
+  /** The images that wait until they are planned again. */
+  stale_slot_ids?: string[];
+  /** Those that couldn't be planned again by themselves. */
+  refresh_failures?: RefreshFailure[];
+  refresh_summary?: { affected_slot_ids: string[]; failed: RefreshFailure[] };
+
+  /** Set when the draft has become the product's plan. Then it can't be changed any more. */
+  state?: 'promoted' | 'history' | 'accepted' | 'frozen';
+  version_id?: string;
+  promoted_at?: string;
+
+  /** The named plan that the draft belongs to. */
+  image_plan_id?: string;
+  plan_name?: string;
+  plan_status?: PlanStatus;
+  plan_readonly?: boolean;
+  current_revision?: number;
+}
+
+/** What a draft was last made or changed against. */
+export interface BaseRevisions {
+  preparation_revision: number;
+  plan_revision: number;
+  builder_revision: number;
+}
+
+/** A photo as a draft binds it. */
+export interface SourceBinding extends SourceImage {
+  binding_id: string;
+  source_revision: number;
+  source_digest: string;
+}
+
+/** The SKUs' texts as images show them. */
+export interface SkuDisplay {
+  digest: string;
+  rows: SkuDisplayRow[];
+}
+
+export interface SkuDisplayRow {
+  id: string;
+  value1: string;
+  value2: string;
+  source_quantity?: unknown;
+  source_unit?: unknown;
+  source_specification?: unknown;
+}
+
+/** What the seller uses each photo for. All of them are assets. */
+export interface MaterialSelection {
+  /** The photo that all images follow. */
+  primary_asset_id: string | null;
+  auxiliary_asset_ids: string[];
+  detail_asset_ids: string[];
+  /** The photo of each SKU, by the SKU's id. */
+  sku_bindings: Record<string, string>;
+  asset_roles: Record<string, AssetRole | null>;
+}
+
+export type AssetRole =
+  | Extract<
+      SourceImageRole,
+      | 'product_primary'
+      | 'product_front'
+      | 'product_back'
+      | 'product_side'
+      | 'product_detail'
+      | 'style_reference'
+      | 'unused'
+    >
+  | 'main_reference'
+  | 'detail_reference'
+  | 'sku_reference';
+
+/** The seller's last choice of the photo whose style counts most, for each kind of image. */
+export type StylePrimaryEdits = Partial<Record<StyleDomain, StylePrimaryEdit>>;
+
+export interface StylePrimaryEdit {
+  action: 'set' | 'clear';
+  asset_id?: string;
+  touched: true;
+}
+
+export interface RefreshFailure {
+  slot_id: string;
+  reason: string;
+}
+
+/** What had been planned, ordered and delivered when a draft was made. */
+export interface ProductionHistory {
+  proposed: PlanSummary | null;
+  adopted: PlanSummary | null;
+  source_image_refs: SourceImageSummary[];
+  requests: Record<string, object>;
+  receipts: Record<string, object>;
+  lineage: Record<string, object>;
+}
+
+export interface PlanSummary {
+  id: unknown;
+  revision: unknown;
+  state: unknown;
+  digest: string;
+  image_draft_version_id: string | null;
+  source_images: SourceImageSummary[];
+}
+
+export type SourceImageSummary = Pick<SourceImage, 'id' | 'asset_id' | 'sha256' | 'role' | 'sku_ids'>;
+
+export type PlanStatus = 'active' | 'archived';
+
+/** A version of a product's image plan that the seller has saved under a name. */
+export interface NamedImagePlan {
+  image_plan_id: string;
+  /** The id of the product's job. */
+  product_id: string;
+  plan_name: string;
+  description: string;
+  plan_status: PlanStatus;
+  created_at: string;
+  updated_at: string;
+  /** The plan that this one was made from. */
+  origin_plan_id: string | null;
+  origin_product_id: string | null;
+  clone_mode: 'current' | 'save_as' | 'create_from_existing_plan';
+  /** Other products can start from the plan. */
+  template_capable: boolean;
+  current_revision: number;
+  source_refs: Partial<ContentReference>[];
+  /** The same value as `source_refs`. */
+  dependency_refs: Partial<ContentReference>[];
+  prompt_digest: PromptSummary;
+  config_digest: string;
+  config: ImagePlanConfig;
+  /** Images were ordered from the plan. It never changes any more. */
+  readonly: boolean;
+  readonly_snapshot?: ImageDraft;
+  /** What was made from the plan. */
+  production_link?: Record<string, unknown>;
+  /** The client's name for the request that has made the plan. A repeated request finds it again. */
+  operation_id?: string | null;
+  operation_digest?: string;
+  /** Of the edit that came with the request. */
+  save_as_digest?: string;
+}
+
+export interface PromptSummary {
+  refs: { id: string; prompt_digest: CompactPrompt['prompt_digest'] }[];
+  slots: number;
+  digest: string;
+}
+
+/** Which images a plan has, and what the seller has made of them. The rest is planned again from the product. */
+export interface ImagePlanConfig
+  extends Partial<
+    Pick<
+      ImageDraft,
+      | 'image_system_version'
+      | 'image_content_version'
+      | 'count_contract'
+      | 'material_selection'
+      | 'style_references'
+      | 'reference_mode'
+      | 'style_domains'
+      | 'style_primary_edits'
+      | 'image_support'
+      | 'design_qa_version'
+      | 'visual_dna'
+    >
+  > {
+  version: 1 | 2;
+  images: Partial<ImageSlot>[];
+  deleted_images: Partial<ImageSlot>[];
+}
+
+/** The part of a product's plan that comes from its image plan. */
+export interface PlannedImages
+  extends Partial<
+    Pick<
+      ImageDraft,
+      | 'images'
+      | 'count_contract'
+      | 'design_qa_version'
+      | 'detail_plan'
+      | 'image_support'
+      | 'visual_dna'
+      | 'director'
+      | 'image_content_version'
+      | 'style_references'
+    >
+  > {
+  image_system_version?: 1 | 2;
+  /** The draft that the images come from, and its revision and photos then. */
+  image_draft_version_id?: string;
+  image_draft_revision?: number;
+  image_draft_sources?: SourceBinding[];
+}
+
+/** What was there before a draft became the product's plan. */
+export interface ImageDraftArchive extends Pick<ProductionHistory, 'requests' | 'receipts' | 'lineage'> {
+  proposed: ProductPlan | null;
+  adopted: ProductPlan | null;
+  source_images: SourceImage[];
+}

@@ -1,0 +1,42 @@
+import type { DraftSku } from '../../contract/drafts.ts';
+import type { ImageFact } from '../../contract/image-suite.ts';
+
+/** Words that promise more than anybody can keep. They never stand on an image. */
+export const EXTREME = /全网最低价?|最强|顶级|零风险|无敌|绝无仅有|百分百有效|100%有效|绝对安全/;
+
+/** The facts that images may show. */
+export function confirmedFacts<Fact extends ImageFact>(facts: Fact[] = []): Fact[] {
+  return facts.filter(({ id, status }) => status === 'confirmed' && typeof id === 'string' && id !== '');
+}
+
+/** What a value says: a text, a number, or a list of these. Any other value says nothing. */
+export function factText(value: unknown, separator = '；'): string {
+  if (typeof value === 'string') return value.trim();
+  if (typeof value === 'number') return String(value);
+  if (!Array.isArray(value)) return '';
+  return value
+    .map(member => factText(member, separator))
+    .filter(text => text !== '')
+    .join(separator);
+}
+
+/** The same piece by piece. Each piece can stand on an image by itself. */
+export function factPieces(value: unknown): string[] {
+  const pieces = factText(value, '\n')
+    .split(/[、，,；;。\r\n]+/)
+    .map(piece => piece.trim());
+  return [...new Set(pieces)].filter(piece => piece !== '');
+}
+
+/** How a SKU is called on its image. */
+export function skuText(sku: Pick<DraftSku, 'value1' | 'value2' | 'source_specification'>): string {
+  return factText(sku.source_specification) || skuValues(sku);
+}
+
+/** The two values that buyers choose a SKU by. */
+export function skuValues({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'>): string {
+  return [value1, value2]
+    .map(value => factText(value))
+    .filter(value => value !== '')
+    .join(' / ');
+}
