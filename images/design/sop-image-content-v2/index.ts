@@ -1,0 +1,1 @@
+export { styleReferences } from './style-references.ts';
