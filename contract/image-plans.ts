@@ -9,7 +9,6 @@ import type {
   StyleReferences,
   VisualDna,
 } from './image-suite.ts';
-import type { ProductPlan } from './preparation.ts';
 import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';
 
 /** The images of a product while the seller works on them. */
@@ -249,11 +248,4 @@ export interface PlannedImages
   image_draft_version_id?: string;
   image_draft_revision?: number;
   image_draft_sources?: SourceBinding[];
-}
-
-/** What was there before a draft became the product's plan. */
-export interface ImageDraftArchive extends Pick<ProductionHistory, 'requests' | 'receipts' | 'lineage'> {
-  proposed: ProductPlan | null;
-  adopted: ProductPlan | null;
-  source_images: SourceImage[];
 }

@@ -2,7 +2,7 @@ import type { Attachment, ReferenceBinding } from './attachments.ts';
 import type { PlatformRules } from './category-rules.ts';
 import type { CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
-import type { ImageDraft, ImageDraftArchive, NamedImagePlan, PlannedImages } from './image-plans.ts';
+import type { ImageDraft, NamedImagePlan, PlannedImages, ProductionHistory } from './image-plans.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
@@ -296,9 +296,10 @@ export interface ProductPlanRecord {
   execution_status?: string;
   /** The images that the seller works on. */
   image_draft?: ImageDraft;
-  /** What was there before that draft became the plan. */
-  image_draft_archive?: ImageDraftArchive;
-  operation_archive?: ProductPlanRecord;
+  /** What had been planned, ordered and delivered before that draft became the plan. */
+  image_draft_archive?: ProductionHistory;
+  /** This record before that, without the archives that it had. */
+  operation_archive?: Omit<ProductPlanRecord, 'image_draft_archive' | 'operation_archive'>;
   [key: string]: unknown;
 }
 

@@ -27,7 +27,9 @@ export interface SourceImage {
 export type SourceImageRole =
   Exclude<PhotoRole, 'qualification'> | 'reference' | 'white_bg' | 'detail' | 'sku';
 
-export type StyleDomain = 'hero' | 'detail' | 'sku';
+/** The kinds of images that can have a style of their own. */
+export const STYLE_DOMAINS = ['hero', 'detail', 'sku'] as const;
+export type StyleDomain = (typeof STYLE_DOMAINS)[number];
 
 export interface ImageDimensions {
   width: number;

@@ -2,11 +2,12 @@ import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts
 import type { ListingJob } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/production.ts';
-import type {
-  ImageDiagnostics,
-  SourceImage,
-  SourceImageRole,
-  StyleDomain,
+import {
+  type ImageDiagnostics,
+  type SourceImage,
+  type SourceImageRole,
+  STYLE_DOMAINS,
+  type StyleDomain,
 } from '../../contract/source-images.ts';
 import { refuse } from '../../platform/refusal.ts';
 
@@ -60,8 +61,6 @@ const ROLES = new Map<unknown, SourceImageRole>(
 
 /** Certificates may be published, but no image is made from them. */
 const QUALIFICATION_WORDS: unknown[] = ['qualification', '资质图', '资质'];
-
-const STYLE_DOMAINS: StyleDomain[] = ['hero', 'detail', 'sku'];
 
 const LONGEST_UNIT = 16;
 
