@@ -1,0 +1,166 @@
+import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { Audience, ContentReference, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { confirmedFacts, factText, skuValues } from '../../design/fact-texts.ts';
+import { only } from '../fields.ts';
+import {
+  audiencesOf,
+  descriptionOf,
+  factsOf,
+  type PlannedProduct,
+  sellingPointsOf,
+} from '../planned-product.ts';
+import { productionHistory } from './production-history.ts';
+import { attachPromptBundles } from './prompts.ts';
+import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
+import { sourcesSnapshot } from './sources.ts';
+import { noStyles, syncStyleDomains } from './styles.ts';
+
+/** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
+export interface DraftPlan
+  extends Partial<Pick<ImageDraft, (typeof PLANNED)[number] | (typeof SETTINGS)[number]>> {
+  images: ImageSlot[];
+  /** Of the product's plan. */
+  revision?: number;
+  selling_points?: SellingPoint[];
+  audiences?: Audience[];
+}
+
+/** They belong to the images of a plan, so no earlier draft can have them. */
+const PLANNED = [
+  'detail_plan',
+  'image_support',
+  'image_system_version',
+  'image_content_version',
+  'visual_dna',
+  'director',
+  'prompt_orchestrator_version',
+] as const;
+
+const SETTINGS = [
+  'material_selection',
+  'style_references',
+  'style_domains',
+  'style_primary_edits',
+  'reference_mode',
+  'count_contract',
+  'design_qa_version',
+] as const;
+
+const NOTHING_SELECTED: MaterialSelection = {
+  primary_asset_id: null,
+  auxiliary_asset_ids: [],
+  detail_asset_ids: [],
+  sku_bindings: {},
+  asset_roles: {},
+};
+
+/** A draft of the planned images, bound to the product as it is now. Its prompts are made, too. */
+export function buildDraft(
+  product: PlannedProduct,
+  plan: DraftPlan,
+  earlier: ImageDraft | null = null,
+): ImageDraft {
+  const { preparation, sources, builder_revision } = product;
+  const settings = {
+    material_selection: NOTHING_SELECTED,
+    style_references: noStyles(),
+    style_domains: {},
+    style_primary_edits: {},
+    reference_mode: 'none' as const,
+    ...(earlier && only(earlier, SETTINGS)),
+    ...only(plan, SETTINGS),
+  };
+  const source_bindings = sourcesSnapshot(sources);
+  const sku_display = skuDisplay(product);
+  const description = descriptionOf(product);
+  const excerpt = description.slice(0, LONGEST_EXCERPT);
+
+  const draft = attachPromptBundles(
+    {
+      version: 1,
+      revision: (earlier?.revision ?? 0) + 1,
+      base_revisions: {
+        preparation_revision: preparation.revision ?? 0,
+        plan_revision: plan.revision ?? 0,
+        builder_revision,
+      },
+      source_bindings,
+      description: {
+        version: earlier?.description.version ?? 1,
+        digest: canonicalDigest(description),
+        excerpt,
+        id: preparation.copy_skills?.description?.adopted?.id ?? null,
+      },
+      facts: confirmedFacts(factsOf(product)).map(({ id, field, value }) => ({
+        id,
+        field,
+        digest: canonicalDigest(value),
+      })),
+      sku_display,
+      domains: earlier?.domains ?? noStyles(),
+      ...settings,
+      style_references: syncStyleDomains(
+        settings.style_references,
+        sources,
+        settings.style_domains,
+        settings.material_selection.asset_roles,
+      ),
+      ...only(plan, PLANNED),
+      content_sources: {
+        selling_points: joined(sellingPointsOf(product, plan).map(({ text }) => text)),
+        scenes: joined(audiencesOf(product, plan).map(audience => `${audience.description}（推断）`)),
+        description: excerpt,
+        facts: joined(
+          confirmedFacts(factsOf(product)).map(({ field, value }) => `${field}：${factText(value)}`),
+        ),
+        sku: joined(sku_display.rows.map(skuValues)),
+      },
+      images: bindSlots(product, plan.images, earlier),
+      deleted_images: earlier?.deleted_images ?? [],
+      preserved: productionHistory(preparation),
+      digest: '',
+    },
+    product,
+  );
+  if (draft.detail_plan)
+    draft.detail_plan = {
+      ...draft.detail_plan,
+      items: draft.images.filter(({ kind }) => kind === 'detail'),
+    };
+  return { ...draft, digest: draftDigest(draft) };
+}
+
+/** Ties planned images to what they are planned from, as it is now. */
+export function bindSlots(
+  product: PlannedProduct,
+  slots: readonly ImageSlot[],
+  earlier: Pick<ImageDraft, 'images'> | null = null,
+): ImageSlot[] {
+  const referencesOf = contentReferences(product, sourcesSnapshot(product.sources));
+  return slots.map(slot => {
+    const before = earlier?.images.find(({ id }) => id === slot.id);
+    return bindSlot(slot, referencesOf(slot), before);
+  });
+}
+
+export function draftDigest({ digest: _, ...draft }: ImageDraft): string {
+  return canonicalDigest(draft);
+}
+
+/** The image's texts keep their binding when they change. */
+function bindSlot(slot: ImageSlot, source_refs: ContentReference[], before?: ImageSlot): ImageSlot {
+  const entry = {
+    text: slot.copy,
+    fact_ids: slot.fact_ids,
+    source_refs: source_refs.filter(({ kind }) => kind === 'asset'),
+  };
+  const [bound] = [...(slot.copy_entries ?? []), ...(before?.copy_entries ?? [])];
+  const binding_id =
+    bound?.binding_id ?? canonicalDigest({ slot_id: slot.id, index: 0, ...entry }).slice(0, 24);
+  return { ...slot, material_binding_version: 1, source_refs, copy_entries: [{ ...entry, binding_id }] };
+}
+
+function joined(texts: string[]): string {
+  return texts.filter(text => text !== '').join('；');
+}

@@ -1,0 +1,37 @@
+import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { CountContract, ImageKind } from '../../../contract/image-suite.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { resolveCountContract } from '../../design/sop-image-director/index.ts';
+import { type PlannedProduct, skusOf } from '../planned-product.ts';
+
+/** How many images a product's plan must have. The number of SKU images follows its SKUs. */
+export function businessCountContract(
+  product: PlannedProduct,
+  base: { id?: string; title?: string; count_contract?: CountContract },
+  contract: CountContract | null = base.count_contract ?? null,
+): CountContract | null {
+  return resolveCountContract({
+    base,
+    skus: skusOf(product),
+    contract,
+    source: {
+      kind: 'confirmed_product_plan',
+      id: product.id,
+      revision: product.preparation.revision ?? 0,
+      current_sku: true,
+    },
+  });
+}
+
+/** A draft's contract without the images that the seller has removed. This is what is made and delivered. */
+export function deliveredContract({
+  count_contract: contract,
+  deleted_images: removed,
+}: Pick<ImageDraft, 'count_contract' | 'deleted_images'>): CountContract | undefined {
+  if (!contract || removed.length === 0) return contract;
+  const left = (kind: ImageKind) =>
+    contract.final_delivery[kind] - removed.filter(image => image.kind === kind).length;
+  const [main, detail, sku] = [left('main'), left('detail'), left('sku')];
+  if (main < 1 || detail < 1) throw refuse('请至少保留一张主图和一张详情图，可以恢复已移除的图片');
+  return { ...contract, final_delivery: { main, detail, sku, total: main + detail + sku } };
+}

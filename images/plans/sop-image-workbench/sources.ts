@@ -1,0 +1,185 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { ImageDraft, MaterialSelection, SourceBinding } from '../../../contract/image-plans.ts';
+import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
+import type { PreparationRecord, ProductPlan } from '../../../contract/preparation.ts';
+import type { SourceImage, SourceImageRole } from '../../../contract/source-images.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-source-images.ts';
+import { noStyles, roleOf, styleDomainOf } from './styles.ts';
+
+/** What decides which photos a plan uses, and what for. */
+export type SourceSelection = Partial<MaterialSelection> & {
+  images?: readonly Pick<ImageSlot, 'reference_ids'>[];
+  style_references?: StyleReferences;
+};
+
+/** What a draft says about its photos. */
+export type DraftSources = Pick<
+  ImageDraft,
+  'material_selection' | 'style_references' | 'image_system_version'
+>;
+
+/** The photos of a product as a draft binds them. A photo that was bound before keeps its binding's id. */
+export function sourcesSnapshot(sources: readonly SourceImage[]): SourceBinding[] {
+  const bindings = sources.map(source => ({
+    source_revision: 0,
+    source_digest: source.sha256,
+    ...source,
+    binding_id: typeof source.binding_id === 'string' ? source.binding_id : bindingId(source),
+  }));
+  if (new Set(bindings.map(({ binding_id }) => binding_id)).size < bindings.length)
+    throw refuse('同一张商品图片出现了两次，请删除重复的图片后重试');
+  return bindings;
+}
+
+/** The photos that a plan uses, each with its part in the plan. */
+export function projectSources(
+  sources: readonly SourceImage[],
+  selection: SourceSelection,
+): PlanningSource[] {
+  const { images = [], style_references = noStyles() } = selection;
+  const wanted = new Set([
+    selection.primary_asset_id,
+    ...(selection.auxiliary_asset_ids ?? []),
+    ...(selection.detail_asset_ids ?? []),
+    ...Object.values(selection.sku_bindings ?? {}),
+    ...Object.values(style_references).flatMap(({ asset_ids }) => asset_ids),
+    ...images.flatMap(({ reference_ids }) => reference_ids),
+  ]);
+  return sourcesSnapshot(sources)
+    .filter(({ asset_id }) => wanted.has(asset_id))
+    .flatMap(source => project(source, selection) ?? []);
+}
+
+/**
+ * The photos of a plan that came from a draft, as that draft binds them. Null when the plan came from no draft. Fails when
+ * a photo isn't what it was any more.
+ */
+export function resolveDraftSources(
+  plan: ProductPlan | undefined,
+  preparation: PreparationRecord,
+): PlanningSource[] | null {
+  if (!plan?.image_draft_version_id) return null;
+  const draft = preparation.operation_plan?.image_draft;
+  if (draft?.version_id !== plan.image_draft_version_id) throw refuse('图片草稿来源版本无效');
+
+  const { material_selection, style_references, images, reference_mode } = draft;
+  const { attachments = [], material_template } = preparation;
+  const photos = freezeSources(attachments, undefined, material_template?.reference_bindings);
+  const bound = draft.source_bindings.map(binding => {
+    const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
+    if (!photo || !isSame(photo, binding, material_selection))
+      throw refuse(`图片“${binding.name}”已更换、删除或改了用途，请重新确认图片规划`);
+    const attachment = attachments.find(({ asset_id, id }) => (asset_id || id) === binding.asset_id);
+    return { ...attachment, ...photo, path: binding.path, binding_id: binding.binding_id };
+  });
+  return projectSources(bound, {
+    ...material_selection,
+    images,
+    style_references: reference_mode === 'reference' ? style_references : noStyles(),
+  });
+}
+
+/** The photos that an image is made from, in the order in which an image model gets them. */
+export function referencesForSlot({
+  slot,
+  draft,
+  sources,
+}: {
+  slot: ImageSlot;
+  draft: DraftSources;
+  sources: readonly SourceImage[];
+}): PlanningSource[] {
+  return slotReferences(draft, sources)(slot);
+}
+
+/** The same for many images of a draft: the photos are prepared once. */
+export function slotReferences(
+  { material_selection, style_references, image_system_version }: DraftSources,
+  sources: readonly SourceImage[],
+): (slot: ImageSlot) => PlanningSource[] {
+  const photos = new Map(
+    sourcesSnapshot(sources).map(source => [source.asset_id, project(source, material_selection)]),
+  );
+  return slot => {
+    const domain = styleDomainOf(slot);
+    const isDesigned = [slot.image_system_version, image_system_version].includes(2);
+    const [sku = '', ...otherSkus] = slot.kind === 'sku' ? slot.sku_ids : [];
+    const ids = new Set([
+      ...slot.reference_ids,
+      ...(slot.style_ref_ids ?? []),
+      ...style_references[domain].asset_ids,
+      slot.kind === 'main' || isDesigned ? material_selection.primary_asset_id : null,
+      otherSkus.length === 0 ? material_selection.sku_bindings[sku] : null,
+    ]);
+    return [...ids].flatMap(id => {
+      const photo = photos.get(id ?? '');
+      if (!photo) return [];
+      return photo.role === 'style_reference' ? { ...photo, domain } : photo;
+    });
+  };
+}
+
+/** The photos that a new draft starts with: those that leave no doubt. The seller chooses the others. */
+export function newDraftSelection(
+  sources: readonly SourceImage[],
+  skus: readonly DraftSku[],
+): MaterialSelection {
+  const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
+  const bound = skus.flatMap(({ id }) => {
+    const photo = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.includes(id)));
+    return photo ? [[id, photo.asset_id] as const] : [];
+  });
+  const chosen = [...(primary ? [primary.asset_id] : []), ...bound.map(([, asset_id]) => asset_id)];
+  return {
+    primary_asset_id: primary?.asset_id ?? null,
+    auxiliary_asset_ids: [],
+    detail_asset_ids: [],
+    sku_bindings: Object.fromEntries(bound),
+    asset_roles: Object.fromEntries(chosen.map(id => [id, 'product_primary'])),
+  };
+}
+
+/** The only main photo, or without one the only front view. */
+function clearest(photos: SourceImage[]): SourceImage | undefined {
+  const [main, ...others] = photos.filter(({ role }) => role === 'product_primary');
+  if (main) return others.length === 0 ? main : undefined;
+  const [front, ...moreFronts] = photos.filter(({ role }) => role === 'product_front');
+  return moreFronts.length === 0 ? front : undefined;
+}
+
+function bindingId({ asset_id, sha256, role, sku_ids = [] }: SourceImage): string {
+  return canonicalDigest({ id: asset_id, sha256, role, sku_ids }).slice(0, 24);
+}
+
+/** Undefined when the seller doesn't want the photo to be used. */
+function project(source: SourceBinding, selection: SourceSelection): PlanningSource | undefined {
+  const { primary_asset_id, sku_bindings = {} } = selection;
+  const planning_primary = source.asset_id === primary_asset_id;
+  const sku_ids = Object.keys(sku_bindings).filter(id => sku_bindings[id] === source.asset_id);
+  const role = planningRole(source, selection, planning_primary || sku_ids.length > 0);
+  if (role === 'unused') return undefined;
+  return { ...source, role, sku_ids, planning_primary, planning_sku_ids: sku_ids };
+}
+
+function planningRole(
+  source: SourceImage,
+  { asset_roles = {} }: SourceSelection,
+  isSubject: boolean,
+): SourceImageRole {
+  const role = roleOf(source, asset_roles);
+  if (asset_roles[source.asset_id]) return role;
+  if (isSubject) return 'product_primary';
+  return role === 'style_reference' || role === 'unused' || anchorRoles.has(role) ? role : 'product_front';
+}
+
+/** Whether a photo still is what a draft has bound. A role that the seller has chosen in the draft counts there anyway. */
+function isSame(photo: SourceImage, binding: SourceBinding, { asset_roles }: MaterialSelection): boolean {
+  const skus = ({ sku_ids = [] }: SourceImage) => JSON.stringify(sku_ids);
+  return (
+    photo.sha256 === binding.sha256 &&
+    (photo.role === binding.role || Boolean(asset_roles[binding.asset_id])) &&
+    skus(photo) === skus(binding)
+  );
+}
