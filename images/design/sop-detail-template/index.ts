@@ -1,0 +1,2 @@
+export { buildDetailPlan, type DetailDecision, type DetailPlanInput, textForDetail } from './plan.ts';
+export { QUALITY_RULES, TITLES } from './types.ts';
