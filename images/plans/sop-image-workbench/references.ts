@@ -193,17 +193,14 @@ function photoReference(source: SourceBinding): ContentReference {
   };
 }
 
-/** Finds the same answer for the same content again. */
+/** Looks for the same content only once. */
 function remembered<Kind extends ReferenceKind, Answer>(
   find: (reference: { kind: Kind; id: string }) => Answer,
 ): (reference: { kind: Kind; id: string }) => Answer {
   const answers = new Map<string, Answer>();
   return ({ kind, id }) => {
     const key = `${kind}:${id}`;
-    const known = answers.get(key);
-    if (known !== undefined || answers.has(key)) return known as Answer;
-    const answer = find({ kind, id });
-    answers.set(key, answer);
-    return answer;
+    if (!answers.has(key)) answers.set(key, find({ kind, id }));
+    return answers.get(key) as Answer;
   };
 }
