@@ -10,3 +10,10 @@ export const MARKETPLACE = {
   /** Where a store enters a new product. */
   newProductPage: 'https://mms.pinduoduo.com/goods/goods_add/index',
 };
+
+/** Makes images and texts with the models of the "Seedream" and "Doubao" families. */
+export const ARK = {
+  address: 'https://ark.cn-beijing.volces.com/api/v3',
+  imagesPath: '/images/generations',
+  imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
+};

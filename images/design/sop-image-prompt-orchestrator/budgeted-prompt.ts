@@ -1,0 +1,275 @@
+import type { ImageSlot, PromptBundle, PromptReference } from '../../../contract/image-suite.ts';
+import { canonicalDigest, textDigest } from '../../../platform/digest.ts';
+import { Refusal } from '../../../platform/refusal.ts';
+import { EXTREME, factText } from '../fact-texts.ts';
+import { type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
+import type { CopyText, PromptFact, PromptSku } from './product.ts';
+import { correctionFor } from './retry.ts';
+import { STRATEGIES } from './strategies.ts';
+import { VERSION } from './version.ts';
+
+/** A text that the prompt has when there is room for it. */
+interface Candidate {
+  id: string;
+  /** Its place among the pieces of its source. */
+  part: number;
+  kind: string;
+  text: string;
+  use: keyof typeof USES;
+}
+
+interface LeftOut extends Pick<Candidate, 'id' | 'part'> {
+  reason: string;
+}
+
+/** What the image model shall do with a text. */
+const USES = {
+  shown: { before: '画面上只写这些文字：', open: '“', close: '”', after: '。' },
+  wish: { before: '卖家希望的主题和构图：', open: '', close: '', after: '（不因此增加文字或商品信息）。' },
+  followed: { before: '画面内容可参考（不写成文字）：', open: '', close: '。', after: '' },
+};
+
+const NO_TEXT = '画面不新增文字、数字和水印。';
+const IDENTITY = /品牌|型号|材质|颜色|结构|包装|配件|Logo/i;
+const EXTREMES = new RegExp(EXTREME, 'g');
+const QUANTITIES = /(\d+(?:\.\d+)?)\s*([^\d\s，。；、]{1,4})/g;
+const CHINESE = /[\u3400-\u9fff]/;
+/** Scenes that name a template. */
+const TEMPLATE = /^[\w-]+$/;
+
+/** The room that is kept for what a second attempt has to do better. */
+const CORRECTION_CHARS = 240;
+const CORRECTION_SHARE = 0.3;
+
+/**
+ * The prompt of an image that wasn't designed. It has what the model must know, and then as many texts as its service
+ * has room for. A text is never cut.
+ */
+export function budgetedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
+  const { slot, strategy, capability } = context;
+  const correction = correctionFor(slot);
+  const { hard_max_chars, recommended_zh_chars, recommended_en_words } = capability.prompt_budget ?? {};
+  const most = hard_max_chars ?? Number.POSITIVE_INFINITY;
+  const reserve = Math.max(
+    Number.isFinite(most) ? Math.min(CORRECTION_CHARS, Math.floor(CORRECTION_SHARE * most)) : 0,
+    chars(correction),
+  );
+
+  const { candidates, filtered } = candidatesFor(context);
+  const identity = context.input.facts.filter(({ field }) => IDENTITY.test(field));
+  const isTextless = !candidates.some(({ use }) => use === 'shown');
+  const header = headerFor(context, identity, isTextless);
+  if (!base && chars(header) > most - reserve)
+    throw budgetRefusal(
+      '商品名称、规格或确认资料太长，超出图片渠道的字数上限。请精简后重试，或换一个图片渠道',
+    );
+
+  const isChinese = CHINESE.test(context.input.name);
+  const recommended = isChinese ? recommended_zh_chars : null;
+  const { selected, omitted } = select(candidates, header, {
+    chars: Math.min(most - reserve, recommended ? Math.max(chars(header), recommended) : most),
+    words: recommended ? null : recommended_en_words,
+  });
+
+  const base_prompt = base?.base_prompt ?? header + written(selected);
+  const prompt = base_prompt + correction;
+  if (chars(prompt) > most) throw budgetRefusal('Prompt预算不足，已有base prompt不能安全追加修正');
+
+  const dependencies = base?.dependency_refs ?? [
+    { kind: 'product_name', id: 'name', digest: textDigest(context.input.name) },
+    ...identity.map(({ reference }) => reference),
+    ...skuReferences(context),
+    ...photoReferences(context),
+    ...selected.map(copyReference),
+    ...slotReferences(context),
+  ];
+  const bindings = base?.reference_bindings ?? context.bindings;
+  const digestOf = (text: string) => canonicalDigest({ prompt: text, dependencies, bindings });
+  const budget = {
+    hard_max_chars: hard_max_chars ?? null,
+    recommended_zh_chars: recommended_zh_chars ?? null,
+    recommended_en_words: recommended_en_words ?? null,
+    final_chars: chars(prompt),
+    base_chars: chars(base_prompt),
+    correction_reserved_chars: reserve,
+    omitted_copy_refs: omitted,
+    filtered_copy_refs: filtered,
+    simple_truncation: false,
+    soft_budget_exceeded_for_identity: Boolean(recommended && chars(header) > recommended),
+  };
+  return {
+    prompt,
+    prompt_digest: digestOf(prompt),
+    orchestrator_version: VERSION,
+    strategy,
+    hard_constraints: base?.hard_constraints ?? {
+      identity: identity.map(({ field, text }) => `${field}=${text}`),
+      sku: context.sku,
+      no_new: ['品牌', '认证', '赠品', 'SKU事实'],
+      subject_reference_ids: context.bindings.anchor_asset_ids,
+    },
+    selected_copy_refs:
+      base?.selected_copy_refs ?? selected.map(({ id, part, kind }) => ({ id, part, kind })),
+    source_refs: dependencies,
+    dependency_refs: dependencies,
+    reference_bindings: bindings,
+    visible_text: base?.visible_text ?? selected.filter(({ use }) => use === 'shown').map(({ text }) => text),
+    retry_correction: correction,
+    provider_budget: budget,
+    compaction_evidence: budget,
+    base_prompt,
+    base_prompt_digest: base?.base_prompt_digest ?? digestOf(base_prompt),
+  };
+}
+
+/** What the image model must know in any case. */
+function headerFor(context: PromptContext, identity: PromptFact[], isTextless: boolean): string {
+  const { input, slot, strategy, sku, anchors, styles, bindings } = context;
+  const isBackground = strategy === 'background';
+  const lines = [`为「${input.name}」制作${STRATEGIES[strategy]}。`];
+  if (slot.width && slot.height) lines.push(`画幅${slot.width}:${slot.height}。`);
+  if (!isBackground) lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
+  if (isTextless) lines.push(NO_TEXT);
+  if (anchors.length > 0)
+    lines.push(
+      `参考图${numbers(anchors)}是商品实拍，${isBackground ? '只用来配合光线和色调' : '商品外观以此为准'}。`,
+    );
+  if (sku) lines.push(`本规格：${skuParts(sku).join('，')}。`);
+  if (styles.length > 0) {
+    const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
+    const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
+    lines.push(`参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`);
+  }
+  lines.push('不虚构品牌、认证、赠品或SKU事实；背景构图可自由发挥。');
+  if (identity.length > 0 && !isBackground)
+    lines.push(`已知身份：${identity.map(({ field, text }) => `${field}=${text}`).join('；')}。`);
+  return lines.join('');
+}
+
+function numbers(photos: PromptContext['anchors']): string {
+  return photos.map(({ input_index }) => input_index).join('、');
+}
+
+function skuParts({ name, specification, quantity, unit }: PromptSku): string[] {
+  const amount = factText(quantity);
+  return [...new Set([name, specification, amount && `数量${amount}${unit}`])].filter(part => part !== '');
+}
+
+/** The texts that could go into the prompt, the most important ones first. */
+function candidatesFor(context: PromptContext): { candidates: Candidate[]; filtered: LeftOut[] } {
+  const { input, slot, strategy, sku } = context;
+  const filtered: LeftOut[] = [];
+  const known = new Set<string>();
+
+  const piecesOf = (id: string, kind: string, source: unknown, use: Candidate['use'] = 'followed') =>
+    pieces(source).flatMap((piece, part): Candidate[] => {
+      const text = piece.replaceAll(EXTREMES, '').trim();
+      if (text !== piece) filtered.push({ id, part, reason: 'extreme_claim' });
+      if (text === '' || known.has(text)) return [];
+      known.add(text);
+      if (!sku || hasQuantityOf(sku, text)) return [{ id, part, kind, text, use }];
+      filtered.push({ id, part, reason: 'sku_quantity_mismatch' });
+      return [];
+    });
+
+  const shown = strategy === 'scene' || strategy === 'background' ? 'followed' : 'shown';
+  const wish = factText(slot.manual_theme);
+  const candidates = [
+    ...piecesOf('slot-copy', 'slot', slot.copy, shown),
+    ...piecesOf('recipe-title', 'slot', slot.recipe?.text?.title, shown),
+    ...piecesOf('recipe-body', 'slot', slot.recipe?.text?.body, shown),
+    ...(TEMPLATE.test(slot.scene) ? [] : piecesOf('slot-scene', 'scene', slot.scene)),
+    ...piecesOf('slot-label', 'label', slot.label),
+    ...input.facts
+      .filter(({ id }) => factIds(slot).includes(id))
+      .flatMap(({ id, text }) => piecesOf(id, 'fact', text)),
+    // Half a wish can mean the opposite, so it isn't taken apart.
+    ...(wish ? [{ id: 'manual-theme', part: 0, kind: 'theme', text: wish, use: 'wish' } as const] : []),
+    ...(strategy === 'standard_hero' ? [] : copyFor(strategy, input.copy)).flatMap(({ id, kind, text }) =>
+      piecesOf(id, kind, text),
+    ),
+  ];
+  return { candidates, filtered };
+}
+
+function factIds({ fact_ids, recipe }: ImageSlot): string[] {
+  return [...(fact_ids ?? []), ...(recipe?.fact_ids ?? [])];
+}
+
+/** Scenes follow the people who use the product, other images what speaks for it. */
+function copyFor(strategy: PromptContext['strategy'], copy: CopyText[]): CopyText[] {
+  const isScene = strategy === 'scene' || strategy === 'background';
+  const isPreferred = ({ kind }: CopyText) => (kind === 'audiences' || kind === 'direction') === isScene;
+  return [...copy.filter(isPreferred), ...copy.filter(text => !isPreferred(text))];
+}
+
+function pieces(source: unknown): string[] {
+  return factText(source)
+    .split(/[。；，\n]+/)
+    .map(piece => piece.trim())
+    .filter(piece => piece !== '');
+}
+
+/** A text that tells another number of pieces than the SKU has would mislead buyers. */
+function hasQuantityOf({ quantity, unit }: PromptSku, text: string): boolean {
+  if (unit === '') return true;
+  return [...text.matchAll(QUANTITIES)].every(
+    ([, number, word]) => !word?.startsWith(unit) || Number(number) === Number(quantity),
+  );
+}
+
+/** A text that is too long makes room for the shorter ones after it. */
+function select(
+  candidates: Candidate[],
+  header: string,
+  room: { chars: number; words?: number | null },
+): { selected: Candidate[]; omitted: LeftOut[] } {
+  const selected: Candidate[] = [];
+  const omitted: LeftOut[] = [];
+  const used = { chars: chars(header), words: words(header) };
+  for (const candidate of candidates) {
+    const { id, part, text, use } = candidate;
+    const { before, open, close, after } = USES[use];
+    const isFirst = !selected.some(other => other.use === use);
+    const added = chars(open + text + close) + (isFirst ? chars(before + after) : 0);
+    const isOver = used.chars + added > room.chars || (room.words && used.words + words(text) > room.words);
+    if (isOver) {
+      omitted.push({ id, part, reason: 'over_budget' });
+      continue;
+    }
+    selected.push(candidate);
+    used.chars += added;
+    used.words += words(text);
+  }
+  return { selected, omitted };
+}
+
+function written(selected: Candidate[]): string {
+  return Object.entries(USES)
+    .map(([use, { before, open, close, after }]) => {
+      const texts = selected
+        .filter(candidate => candidate.use === use)
+        .map(({ text }) => open + text + close);
+      return texts.length > 0 ? before + texts.join('') + after : '';
+    })
+    .join('');
+}
+
+function copyReference({ id, part, text }: Candidate): PromptReference {
+  return { kind: 'copy', id, part, digest: textDigest(text) };
+}
+
+/** As people and services count them. */
+export function chars(text: string): number {
+  let count = 0;
+  for (const _ of text) count++;
+  return count;
+}
+
+function words(text: string): number {
+  return text.split(/\s+/).length;
+}
+
+function budgetRefusal(message: string): Refusal {
+  return new Refusal(message, { code: 'prompt_budget_insufficient' });
+}

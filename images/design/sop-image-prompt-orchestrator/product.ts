@@ -1,0 +1,114 @@
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type {
+  Audience,
+  ImageFact,
+  PromptReference,
+  SellingPoint,
+  StyleReferences,
+} from '../../../contract/image-suite.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { confirmedFacts, factText, skuValues } from '../fact-texts.ts';
+
+/** A product as its images are planned, or as they were ordered. */
+export interface PromptInput {
+  name?: string;
+  form?: Pick<DraftForm, 'title' | 'skus'>;
+  facts?: ImageFact[];
+  style_references?: Partial<StyleReferences>;
+  image_system_version?: unknown;
+  selling_points?: SellingPoint[];
+  audiences?: Audience[];
+  description?: string;
+  /** What the seller wants to sell, in their own words. */
+  direction?: string;
+  /** The texts that the seller has adopted. They count where the fields above are missing. */
+  copy_content_pool?: { skills?: Record<string, unknown> };
+  [key: string]: unknown;
+}
+
+/** What the prompts of all images of a product share. It is made once and never changed. */
+export interface PromptProduct {
+  name: string;
+  image_system_version: unknown;
+  style_references: Partial<StyleReferences>;
+  facts: PromptFact[];
+  skus: Map<string, PromptSku>;
+  copy: CopyText[];
+  is_adhesive: boolean;
+}
+
+export interface PromptFact {
+  id: string;
+  field: string;
+  text: string;
+  record: { id: string; field: string; value: unknown; structured: unknown };
+  /** The record as prompts show it. */
+  json: string;
+  reference: PromptReference;
+}
+
+export interface PromptSku {
+  id: string;
+  name: string;
+  specification: string;
+  quantity: unknown;
+  unit: string;
+}
+
+/** A text about the product that an image may follow. */
+export interface CopyText {
+  id: string;
+  kind: (typeof COPY_KINDS)[number];
+  text: string;
+}
+
+const COPY_KINDS = ['selling_points', 'direction', 'description', 'audiences'] as const;
+const UNNAMED = '商品';
+const ADHESIVE = /胶带|胶层|胶贴|纳米胶|adhesive|tape/i;
+
+export function promptProduct(input: PromptInput): PromptProduct {
+  const { form, facts = [] } = input;
+  const name = factText(input.name) || factText(form?.title) || UNNAMED;
+  return {
+    name,
+    image_system_version: input.image_system_version,
+    style_references: input.style_references ?? {},
+    facts: confirmedFacts(facts).map(promptFact),
+    skus: new Map(form?.skus?.map(sku => [sku.id, promptSku(sku)])),
+    copy: COPY_KINDS.flatMap(kind => copyTexts(kind, input)),
+    is_adhesive: ADHESIVE.test([name, ...facts.map(({ value }) => factText(value))].join(' ')),
+  };
+}
+
+function promptFact({ id, field, value, structured }: ImageFact): PromptFact {
+  const record = { id, field: factText(field), value, structured: structured ?? null };
+  return {
+    id,
+    field: record.field,
+    text: factText(value),
+    record,
+    json: JSON.stringify(record),
+    reference: { kind: 'fact', id, digest: canonicalDigest(record) },
+  };
+}
+
+function promptSku(sku: DraftSku): PromptSku {
+  return {
+    id: sku.id,
+    name: skuValues(sku),
+    specification: factText(sku.source_specification),
+    quantity: sku.source_quantity ?? null,
+    unit: factText(sku.source_unit),
+  };
+}
+
+function copyTexts(kind: CopyText['kind'], input: PromptInput): CopyText[] {
+  const adopted = input.copy_content_pool?.skills?.[kind];
+  const content = input[kind] ?? (isRecord(adopted) ? adopted.value : undefined);
+  return (Array.isArray(content) ? asList(content) : [content]).flatMap((entry, index) => {
+    const { text, description, binding_id, id } = isRecord(entry) ? entry : { text: entry };
+    const said = factText(text ?? description);
+    return said ? [{ id: factText(binding_id ?? id) || `${kind}-${index}`, kind, text: said }] : [];
+  });
+}

@@ -1,0 +1,61 @@
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
+import { factText } from '../fact-texts.ts';
+
+/** What a second attempt has to change in the design of an image. */
+export interface Repair {
+  issues: string[];
+  allowed_changes: string[];
+  forbidden_changes: string[];
+  required_design_changes: string[];
+}
+
+/** What an objection to an image is about, and what has to change then. */
+const CHANGES: [about: RegExp, changes: string[]][] = [
+  [
+    /generic|catalog|目录|居中|普通产品照|template|模板|重复|role|用途|角色/,
+    ['framework', 'camera', 'pte', 'evidence'],
+  ],
+  [/camera|镜头|角度|构图|layout|布局|topology|套版/, ['framework', 'camera']],
+  [/pte|product.?text.?evidence|证据|evidence|主体.*文字|文字.*主体/, ['pte', 'evidence']],
+  [/text|文字|标题|层级|hierarchy/, ['text_hierarchy']],
+  [/suite|visual.?dna|风格|色彩|光线|背景/, ['suite_style']],
+];
+const OTHER_CHANGES = ['framework', 'camera', 'pte', 'evidence'];
+
+/** Undefined for a first attempt. */
+export function repairFor(slot: ImageSlot): Repair | undefined {
+  const issues = texts(slot.retry_issues);
+  if (issues.length === 0) return;
+  const contract = isRecord(slot.change_contract) ? slot.change_contract : {};
+  const objections = issues.join('；').toLowerCase();
+  const changes = [
+    ...texts(contract.required_design_changes),
+    ...CHANGES.flatMap(([about, names]) => (about.test(objections) ? names : [])),
+  ];
+  return {
+    issues,
+    allowed_changes: texts(contract.allowed_changes),
+    forbidden_changes: texts(contract.forbidden_changes),
+    required_design_changes: [...new Set(changes.length > 0 ? changes : OTHER_CHANGES)],
+  };
+}
+
+/** The same in words. Empty for a first attempt. */
+export function correctionFor(slot: ImageSlot): string {
+  const repair = repairFor(slot);
+  if (!repair) return '';
+  const { issues, allowed_changes: allowed, forbidden_changes: forbidden } = repair;
+  const parts = [
+    ...issues,
+    ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
+    ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
+  ];
+  return `上一次成图有问题，本次修正：${parts.join('；')}`;
+}
+
+function texts(values: unknown): string[] {
+  return asList(values)
+    .map(value => factText(isRecord(value) ? (value.reason ?? value.message) : value))
+    .filter(text => text !== '');
+}

@@ -1,0 +1,134 @@
+import { ARK } from '../../contract/services.ts';
+import { refuse } from '../../platform/refusal.ts';
+
+/** What an image service takes and how it behaves. Only what is known of a protocol is there. */
+export interface ImageCapability {
+  provider: string;
+  /** A short name for the model that sellers may type. */
+  model_alias?: string;
+  model_id?: string;
+  base_url?: string;
+  endpoint_path?: string;
+  auth?: string;
+  reference_input_limit: number;
+  /** From this number on, the photos are sent as a list. */
+  reference_input_min_for_multi?: number;
+  size_modes?: readonly string[];
+  /** Width times height, smallest and largest. */
+  pixel_total_range?: readonly [number, number];
+  /** Width by height, smallest and largest. */
+  aspect_ratio_range?: readonly [number, number];
+  response_formats?: readonly string[];
+  stream?: boolean;
+  /** A request that was sent can be asked for later. */
+  supports_query?: boolean;
+  /** The service notices by itself that a request was repeated. */
+  provider_idempotency?: boolean;
+  timeout_ms?: number;
+  timeout_source?: string;
+  version?: string;
+  model_version?: string;
+  /** One request may make several images that belong together. */
+  sequential_image_generation?: boolean;
+  unknown_result?: string;
+  idempotency?: string;
+  prompt_budget?: PromptBudget;
+  source_url?: string;
+  source: string;
+}
+
+export interface PromptBudget {
+  /** A longer prompt is refused, never cut. */
+  readonly hard_max_chars: number | null;
+  readonly recommended_zh_chars: number | null;
+  readonly recommended_en_words: number | null;
+  readonly source_url: string;
+}
+
+const EARLIER_CONTRACT = 'earlier-provider-contract';
+const LOCAL_RENDERER = 'local-renderer';
+
+export const PROTOCOLS = frozen({
+  jimeng46_cv: {
+    reference_input_limit: 14,
+    source: EARLIER_CONTRACT,
+    provider: '即梦',
+    prompt_budget: {
+      hard_max_chars: 800,
+      recommended_zh_chars: null,
+      recommended_en_words: null,
+      source_url: EARLIER_CONTRACT,
+    },
+  },
+  seedream_images_v3: {
+    reference_input_limit: 10,
+    source: EARLIER_CONTRACT,
+    provider: 'Seedream',
+  },
+  ark_seedream_5_flash: {
+    provider: '火山方舟 Seedream',
+    model_alias: 'doubao-seedream-5-0-flash',
+    model_id: 'doubao-seedream-5-0-flash-260915',
+    base_url: ARK.address,
+    endpoint_path: ARK.imagesPath,
+    auth: 'bearer',
+    reference_input_limit: 10,
+    reference_input_min_for_multi: 2,
+    size_modes: ['1K', '1.5K', '2K', '2048x2048'],
+    pixel_total_range: [921_600, 4_624_220],
+    aspect_ratio_range: [1 / 16, 16],
+    response_formats: ['url', 'b64_json'],
+    stream: false,
+    supports_query: false,
+    provider_idempotency: false,
+    timeout_ms: 240_000,
+    timeout_source: 'connector-local-protection',
+    version: '2026-10-03',
+    model_version: '5.0 Flash (260915)',
+    sequential_image_generation: false,
+    unknown_result: 'never_resend',
+    idempotency: 'app_attempt_body_hash_only',
+    prompt_budget: {
+      hard_max_chars: null,
+      recommended_zh_chars: 300,
+      recommended_en_words: 600,
+      source_url: ARK.imagesDocumentation,
+    },
+    source_url: ARK.imagesDocumentation,
+    source: 'official-ark-contract-reviewed-2026-10-03',
+  },
+} as const satisfies Record<string, ImageCapability>);
+export type ImageProtocol = keyof typeof PROTOCOLS;
+
+/** The ways to make an image without an image service, and what each one draws. */
+export const LOCAL_PROTOCOLS = frozen({
+  local_standard_hero: { source: LOCAL_RENDERER, role: 'standard_hero' },
+  local_t1_template: { source: LOCAL_RENDERER, role: 'marketing_t1' },
+  local_marketing_v2: { source: LOCAL_RENDERER, role: 'marketing_v2' },
+  local_detail_template: { source: LOCAL_RENDERER, role: 'typed_detail' },
+  local_sku_standardization: { source: LOCAL_RENDERER, role: 'standard_sku' },
+} as const);
+
+export function capabilityFor(protocol: unknown): ImageCapability & { protocol: ImageProtocol } {
+  if (!isKey(PROTOCOLS, protocol)) throw refuse(`不支持的图片渠道协议：${protocol ?? ''}`);
+  return { protocol, ...PROTOCOLS[protocol] };
+}
+
+export function localCapabilityFor(method: unknown) {
+  if (!isKey(LOCAL_PROTOCOLS, method)) throw refuse(`不支持的本地制图方式：${method ?? ''}`);
+  return { method, ...LOCAL_PROTOCOLS[method] };
+}
+
+export function all() {
+  return Object.keys(PROTOCOLS).map(capabilityFor);
+}
+
+function isKey<Table extends object>(table: Table, key: unknown): key is keyof Table {
+  return typeof key === 'string' && Object.hasOwn(table, key);
+}
+
+/** All callers share the tables, so nobody may change them. */
+function frozen<Table extends object>(table: Table): Table {
+  for (const member of Object.values(table)) if (typeof member === 'object' && member) frozen(member);
+  return Object.freeze(table);
+}
