@@ -70,15 +70,14 @@ export function orReview<T>(make: () => T): T | NeedsReviewError {
   }
 }
 
-export function detailImage(
+export function recipeFor(
   type: DetailType,
   data: DetailData,
   primary_asset_id: string,
   canvas_version: 1 | 2,
-  order = 1,
-): ImageSlot {
+): SlotRecipe {
   const { body, fact_ids, structured, selected_points } = detailText(type, data);
-  const recipe: SlotRecipe = {
+  return {
     version: type === 'D4' ? 2 : 1,
     detail_type: type,
     primary_asset_id,
@@ -90,17 +89,20 @@ export function detailImage(
     ...(type === 'D3' && { visual: sceneVisual(fact_ids) }),
     ...(canvas_version === 2 && { canvas_version }),
   };
+}
+
+export function imageOf(recipe: SlotRecipe, order = 1): ImageSlot {
   return {
-    id: `detail-${type.toLowerCase()}-1`,
+    id: `detail-${recipe.detail_type?.toLowerCase()}-1`,
     kind: 'detail',
     image_type: 'typed_detail',
     purpose: 'detail',
     order,
     width: 750,
-    height: canvas_version === 2 ? 900 : 1000,
+    height: recipe.canvas_version === 2 ? 900 : 1000,
     sku_ids: [],
     ...textForDetail(recipe),
-    reference_ids: [primary_asset_id, recipe.detail_asset_id].filter(id => id !== undefined),
+    reference_ids: [recipe.primary_asset_id, recipe.detail_asset_id].filter(id => typeof id === 'string'),
     recipe,
   };
 }

@@ -110,7 +110,7 @@ export function numbered(images: ImageSlot[]): ImageSlot[] {
   });
 }
 
-type Content = Omit<SlotContent, 'number' | 'primary_asset_id' | 'style_ref_ids'>;
+export type Content = Omit<SlotContent, 'number' | 'primary_asset_id' | 'style_ref_ids'>;
 
 /** One use, one close-up, and then what speaks for the product. No text comes twice. */
 function marketingContents(input: ContentData, missing: MissingReason[]): Content[] {
@@ -170,7 +170,7 @@ function optionContents(type: DetailType, input: ContentData): Content[] {
     .map(option => optionContent(type, option));
 }
 
-function optionContent(type: SlotContent['type'], option: EvidenceOption): Content {
+export function optionContent(type: SlotContent['type'], option: EvidenceOption): Content {
   return {
     type,
     title: isDetailType(type) ? TITLES[type] : '',

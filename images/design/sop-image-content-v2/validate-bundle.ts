@@ -1,0 +1,73 @@
+import { canonicalJson } from '../../../contract/canonical-json.ts';
+import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { type ContentData, isMarketing, isTypedDetail, skuPhotos, supportOf } from './build.ts';
+import { styleReferences } from './style-references.ts';
+import { validateSlot } from './validate-slot.ts';
+
+/** Whether the product's current data support every image, and no two images show the same. */
+export function validateBundle(bundle: ContentBundle, context: ContentData): true {
+  const { image_content_version, images, image_support, detail_plan } = bundle;
+  if (
+    image_content_version !== 2 ||
+    !Array.isArray(images) ||
+    !image_support ||
+    detail_plan?.content_version !== 2
+  )
+    throw refuse('新图片计划版本结构无效，请重新生成图片规划');
+  const { skus = [], sources = [] } = context;
+  const styles = styleReferences(bundle.style_references, sources);
+  const details = images.filter(isTypedDetail);
+  const designed = images.filter(image => isMarketing(image) || isTypedDetail(image));
+
+  const { missing_reasons, ...support } = image_support;
+  const { standard, marketing, detail, sku } = supportOf(images, skus.length);
+  if (
+    [standard, marketing, detail].some(({ target, supported_count }) => supported_count > target) ||
+    sku.supported_count !== sku.target ||
+    !Array.isArray(missing_reasons) ||
+    canonicalJson(support) !== canonicalJson({ standard, marketing, detail, sku }) ||
+    canonicalJson(detail_plan.items) !== canonicalJson(details) ||
+    repeated(images.map(({ id }) => id)) !== undefined
+  )
+    throw refuse('图片规划需要更新：图片数量与商品规格或图片清单不一致，请重新生成图片规划');
+  refuseRepeated(designed);
+
+  for (const image of designed) validateSlot(image, { ...context, style_references: styles });
+  for (const image of images) if (image.kind === 'sku') checkSkuImage(image, sources, styles.sku.asset_ids);
+  return true;
+}
+
+/** Two images may have the same text when one is a main image, or when they show different parts. */
+function refuseRepeated(images: ImageSlot[]): void {
+  const text = repeated(
+    images
+      .filter(({ detail_type }) => detail_type !== 'D4')
+      .map(({ detail_type = 'main', recipe }) => `${detail_type}:${recipe?.text?.body.trim()}`),
+  );
+  if (text !== undefined)
+    throw refuse(`两张图片的文字都是“${text.slice(text.indexOf(':') + 1)}”，请换掉其中一条`);
+  const part = repeated(
+    images
+      .filter(({ detail_type }) => detail_type === 'D4')
+      .map(({ recipe }) => JSON.stringify([recipe?.detail_asset_id, recipe?.detail_region])),
+  );
+  if (part !== undefined) throw refuse('两张细节特写拍的是同一处，请换掉其中一处');
+}
+
+function repeated(values: string[]): string | undefined {
+  return values.find((value, index) => values.indexOf(value) < index);
+}
+
+/** An image that says itself that its photo is missing doesn't hold up the others. */
+function checkSkuImage(image: ImageSlot, sources: PlanningSource[], styles: string[]): void {
+  const references = image.reference_ids.filter(id =>
+    sources.some(({ asset_id, role }) => asset_id === id && role === 'style_reference'),
+  );
+  const photos = skuPhotos(image, sources).filter(id => image.reference_ids.includes(id));
+  if (
+    canonicalJson([image.style_ref_ids, references]) !== canonicalJson([styles, styles]) ||
+    (photos.length !== 1 && !image.needs_input)
+  )
+    throw refuse(`SKU图片“${image.copy}”须使用本规格的一张真实主体图和SKU图的参考图，请重新选择`);
+}

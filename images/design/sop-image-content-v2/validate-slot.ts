@@ -1,0 +1,115 @@
+import { canonicalJson } from '../../../contract/canonical-json.ts';
+import type {
+  ImageSlot,
+  PlanningSource,
+  SlotRecipe,
+  StyleReferences,
+} from '../../../contract/image-suite.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { primaryPhoto } from '../sop-detail-template/photos.ts';
+import { detailText } from '../sop-detail-template/texts.ts';
+import { type Content, type ContentData, optionContent, textContent } from './build.ts';
+import { type EvidenceOption, evidenceOptions } from './evidence.ts';
+import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './slot.ts';
+import { styleReferences } from './style-references.ts';
+
+export interface SlotContext extends ContentData {
+  style_references?: StyleReferences | null;
+}
+
+/** What an image is compared by. Its id and its place may be others. */
+const SLOT_FIELDS = [
+  'kind',
+  'image_type',
+  'detail_type',
+  'purpose',
+  'width',
+  'height',
+  'sku_ids',
+  'copy',
+  'scene',
+  'fact_ids',
+  'reference_ids',
+];
+
+/** An image can be trusted as long as the product's current data would give the same one. */
+export function validateSlot(slot: ImageSlot, context: SlotContext): true {
+  const { recipe } = slot;
+  const type = recipe && contentType(recipe);
+  if (!recipe?.text || !type) throw refuse('图片规划需要更新：认不出这张图的主题，请重新生成图片规划');
+  const { sources = [] } = context;
+  const styles = styleReferences(context.style_references, sources);
+  const expected = contentSlot({
+    ...currentContent(type, recipe, context),
+    number: slot.order,
+    primary_asset_id: slotPrimary(slot, sources).asset_id,
+    style_ref_ids: styles[isDetailType(type) ? 'detail' : 'hero'].asset_ids,
+  });
+  if (looksOf(slot) !== looksOf(expected))
+    throw refuse(
+      `图片规划需要更新：“${recipe.text.body}”这张图的文字或照片与当前资料不同，请重新生成图片规划`,
+    );
+  return true;
+}
+
+function currentContent(type: ContentType, recipe: SlotRecipe, context: ContentData): Content {
+  if (type === 'D1' || type === 'D5' || type === 'D6' || type === 'D8')
+    return textContent(type, detailText(type, context), context);
+  const option = currentOption(type, recipe, context);
+  const content = optionContent(type, option);
+  return isDetailType(type) ? content : { ...content, title: detailText('D1', context).body };
+}
+
+/** The text with what supports it now. A selling point may have got another id when the fact still says the same. */
+function currentOption(type: ContentType, recipe: SlotRecipe, context: ContentData): EvidenceOption {
+  const body = recipe.text?.body ?? '';
+  const [evidence] = recipe.evidence ?? [];
+  const photos = (context.sources ?? []).filter(({ asset_id }) => asset_id === recipe.detail_asset_id);
+  const kind = type === 'selling_point' ? 'D2' : type;
+  const option = evidenceOptions(kind, { ...context, sources: photos }).find(
+    ({ fact_id, text, authored, binding_id }) =>
+      text === body && fact_id === evidence?.fact_id && (!authored || binding_id === evidence.binding_id),
+  );
+  if (!option) throw refuse(unsupported(type, body));
+  return { ...option, binding_id: evidence?.binding_id };
+}
+
+function unsupported(type: ContentType, text: string): string {
+  switch (type) {
+    case 'scene':
+    case 'D3':
+      return `使用场景“${text}”缺少已确认的商品事实，请换一条`;
+    case 'D7':
+      return `材质或结构“${text}”缺少已确认的商品事实，请换一条`;
+    case 'product_detail':
+    case 'D4':
+      return `细节“${text}”的照片或说明已变化，请重新选择细节`;
+    default:
+      return `“${text}”不在已采用的卖点里，请换一条卖点`;
+  }
+}
+
+/** The seller may have chosen another photo of the product for an image. It counts as long as it is the same photo. */
+function slotPrimary(
+  { material_binding_version, source_refs = [], recipe }: ImageSlot,
+  sources: PlanningSource[],
+): PlanningSource {
+  const chosen =
+    material_binding_version === 1 &&
+    sources.find(
+      ({ asset_id, role, sha256 }) =>
+        asset_id === recipe?.primary_asset_id &&
+        role.startsWith('product_') &&
+        source_refs.some(({ kind, id, digest }) => kind === 'asset' && id === asset_id && digest === sha256),
+    );
+  return chosen || primaryPhoto(sources);
+}
+
+function looksOf(slot: ImageSlot): string {
+  const { recipe = {} } = slot;
+  const looks = RECIPE_FIELDS.map(field => [field, recipe[field]]);
+  // The seller chooses how the background is made.
+  const { mode, ...visual } = recipe.visual ?? {};
+  if (mode === 'local' || mode === 'ai_background') looks.push(['visual', visual]);
+  return canonicalJson([SLOT_FIELDS.map(field => slot[field]), Object.fromEntries(looks)]);
+}
