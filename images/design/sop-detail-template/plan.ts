@@ -41,19 +41,12 @@ export function buildDetailPlan(input: DetailPlanInput): DetailPlan {
   const decisions = DETAIL_TYPES.map((type): DetailDecision => {
     if (type === 'D4' && !requested_types.includes('D4'))
       return { type, status: 'not_requested', fact_ids: [], reason: 'explicit_detail_purpose_required' };
-    const image = orReview(() =>
-      detailImage(type, input, primary.asset_id, canvas_version, items.length + 1),
-    );
-    if (image instanceof NeedsReviewError) {
-      const { reason, message } = image.analysis;
-      return {
-        type,
-        status: 'needs_review',
-        fact_ids: [],
-        reason,
-        message: String(message ?? image.message),
-      };
+    const recipe = orReview(() => recipeFor(type, input, primary.asset_id, canvas_version));
+    if (recipe instanceof NeedsReviewError) {
+      const { reason, message } = recipe.analysis;
+      return { type, status: 'needs_review', fact_ids: [], reason, message: String(message) };
     }
+    const image = imageOf(recipe, items.length + 1);
     items.push(image);
     return { type, status: 'available', fact_ids: image.fact_ids };
   });
