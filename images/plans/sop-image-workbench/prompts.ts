@@ -3,6 +3,7 @@ import type { CompactPrompt, ImageSlot, PromptBundle } from '../../../contract/i
 import {
   buildContext,
   buildPrompt,
+  type PromptInput,
   promptProduct,
   VERSION,
 } from '../../design/sop-image-prompt-orchestrator/index.ts';
@@ -19,10 +20,6 @@ import { type DraftSources, slotReferences } from './sources.ts';
 
 /** Plans are made before the seller chooses a service for images. So the prompts have to fit the usual one. */
 const PROTOCOL = 'ark_seedream_5_flash';
-
-/** What the prompts of a draft's images are made from, beside the images. */
-export type PromptedDraft = DraftSources &
-  Pick<ImageDraft, 'count_contract' | 'design_qa_version' | 'visual_dna'>;
 
 /**
  * Gives the images their prompts, or those of the given ids. The prompts' texts aren't kept: they are made again when the
@@ -43,7 +40,7 @@ export function attachPromptBundles(
 
 /** Tells the prompt that an image would get now. What all images share is prepared once. */
 export function currentPrompts(
-  draft: PromptedDraft,
+  draft: DraftSources,
   product: PlannedProduct,
 ): (slot: ImageSlot) => CompactPrompt {
   const input = promptProduct(promptInput(draft, product));
@@ -51,48 +48,33 @@ export function currentPrompts(
   const capability = capabilityFor(PROTOCOL);
   return slot => {
     const context = buildContext({ input, slot, references: references(slot), capability });
-    return compact(buildPrompt(context), slot);
+    return compact(buildPrompt(context));
   };
 }
 
-function promptInput(draft: PromptedDraft, product: PlannedProduct) {
-  const { preparation, form } = product;
-  const { image_system_version, count_contract, design_qa_version, visual_dna, style_references } = draft;
-  const { title, description, selling_points, audiences, sku_copy } = preparation.copy_skills ?? {};
+function promptInput(
+  { image_system_version, style_references }: DraftSources,
+  product: PlannedProduct,
+): PromptInput {
   return {
+    ...{ image_system_version, style_references },
     name: nameOf(product),
-    description: descriptionOf(product),
-    direction: preparation.direction ?? '',
+    form: product.form,
     facts: factsOf(product),
-    form,
-    ...{ image_system_version, count_contract, design_qa_version, visual_dna, style_references },
-    copy_content_pool: {
-      title: title?.adopted ?? null,
-      description: description?.adopted ?? null,
-      selling_points: selling_points?.adopted ?? null,
-      audiences: audiences?.adopted ?? null,
-      sku_copy: sku_copy?.adopted ?? null,
-    },
     selling_points: sellingPointsOf(product),
     audiences: audiencesOf(product),
+    description: descriptionOf(product),
+    direction: product.preparation.direction,
   };
 }
 
-/** Without the texts, and without what the image or another field of the bundle says already. */
-function compact(bundle: PromptBundle, { recipe }: ImageSlot): CompactPrompt {
-  const {
-    prompt,
-    base_prompt: _base,
-    source_refs: _sources,
-    compaction_evidence: _evidence,
-    planned,
-    design: _design,
-    visual_dna: _dna,
-    ...rest
-  } = bundle;
+function compact(bundle: PromptBundle): CompactPrompt {
+  const { prompt, prompt_digest, orchestrator_version, strategy, dependency_refs } = bundle;
   return {
-    ...rest,
+    prompt_digest,
     prompt_chars: [...prompt].length,
-    ...(planned && { design_digest: recipe?.design_digest, notice: planned.disclosure }),
+    orchestrator_version,
+    strategy,
+    dependency_refs,
   };
 }
