@@ -191,6 +191,8 @@ export interface NamedImagePlan {
   readonly_snapshot?: ImageDraft;
   /** What was made from the plan. */
   production_link?: Record<string, unknown>;
+  /** The frozen plan that the seller goes on from. The product stands by what was made from that one meanwhile. */
+  production_plan_id?: string;
   /** The client's name for the request that has made the plan. A repeated request finds it again. */
   operation_id?: string | null;
   operation_digest?: string;

@@ -1,0 +1,78 @@
+import type { ImageDraft, NamedImagePlan } from '../../../contract/image-plans.ts';
+import type { PreparationRecord, ProductPlanRecord } from '../../../contract/preparation.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { Refusal } from '../../../platform/refusal.ts';
+import { only } from '../fields.ts';
+import { activePlan } from './versions.ts';
+
+/** A version that images were ordered from stays as it was then, together with what was made from it. */
+
+/** The fields of the product's plan that say what was made from its images. */
+const HISTORY = [
+  'adopted',
+  'adopted_version',
+  'execution_ready_plan',
+  'state',
+  'image_request_id',
+  'execution_status',
+  'error',
+  'builder_handoff',
+  'task_handoff',
+] as const satisfies (keyof ProductPlanRecord)[];
+
+/** Closes a version for ever. */
+export function freeze(plan: NamedImagePlan, draft: ImageDraft): void {
+  if (plan.readonly_snapshot) {
+    if (contentDigest(plan.readonly_snapshot) !== contentDigest(draft))
+      throw new Refusal('历史冻结规划不可修改，原成果已保留', { code: 'image_plan_readonly' });
+    return;
+  }
+  plan.readonly = true;
+  plan.plan_status = 'archived';
+  plan.production_plan_id = undefined;
+  // The draft may still be changed where it is.
+  plan.readonly_snapshot = structuredClone(draft);
+}
+
+/**
+ * The frozen version whose production the product's plan stands for while the seller works on the given one: that version
+ * itself, or the one that the seller goes on from.
+ */
+export function producedPlan(
+  { image_plans = [] }: PreparationRecord,
+  plan: NamedImagePlan | undefined,
+): NamedImagePlan | undefined {
+  if (plan?.readonly) return plan;
+  return image_plans.find(({ image_plan_id }) => image_plan_id === plan?.production_plan_id);
+}
+
+/** Notes on the frozen version what has been made from it so far. */
+export function noteProduction(preparation: PreparationRecord): void {
+  const plan = producedPlan(preparation, activePlan(preparation));
+  if (!plan) return;
+  plan.production_link = {
+    ...plan.production_link,
+    ...only(preparation.operation_plan ?? {}, HISTORY),
+    image_draft_version_id: plan.readonly_snapshot?.version_id ?? null,
+  };
+}
+
+/** Lets the product's plan stand for the production of another version, or for none. */
+export function changeProduction(
+  preparation: PreparationRecord,
+  from: NamedImagePlan | undefined,
+  to: NamedImagePlan | undefined,
+): void {
+  if (from === to) return;
+  const kept = Object.entries(preparation.operation_plan ?? {}).filter(
+    ([key]) => !(HISTORY as readonly string[]).includes(key),
+  );
+  preparation.operation_plan = {
+    ...Object.fromEntries(kept),
+    ...only((to?.production_link ?? {}) as ProductPlanRecord, HISTORY),
+  };
+}
+
+function contentDigest(draft: ImageDraft): string {
+  return canonicalDigest(only(draft, ['version_id', 'images', 'material_selection', 'style_references']));
+}

@@ -1,0 +1,38 @@
+import { isFilled } from '../../../contract/payload.ts';
+import { Refusal } from '../../../platform/refusal.ts';
+
+/** What the seller or a local client says about a version. */
+
+export const PLAN_NAME_MAX = 80;
+export const DESCRIPTION_MAX = 1000;
+
+export function planName(value: unknown): string {
+  if (!isFilled(value)) throw new Refusal('请填写规划名称', { code: 'image_plan_name_required' });
+  return within(value, PLAN_NAME_MAX).trim();
+}
+
+export function planDescription(value: unknown = ''): string {
+  if (typeof value !== 'string')
+    throw new Refusal('规划说明必须是文字，请重新填写', { code: 'image_plan_description_invalid' });
+  return within(value, DESCRIPTION_MAX).trim();
+}
+
+/** The client's name for a request, by which a repeated one is found. */
+export function operationId(value: unknown): string {
+  if (typeof value !== 'string' || !/^[-\w]{1,120}$/.test(value))
+    throw new Refusal('本次保存标识无效，请重新打开另存对话框', { code: 'image_plan_operation_invalid' });
+  return value;
+}
+
+/** Only designed images can be asked for. Undefined when the version stays as it is. */
+export function systemVersion(value: unknown): 2 | undefined {
+  if (value !== undefined && value !== 2)
+    throw new Refusal('图片规划版本无效，请刷新后重试', { code: 'image_plan_version_invalid' });
+  return value;
+}
+
+function within(text: string, most: number): string {
+  if (text.length > most)
+    throw new Refusal(`规划名称或说明不能超过${most}字`, { code: 'image_plan_text_limit' });
+  return text;
+}
