@@ -65,7 +65,7 @@ export function closeUpFacts(facts?: ImageFact[]): (ImageFact & { structured: Fa
   return confirmedFacts(facts).filter(
     (fact): fact is ImageFact & { structured: FactStructure } =>
       (fact.type === 'product_detail' || fact.field === '商品细节') &&
-      fitsImage(factText(fact.value)) &&
+      fitsImage(lineOf(fact)) &&
       isRecord(fact.structured),
   );
 }
@@ -79,10 +79,15 @@ export function says({ value }: ImageFact, text: string): boolean {
   return text !== '' && (factText(value, '\n') === text || factPieces(value).includes(text));
 }
 
+/** All that a fact says, as one text on an image. */
+export function lineOf({ value }: ImageFact): string {
+  return factText(value, '、');
+}
+
 function factsText(facts: ImageFact[] | undefined, fields: string[]): DetailText {
   const found = fields.flatMap(field => fieldFact(facts, field) ?? []);
   if (found.length === 0) throw missingFact(fields.join('”或“'));
-  const texts = found.map(({ value }) => factText(value, '、'));
+  const texts = found.map(lineOf);
   const long = found.find((_, index) => !fitsImage(texts[index] ?? ''));
   if (long)
     throw needsReview('text_too_long', `“${long.field}”超过${LONGEST_TEXT}字，图上放不下，请写短一些`, {
@@ -127,7 +132,7 @@ function closeUpText(facts?: ImageFact[]): DetailText {
       fact ? '已确认的商品细节不止一条，请只保留要做特写的一条' : '请确认一条商品细节，并选择拍到它的细节图',
       { count: fact ? others.length + 1 : 0 },
     );
-  return { body: factText(fact.value), fact_ids: [fact.id], structured: fact.structured };
+  return { body: lineOf(fact), fact_ids: [fact.id], structured: fact.structured };
 }
 
 function specificationsText(skus: DraftSku[] = []): DetailText {

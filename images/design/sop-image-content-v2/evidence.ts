@@ -8,8 +8,8 @@ import type {
   ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { confirmedFacts, factPieces, factText } from '../fact-texts.ts';
-import { closeUpFacts, fitsImage, says } from '../sop-detail-template/texts.ts';
+import { confirmedFacts, factPieces } from '../fact-texts.ts';
+import { closeUpFacts, fitsImage, lineOf, says } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */
 export interface EvidenceData {
@@ -106,15 +106,16 @@ function closeUpEntries(facts?: ImageFact[], sources: PlanningSource[] = []): Ev
 }
 
 function closeUpEntry(
-  { id, value, structured }: ReturnType<typeof closeUpFacts>[number],
+  fact: ReturnType<typeof closeUpFacts>[number],
   { asset_id, sha256 }: PlanningSource,
 ): EvidenceOption[] {
+  const { id, structured } = fact;
   const region = structured.region ?? null;
   if (region !== null && !isRegion(region)) return [];
   return [
     {
       fact_id: id,
-      text: factText(value),
+      text: lineOf(fact),
       source_asset_id: asset_id,
       source_sha256: sha256,
       region,
