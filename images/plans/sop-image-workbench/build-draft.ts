@@ -71,11 +71,6 @@ export function buildDraft(
     ...(earlier && only(earlier, SETTINGS)),
     ...only(plan, SETTINGS),
   };
-  const source_bindings = sourcesSnapshot(sources);
-  const sku_display = skuDisplay(product);
-  const description = descriptionOf(product);
-  const excerpt = description.slice(0, LONGEST_EXCERPT);
-
   const draft = attachPromptBundles(
     {
       version: 1,
@@ -85,19 +80,8 @@ export function buildDraft(
         plan_revision: plan.revision ?? 0,
         builder_revision,
       },
-      source_bindings,
-      description: {
-        version: earlier?.description.version ?? 1,
-        digest: canonicalDigest(description),
-        excerpt,
-        id: preparation.copy_skills?.description?.adopted?.id ?? null,
-      },
-      facts: confirmedFacts(factsOf(product)).map(({ id, field, value }) => ({
-        id,
-        field,
-        digest: canonicalDigest(value),
-      })),
-      sku_display,
+      source_bindings: sourcesSnapshot(sources),
+      ...plannedContents(product, plan, earlier),
       domains: earlier?.domains ?? noStyles(),
       ...settings,
       style_references: syncStyleDomains(
@@ -107,15 +91,6 @@ export function buildDraft(
         settings.material_selection.asset_roles,
       ),
       ...only(plan, PLANNED),
-      content_sources: {
-        selling_points: joined(sellingPointsOf(product, plan).map(({ text }) => text)),
-        scenes: joined(audiencesOf(product, plan).map(audience => `${audience.description}（推断）`)),
-        description: excerpt,
-        facts: joined(
-          confirmedFacts(factsOf(product)).map(({ field, value }) => `${field}：${factText(value)}`),
-        ),
-        sku: joined(sku_display.rows.map(skuValues)),
-      },
       images: bindSlots(product, plan.images, earlier),
       deleted_images: earlier?.deleted_images ?? [],
       preserved: productionHistory(preparation),
@@ -129,6 +104,35 @@ export function buildDraft(
       items: draft.images.filter(({ kind }) => kind === 'detail'),
     };
   return { ...draft, digest: draftDigest(draft) };
+}
+
+/** What a draft's images are planned from, as it is now. */
+export function plannedContents(
+  product: PlannedProduct,
+  plan: Pick<DraftPlan, 'selling_points' | 'audiences'>,
+  earlier: ImageDraft | null = null,
+): Pick<ImageDraft, 'description' | 'facts' | 'sku_display' | 'content_sources'> {
+  const facts = confirmedFacts(factsOf(product));
+  const sku_display = skuDisplay(product);
+  const description = descriptionOf(product);
+  const excerpt = description.slice(0, LONGEST_EXCERPT);
+  return {
+    description: {
+      version: earlier?.description.version ?? 1,
+      digest: canonicalDigest(description),
+      excerpt,
+      id: product.preparation.copy_skills?.description?.adopted?.id ?? null,
+    },
+    facts: facts.map(({ id, field, value }) => ({ id, field, digest: canonicalDigest(value) })),
+    sku_display,
+    content_sources: {
+      selling_points: joined(sellingPointsOf(product, plan).map(({ text }) => text)),
+      scenes: joined(audiencesOf(product, plan).map(audience => `${audience.description}（推断）`)),
+      description: excerpt,
+      facts: joined(facts.map(({ field, value }) => `${field}：${factText(value)}`)),
+      sku: joined(sku_display.rows.map(skuValues)),
+    },
+  };
 }
 
 /** Ties planned images to what they are planned from, as it is now. */
