@@ -6,6 +6,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { MatrixPreview, PreparationRecord } from '../../contract/preparation.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
+import { create } from '../../images/plans/sop-image-lineage.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { formDigest } from '../../workbench/preparation/digests.ts';
 import { readyPreparation } from '../../workbench/preparation/test-product.ts';
@@ -98,9 +99,9 @@ export async function openWithTable(t: TestContext, table = testTable([{}, {}]))
   return { ...product, pricing, preview, apply, produce };
 }
 
-/** Draws the images for an order, and returns what its receipt says about them. */
+/** Draws the images for an order, from all of its photos, and returns what its receipt says about them. */
 export async function drawImages(
-  { output_directory }: ProductionRequest,
+  { output_directory, input }: ProductionRequest,
   skus = SKUS.map(({ id }) => id),
 ): Promise<DeliveredAsset[]> {
   const images: Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>[] = [
@@ -108,6 +109,8 @@ export async function drawImages(
     { kind: 'detail', order: 1 },
     ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
   ];
+  const { source_images = [] } = input;
+  const reference_ids = source_images.map(({ id = '' }) => id);
   mkdirSync(output_directory, { recursive: true });
   return Promise.all(
     images.map(async image => {
@@ -116,7 +119,9 @@ export async function drawImages(
       const bytes = await draw(width, height, path);
       writeFileSync(join(output_directory, path), bytes);
       const sha256 = bytesDigest(bytes);
-      return { ...image, path, sha256, width, height, visual_checked: true, visual_evidence: '已看图' };
+      const lineage = create({ reference_ids }, { sha256 }, source_images);
+      const reviewed = { visual_checked: true, visual_evidence: '已看图', lineage };
+      return { ...image, path, sha256, width, height, ...reviewed };
     }),
   );
 }

@@ -110,12 +110,9 @@ test('images are taken only when it is clear which certificates they need', () =
   assert.equal(read(complete, { platform_qualification: unread }).length, complete.length);
 });
 
-test('images that were made for a plan are refused as long as nobody compares them with it', () => {
-  const complete = [...MAIN, ...images('detail', 1), ...SKUS];
-  for (const input of [
-    { image_plan: [{ id: 'm1' }] },
-    { style_profiles: [] },
-    { lineage_requirement: { required: true } },
-  ])
-    assert.throws(() => read(complete, {}, input), /按商品方案制作/);
+test('images that are drawn in the style of a store are refused as long as nobody compares them with it', () => {
+  assert.throws(
+    () => read([...MAIN, ...images('detail', 1), ...SKUS], {}, { style_profiles: [] }),
+    /店铺风格/,
+  );
 });

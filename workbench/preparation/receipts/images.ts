@@ -4,8 +4,9 @@ import { MOST_IMAGES } from '../../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../contract/production.ts';
+import { requirement, validate } from '../../../images/plans/sop-image-lineage.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { currentQualification } from '../digests.ts';
+import { currentQualification, same } from '../digests.ts';
 import { qualificationIssue } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 
@@ -29,35 +30,38 @@ export function readImages(
   preparation: Preparation,
   draft: Pick<ProductDraft, 'form' | 'assets'>,
 ): DeliveredAsset[] {
-  refusePlanned(receipt, input);
+  refuseStyled(receipt, input);
   const { assets } = receipt;
   if (!Array.isArray(assets) || assets.length < 1 || assets.length > MOST_IMAGES)
     throw refuse('缺少真实图片成果');
+  if (input.image_plan) throw refuse('按商品方案制作的图片暂时不能交付', 503);
   const images = assets.map(readImage);
   const places = new Set(images.map(({ kind, order }) => `${kind}:${order}`));
   if (places.size < images.length) throw refuse('图片顺序重复');
 
-  const details = countInRow(images, 'detail');
-  if (countInRow(images, 'main') !== MAIN_IMAGES || details < 1 || details > MOST_DETAILS)
-    throw refuse(`需要${MAIN_IMAGES}张主图和1至${MOST_DETAILS}张详情图，顺序从1开始并且连续`);
+  requireTraces(images, input);
+  requireUsualNumber(images);
   requireSkuImages(images, draft.form);
   requireCertificates(images, preparation, draft);
   return images;
 }
 
-/** Images that were made for a plan have to be compared with it, and with the styles of its stores. */
-function refusePlanned({ style_profiles }: Payload, input: ProductionInput): void {
-  const { image_plan, image_system_version, image_content_version, lineage_requirement } = input;
-  const planned = [
-    image_plan,
-    image_system_version,
-    image_content_version,
-    input.style_profiles,
-    style_profiles,
-  ];
-  const traced = isRecord(lineage_requirement) && lineage_requirement.required;
-  if (traced || planned.some(part => part !== undefined))
-    throw refuse('按商品方案制作的图片暂时不能交付', 503);
+/** Nobody can compare images with the styles of their stores yet. */
+function refuseStyled(receipt: Payload, input: ProductionInput): void {
+  if (input.style_profiles || receipt.style_profiles) throw refuse('按店铺风格制作的图片暂时不能交付', 503);
+}
+
+/** Fails when an image doesn't come from the photos of its order. Without photos, there is nothing to trace it to. */
+function requireTraces(
+  images: DeliveredAsset[],
+  { lineage_requirement, source_images }: ProductionInput,
+): void {
+  if (!isRecord(lineage_requirement) || !lineage_requirement.required) return;
+  const { frozen_source_refs } = requirement({ source_images });
+  if (!same(frozen_source_refs, lineage_requirement.frozen_source_refs))
+    throw refuse('图片回执lineage冻结来源与当前请求来源不一致');
+  if (frozen_source_refs.length === 0) return;
+  for (const image of images) if (image.kind !== 'qualification') validate(image, source_images);
 }
 
 function readImage(image: unknown): DeliveredAsset {
@@ -68,7 +72,8 @@ function readImage(image: unknown): DeliveredAsset {
   const format = typeof path === 'string' && extname(path).slice(1).toLowerCase();
   if (!format || !IMAGE_EXTENSIONS.includes(format) || typeof sha256 !== 'string')
     throw refuse('图片类型或哈希不匹配');
-  const [fixedWidth, fixedHeight, refusal] = SIZES[kind] ?? [width, height];
+  const [fixedWidth, usualHeight, refusal] = SIZES[kind] ?? [width, height];
+  const fixedHeight = usualHeight;
   if (width !== fixedWidth || height !== fixedHeight) throw refuse(refusal ?? '');
   return image;
 }
@@ -84,6 +89,12 @@ function isReviewed(image: unknown): image is DeliveredAsset {
     visual_checked === true &&
     isFilled(visual_evidence)
   );
+}
+
+function requireUsualNumber(images: DeliveredAsset[]): void {
+  const details = countInRow(images, 'detail');
+  if (countInRow(images, 'main') !== MAIN_IMAGES || details < 1 || details > MOST_DETAILS)
+    throw refuse(`需要${MAIN_IMAGES}张主图和1至${MOST_DETAILS}张详情图，顺序从1开始并且连续`);
 }
 
 /** How many images of a kind there are; 0 when one is missing between them. */
