@@ -33,11 +33,9 @@ export const LONGEST_TEXT = 200;
 const MOST_STEPS = 20;
 const LONGEST_UNIT = 16;
 
-export const PRODUCT_NAME = '商品名称';
-
 /** The text of each kind of detail image. Refuses when the product's data don't have it. */
 const TEXTS: Record<DetailType, (data: DetailData) => DetailText> = {
-  D1: ({ facts }) => factsText(facts, [PRODUCT_NAME]),
+  D1: ({ facts }) => factsText(facts, ['商品名称']),
   D2: ({ facts, selling_points }) =>
     selling_points ? sellingPointsText(facts, selling_points) : factsText(facts, ['特点']),
   D3: ({ facts }) => factsText(facts, ['用途']),
@@ -75,8 +73,8 @@ export function fitsImage(text: string): boolean {
 }
 
 /** Whether a fact says this, as a whole or as one of its pieces. */
-export function says({ value }: ImageFact, text: string): boolean {
-  return text !== '' && (factText(value, '\n') === text || factPieces(value).includes(text));
+export function says(fact: ImageFact, text: string): boolean {
+  return text !== '' && (lineOf(fact) === text || factPieces(fact.value).includes(text));
 }
 
 /** All that a fact says, as one text on an image. */
@@ -89,15 +87,16 @@ function factsText(facts: ImageFact[] | undefined, fields: string[]): DetailText
   if (found.length === 0) throw missingFact(fields.join('”或“'));
   const texts = found.map(lineOf);
   const long = found.find((_, index) => !fitsImage(texts[index] ?? ''));
-  if (long)
-    throw needsReview('text_too_long', `“${long.field}”超过${LONGEST_TEXT}字，图上放不下，请写短一些`, {
-      fact_id: long.id,
-    });
+  if (long) throw tooLong(`“${long.field}”`);
   return { body: texts.join('\n'), fact_ids: found.map(({ id }) => id) };
 }
 
 function fieldFact(facts: ImageFact[] | undefined, field: string): ImageFact | undefined {
   return confirmedFacts(facts).find(fact => fact.field === field && factText(fact.value) !== '');
+}
+
+function tooLong(what: string): NeedsReviewError {
+  return needsReview('text_too_long', `${what}超过${LONGEST_TEXT}字，图上放不下，请写短一些`);
 }
 
 function missingFact(field: string): NeedsReviewError {
@@ -113,6 +112,7 @@ function sellingPointsText(
     const own = confirmedFacts(facts).filter(({ id }) => Array.isArray(fact_ids) && fact_ids.includes(id));
     if (!isFilled(text) || own.length === 0 || own.length < new Set(fact_ids).size)
       throw needsReview('selling_point_invalid', `卖点“${text}”缺少已确认的商品事实，请重新选择依据`);
+    if (!fitsImage(text.trim())) throw tooLong(`卖点“${text.slice(0, 10)}……”`);
     if (!own.some(fact => says(fact, text.trim())))
       throw needsReview('selling_point_not_source', `卖点“${text}”与商品事实的原文不同，请按原文填写`);
     return { text: text.trim(), fact_ids };
@@ -129,7 +129,9 @@ function closeUpText(facts?: ImageFact[]): DetailText {
   if (!fact || others.length > 0)
     throw needsReview(
       'detail_fact_not_unique',
-      fact ? '已确认的商品细节不止一条，请只保留要做特写的一条' : '请确认一条商品细节，并选择拍到它的细节图',
+      fact
+        ? '已确认的商品细节不止一条，请只保留要做特写的一条'
+        : `请确认一条商品细节（最多${LONGEST_TEXT}字），并选择拍到它的细节图`,
       { count: fact ? others.length + 1 : 0 },
     );
   return { body: lineOf(fact), fact_ids: [fact.id], structured: fact.structured };
@@ -140,8 +142,8 @@ function specificationsText(skus: DraftSku[] = []): DetailText {
   const rows = skus.map((sku): DetailRow => {
     const specification = factText(sku.source_specification);
     const unit = factText(sku.source_unit);
-    const quantity = Number(sku.source_quantity);
-    if (specification === '' || unit === '' || unit.length > LONGEST_UNIT || !isQuantity(sku.source_quantity))
+    const quantity = sku.source_quantity;
+    if (!fitsImage(specification) || unit === '' || unit.length > LONGEST_UNIT || !isQuantity(quantity))
       throw needsReview(
         'sku_row_invalid',
         `请为每个SKU填写规格、数量（整数）和单位（最多${LONGEST_UNIT}个字）`,
@@ -155,7 +157,7 @@ function specificationsText(skus: DraftSku[] = []): DetailText {
   return { body: lines.join('\n'), fact_ids: [], structured: { rows } };
 }
 
-function isQuantity(value: unknown): boolean {
+function isQuantity(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 1;
 }
 

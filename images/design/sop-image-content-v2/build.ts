@@ -7,17 +7,17 @@ import type {
   ImageSlot,
   ImageSupport,
   MissingReason,
-  PlanningSource,
   StyleReferences,
   ThemeKind,
 } from '../../../contract/image-suite.ts';
-import { confirmedFacts, factText } from '../fact-texts.ts';
+import { confirmedFacts } from '../fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { orReview } from '../sop-detail-template/plan.ts';
-import { type DetailText, detailText } from '../sop-detail-template/texts.ts';
+import { type DetailText, detailText, lineOf } from '../sop-detail-template/texts.ts';
 import { TITLES } from '../sop-detail-template/types.ts';
 import { type EvidenceData, type EvidenceOption, evidenceOptions, sellingTheme } from './evidence.ts';
+import { skuImage } from './sku-image.ts';
 import { contentSlot, evidenceOf, isDetailType, type SlotContent } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 
@@ -33,8 +33,6 @@ export interface ContentInput extends ContentData {
 
 /** How many images of each group a product can have. */
 export const TARGETS = { standard: 2, marketing: 8, detail: 13 } as const;
-
-const SKU_PHOTO_MISSING = '请为这个规格选一张真实主体图';
 
 /** The images that the product's confirmed data support. What can't be made is listed with the reason. */
 export function build(input: ContentInput): ContentBundle {
@@ -189,7 +187,7 @@ function dataContent(type: DetailType, input: ContentData): Content | undefined 
 export function textContent(type: DetailType, text: DetailText, { facts }: ContentData): Content {
   const evidence = text.fact_ids.map((fact_id): Evidence => {
     const fact = confirmedFacts(facts).find(({ id }) => id === fact_id);
-    return { fact_id, text: factText(fact?.value, '\n') };
+    return { fact_id, text: fact ? lineOf(fact) : '' };
   });
   const { structured } = text;
   return {
@@ -215,35 +213,4 @@ function closeUps(options: EvidenceOption[]): EvidenceOption[] {
 
 function partOf({ source_asset_id, region }: EvidenceOption): string {
   return JSON.stringify([source_asset_id, region]);
-}
-
-/** A SKU's image follows the one photo of the SKU. */
-function skuImage(image: ImageSlot, sources: PlanningSource[], styles: StyleReferences): ImageSlot {
-  const { needs_input: _, needs_processing: __, style_ref_ids: earlier = [], ...rest } = image;
-  const style_ref_ids = styles.sku.asset_ids;
-  const own = withoutStyles(image.reference_ids, sources).filter(id => !earlier.includes(id));
-  const photos = skuPhotos(image, sources);
-  const chosen = photos.filter(id => own.includes(id));
-  const added = chosen.length === 0 && photos.length === 1 ? photos : [];
-  return {
-    ...rest,
-    style_ref_ids,
-    reference_ids: [...new Set([...own, ...added, ...style_ref_ids])],
-    ...(chosen.length + added.length !== 1 && { needs_input: true, needs_processing: SKU_PHOTO_MISSING }),
-  };
-}
-
-/** The photos that show the SKU of this image. */
-export function skuPhotos({ sku_ids }: ImageSlot, sources: PlanningSource[]): string[] {
-  const [sku_id, ...others] = sku_ids;
-  if (sku_id === undefined || others.length > 0) return [];
-  return sources
-    .filter(({ role }) => role === 'product_primary')
-    .filter(source => (source.sku_ids ?? source.planning_sku_ids ?? []).includes(sku_id))
-    .map(({ asset_id }) => asset_id);
-}
-
-function withoutStyles(ids: string[], sources: PlanningSource[]): string[] {
-  const styles = sources.filter(({ role }) => role === 'style_reference').map(({ asset_id }) => asset_id);
-  return ids.filter(id => !styles.includes(id));
 }

@@ -1,7 +1,8 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type ContentData, isMarketing, isTypedDetail, skuPhotos, supportOf } from './build.ts';
+import { type ContentData, isMarketing, isTypedDetail, supportOf } from './build.ts';
+import { checkSkuImage } from './sku-image.ts';
 import { styleReferences } from './style-references.ts';
 import { validateSlot } from './validate-slot.ts';
 
@@ -57,17 +58,4 @@ function refuseRepeated(images: ImageSlot[]): void {
 
 function repeated(values: string[]): string | undefined {
   return values.find((value, index) => values.indexOf(value) < index);
-}
-
-/** An image that says itself that its photo is missing doesn't hold up the others. */
-function checkSkuImage(image: ImageSlot, sources: PlanningSource[], styles: string[]): void {
-  const references = image.reference_ids.filter(id =>
-    sources.some(({ asset_id, role }) => asset_id === id && role === 'style_reference'),
-  );
-  const photos = skuPhotos(image, sources).filter(id => image.reference_ids.includes(id));
-  if (
-    canonicalJson([image.style_ref_ids, references]) !== canonicalJson([styles, styles]) ||
-    (photos.length !== 1 && !image.needs_input)
-  )
-    throw refuse(`SKU图片“${image.copy}”须使用本规格的一张真实主体图和SKU图的参考图，请重新选择`);
 }
