@@ -55,7 +55,7 @@ export const EVIDENCE_MODES = [
 export type EvidenceMode = (typeof EVIDENCE_MODES)[number];
 
 /** A fact as images read it. Local clients may have stored a number or a list as its value. */
-export interface ImageFact extends Pick<ProductFact, 'id' | 'field' | 'status'> {
+export interface ImageFact extends Pick<ProductFact, 'id' | 'field' | 'status' | 'sku_ids' | 'requires'> {
   value: unknown;
   type?: unknown;
   structured?: unknown;

@@ -2,7 +2,14 @@ import type { ImageSlot, PromptBundle, PromptReference } from '../../../contract
 import { canonicalDigest, textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { EXTREME, factText } from '../fact-texts.ts';
-import { type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
+import {
+  factsFor,
+  type PromptContext,
+  photoLines,
+  photoReferences,
+  skuReferences,
+  slotReferences,
+} from './context.ts';
 import type { CopyText, PromptFact, PromptSku } from './product.ts';
 import { correctionFor } from './retry.ts';
 import { STRATEGIES } from './strategies.ts';
@@ -56,7 +63,7 @@ export function budgetedPrompt(context: PromptContext, base?: PromptBundle): Pro
   );
 
   const { candidates, filtered } = candidatesFor(context);
-  const identity = context.input.facts.filter(({ field }) => IDENTITY.test(field));
+  const identity = factsFor(context, IDENTITY);
   const isTextless = !candidates.some(({ use }) => use === 'shown');
   const header = headerFor(context, identity, isTextless);
   if (!base && chars(header) > most - reserve)
@@ -124,30 +131,20 @@ export function budgetedPrompt(context: PromptContext, base?: PromptBundle): Pro
 
 /** What the image model must know in any case. */
 function headerFor(context: PromptContext, identity: PromptFact[], isTextless: boolean): string {
-  const { input, slot, strategy, sku, anchors, styles, bindings } = context;
+  const { input, slot, strategy, sku } = context;
   const isBackground = strategy === 'background';
   const lines = [`为「${input.name}」制作${STRATEGIES[strategy]}。`];
   if (slot.width && slot.height) lines.push(`画幅${slot.width}:${slot.height}。`);
   if (!isBackground) lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
   if (isTextless) lines.push(NO_TEXT);
-  if (anchors.length > 0)
-    lines.push(
-      `参考图${numbers(anchors)}是商品实拍，${isBackground ? '只用来配合光线和色调' : '商品外观以此为准'}。`,
-    );
-  if (sku) lines.push(`本规格：${skuParts(sku).join('，')}。`);
-  if (styles.length > 0) {
-    const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
-    const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
-    lines.push(`参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`);
-  }
-  lines.push('不虚构品牌、认证、赠品或SKU事实；背景构图可自由发挥。');
+  lines.push(photoLines(context));
+  const parts = sku ? skuParts(sku) : [];
+  if (parts.length > 0) lines.push(`本规格：${parts.join('，')}。`);
+  const background = strategy === 'standard_hero' ? '' : '；背景构图可自由发挥';
+  lines.push(`不虚构品牌、认证、赠品或SKU事实${background}。`);
   if (identity.length > 0 && !isBackground)
     lines.push(`已知身份：${identity.map(({ field, text }) => `${field}=${text}`).join('；')}。`);
   return lines.join('');
-}
-
-function numbers(photos: PromptContext['anchors']): string {
-  return photos.map(({ input_index }) => input_index).join('、');
 }
 
 function skuParts({ name, specification, quantity, unit }: PromptSku): string[] {
@@ -185,9 +182,7 @@ function candidatesFor(context: PromptContext): { candidates: Candidate[]; filte
       .flatMap(({ id, text }) => piecesOf(id, 'fact', text)),
     // Half a wish can mean the opposite, so it isn't taken apart.
     ...(wish ? [{ id: 'manual-theme', part: 0, kind: 'theme', text: wish, use: 'wish' } as const] : []),
-    ...(strategy === 'standard_hero' ? [] : copyFor(strategy, input.copy)).flatMap(({ id, kind, text }) =>
-      piecesOf(id, kind, text),
-    ),
+    ...copyFor(strategy, input.copy).flatMap(({ id, kind, text }) => piecesOf(id, kind, text)),
   ];
   return { candidates, filtered };
 }
@@ -198,9 +193,9 @@ function factIds({ fact_ids, recipe }: ImageSlot): string[] {
 
 /** Scenes follow the people who use the product, other images what speaks for it. */
 function copyFor(strategy: PromptContext['strategy'], copy: CopyText[]): CopyText[] {
+  if (strategy === 'standard_hero') return [];
   const isScene = strategy === 'scene' || strategy === 'background';
-  const isPreferred = ({ kind }: CopyText) => (kind === 'audiences' || kind === 'direction') === isScene;
-  return [...copy.filter(isPreferred), ...copy.filter(text => !isPreferred(text))];
+  return copy.filter(({ kind }) => (kind === 'audiences' || kind === 'direction') === isScene);
 }
 
 function pieces(source: unknown): string[] {

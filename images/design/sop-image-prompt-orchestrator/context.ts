@@ -8,7 +8,7 @@ import type { StyleDomain } from '../../../contract/source-images.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';
-import type { PromptProduct, PromptSku } from './product.ts';
+import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
 import { type Strategy, strategyFor } from './strategies.ts';
 
 /** An image with everything that its prompt is made from. */
@@ -75,6 +75,36 @@ export function buildContext({ input, slot, references, capability }: ContextPar
 
 function domainOf({ kind, recipe }: ImageSlot): StyleDomain {
   return recipe?.style_domain ?? (kind === 'main' ? 'hero' : kind);
+}
+
+/** What the image model does with each photo. */
+export function photoLines({ strategy, anchors, styles, bindings }: PromptContext): string {
+  const lines = [];
+  if (anchors.length > 0) {
+    const use = strategy === 'background' ? '只用来配合光线和色调' : '商品外观以此为准';
+    lines.push(`参考图${numbers(anchors)}是商品实拍，${use}。`);
+  }
+  if (styles.length > 0) {
+    const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
+    const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
+    lines.push(`参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`);
+  }
+  return lines.join('');
+}
+
+function numbers(photos: PromptReferencePhoto[]): string {
+  return photos.map(({ input_index }) => input_index).join('、');
+}
+
+/** The facts that tell what the product is, and the given ones. A fact about some SKUs would be wrong on others. */
+export function factsFor({ input, sku }: PromptContext, identity: RegExp, ids: string[] = []): PromptFact[] {
+  return input.facts.filter(
+    ({ id, field, sku_ids, requires }) =>
+      ids.includes(id) ||
+      (identity.test(field) &&
+        (!sku_ids || (sku && sku_ids.includes(sku.id))) &&
+        (!requires || sku?.name.includes(requires))),
+  );
 }
 
 /** The references that a prompt has whatever it says. */

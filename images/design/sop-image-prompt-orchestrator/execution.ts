@@ -27,8 +27,9 @@ const VISUALS: Partial<Record<ImageRole, string>> = {
   material: '用近景呈现真实的材质、纹理和边缘，同时留下足以认出商品的部分；不替换材质，不磨平纹理。',
   usage:
     '画面主体是已确认用途对象与商品发生实际接触的场景，接触部位清晰可见；局部证据窗解释连接位置。仅把商品主体摆在场景里不算用途证据；不能把商品放大成不合比例的装饰。',
-  sku: '只展示本规格商品，颜色、款式和件数与实拍一致；不混入其他规格，不加道具。',
+  sku: '只展示本规格商品，颜色、款式和件数与实拍一致，不混入其他规格。',
 };
+const ACTION_VISUAL = '按该动作证据重新构图，不得退化为普通商品照加标题。';
 const OTHER_VISUAL = '按本图framework、镜头和可见证据完成独立购买任务，不重复邻图结构。';
 
 /** How an image proves its claim. */
@@ -41,12 +42,6 @@ export function evidenceExecution(contract: EvidenceContract, { is_adhesive }: P
 }
 
 /** What the image has to look like. */
-export function visualExecution(
-  { role }: ImageDesign,
-  contract: EvidenceContract | undefined,
-  product: PromptProduct,
-): string {
-  return contract?.evidence_mode === 'step_sequence'
-    ? `${evidenceExecution(contract, product)}。按该动作证据重新构图，不得退化为普通商品照加标题。`
-    : (VISUALS[role] ?? OTHER_VISUAL);
+export function visualExecution({ role, evidence_mode }: ImageDesign): string {
+  return evidence_mode === 'step_sequence' ? ACTION_VISUAL : (VISUALS[role] ?? OTHER_VISUAL);
 }

@@ -6,7 +6,7 @@ import type {
   SellingPoint,
   StyleReferences,
 } from '../../../contract/image-suite.ts';
-import { asList, isRecord } from '../../../contract/payload.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { confirmedFacts, factText, skuValues } from '../fact-texts.ts';
 
@@ -23,7 +23,7 @@ export interface PromptInput {
   /** What the seller wants to sell, in their own words. */
   direction?: string;
   /** The texts that the seller has adopted. They count where the fields above are missing. */
-  copy_content_pool?: { skills?: Record<string, unknown> };
+  copy_content_pool?: unknown;
   [key: string]: unknown;
 }
 
@@ -38,7 +38,7 @@ export interface PromptProduct {
   is_adhesive: boolean;
 }
 
-export interface PromptFact {
+export interface PromptFact extends Pick<ImageFact, 'sku_ids' | 'requires'> {
   id: string;
   field: string;
   text: string;
@@ -81,14 +81,16 @@ export function promptProduct(input: PromptInput): PromptProduct {
   };
 }
 
-function promptFact({ id, field, value, structured }: ImageFact): PromptFact {
+function promptFact({ id, field, value, structured, sku_ids, requires }: ImageFact): PromptFact {
   const record = { id, field: factText(field), value, structured: structured ?? null };
   return {
     id,
+    sku_ids,
+    requires,
     field: record.field,
     text: factText(value),
     record,
-    json: JSON.stringify(record),
+    json: JSON.stringify({ field: record.field, value, structured: structured ?? undefined }),
     reference: { kind: 'fact', id, digest: canonicalDigest(record) },
   };
 }
@@ -104,10 +106,12 @@ function promptSku(sku: DraftSku): PromptSku {
 }
 
 function copyTexts(kind: CopyText['kind'], input: PromptInput): CopyText[] {
-  const adopted = input.copy_content_pool?.skills?.[kind];
-  const content = input[kind] ?? (isRecord(adopted) ? adopted.value : undefined);
-  return (Array.isArray(content) ? asList(content) : [content]).flatMap((entry, index) => {
-    const { text, description, binding_id, id } = isRecord(entry) ? entry : { text: entry };
+  const pool = input.copy_content_pool as { skills?: Record<string, { value?: unknown } | null> } | undefined;
+  const content = input[kind] ?? pool?.skills?.[kind]?.value;
+  return [content].flat().flatMap((entry, index) => {
+    const { text, description, binding_id, id }: Partial<Audience & SellingPoint> = isRecord(entry)
+      ? entry
+      : { text: entry };
     const said = factText(text ?? description);
     return said ? [{ id: factText(binding_id ?? id) || `${kind}-${index}`, kind, text: said }] : [];
   });

@@ -51,7 +51,7 @@ export function correctionFor(slot: ImageSlot): string {
     ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
     ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
   ];
-  return `上一次成图有问题，本次修正：${parts.join('；')}`;
+  return `上一次成图有问题，本次修正：${parts.join('；')}。`;
 }
 
 function texts(values: unknown): string[] {

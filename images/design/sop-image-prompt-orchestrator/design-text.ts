@@ -1,0 +1,111 @@
+import type { ImageDesign, VisualDna } from '../../../contract/image-suite.ts';
+import { factText } from '../fact-texts.ts';
+import { type PromptContext, photoLines } from './context.ts';
+import type { EvidenceContract } from './design-check.ts';
+import { CONTACT_RULE } from './execution.ts';
+import type { PromptFact } from './product.ts';
+
+interface DesignParts {
+  planned: ImageDesign;
+  facts: PromptFact[];
+  /** What the image has to look like. */
+  visual: string;
+  /** How it proves what it says. */
+  proof?: string;
+}
+
+/**
+ * A design in words. Each thing is said once. Ids and digests are left out: an image model has no use for them and might
+ * draw them.
+ */
+export function designText(context: PromptContext, { planned, facts, visual, proof }: DesignParts): string {
+  const { input, slot, bindings, sku } = context;
+  const hasText = planned.allowed_text_exact.length > 0;
+  const wish = factText(slot.manual_theme);
+  return [
+    `为「${input.name}」制作一张可以直接上架的商品图片。直接画出成品，不画草图、色板和占位框。`,
+    photoLines(context),
+    `商品参考绑定：${JSON.stringify(bindings.inputs)}。`,
+    `严格已确认事实：[${facts.map(({ json }) => json).join(',')}]。`,
+    textRule(planned),
+    sku &&
+      `本图规格：${JSON.stringify({ ...sku, id: undefined })}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
+    planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned, hasText))}。`,
+    `全套图片共用的风格：${JSON.stringify(styleOf(planned.visual_dna, hasText))}。`,
+    visual && `画面要求：${visual}`,
+    proof,
+    `完整成图计划：${JSON.stringify(compositionOf(planned, hasText))}。`,
+    wish &&
+      `卖家希望的主题和构图：${JSON.stringify(wish)}。场景、构图和氛围以此为准；其中提到的文字和商品信息不增加到画面。`,
+    '只允许出现allowed_text_exact中的文字，逐字准确；不得追加营销词、英文字母、数字、品牌、认证、赠品或水印。真实商品本身的既有印字必须保留，不得新造。',
+    `所有尺寸值、单位和尺寸线端点必须与dimensions明确绑定；没有该绑定就不画尺寸线。${CONTACT_RULE}`,
+    '画面铺满aspect_ratio规定的画幅，重要内容不贴边；不出现negative_style和negative_constraints所列的情况。',
+  ]
+    .filter(line => line)
+    .join('\n');
+}
+
+export function textRule({ allowed_text_exact: texts }: ImageDesign): string {
+  return texts.length > 0
+    ? `本图允许展示的完整文案只有：${JSON.stringify(texts)}。每条仅展示一次；不要另做重复标签或补充说明。`
+    : '本图必须是无新增文字的纯商品图。不得出现材质名称、字母、数字、说明、标题或标签；商品原有实物印字除外。事实资料只用于识别商品，绝不是待展示文案。';
+}
+
+/** Which fact supports the image, and how it is seen. The facts themselves are told before. */
+export function contractText({ evidence_binding }: EvidenceContract, execution: string): string {
+  const bound = evidence_binding.map(({ field, relation }) => ({ field, relation }));
+  return `V1 claim/evidence合同：${JSON.stringify(bound)}。\n证据执行要求：${execution}。`;
+}
+
+// What speaks of texts is left out of an image without any: it would ask for some.
+
+function taskOf(design: ImageDesign, hasText: boolean) {
+  const { role_label, main_decision_task, pte, visual_goal, text_goal, adjacent_difference } = design;
+  return {
+    role_label,
+    main_decision_task,
+    visual_goal,
+    ...(hasText ? { text_goal, pte } : { pte: { ...pte, text: undefined } }),
+    required_changes: adjacent_difference?.required_changes,
+  };
+}
+
+function styleOf(dna: VisualDna, hasText: boolean) {
+  const { typography_dna, copy_voice, visual_signatures } = dna;
+  return {
+    suite_visual_direction: dna.suite_visual_direction,
+    color_dna: dna.color_dna,
+    background_art_direction: dna.background_art_direction,
+    lighting_dna: dna.lighting_dna,
+    camera_dna: dna.camera_dna,
+    product_rendering_dna: dna.product_rendering_dna,
+    graphic_language: dna.graphic_language,
+    scene_language: dna.scene_language,
+    negative_style: dna.negative_style,
+    ...(hasText && { typography_dna, copy_voice, visual_signatures }),
+  };
+}
+
+function compositionOf(design: ImageDesign, hasText: boolean) {
+  const { text_region, reading_path, text_roles, font_hierarchy, evidence_region, components } = design;
+  return {
+    framework: design.framework.instruction,
+    camera: design.camera,
+    alignment_axis: design.alignment_axis,
+    product_region: design.product_region,
+    ...(hasText && {
+      text_region,
+      reading_path,
+      text_roles,
+      font_hierarchy,
+      evidence_region: evidence_region?.position,
+      components: components?.map(({ instruction }) => instruction),
+    }),
+    color_ratio: design.color_ratio,
+    negative_constraints: design.negative_constraints,
+    dimensions: design.dimensions,
+    function_tuple: design.function_tuple ?? undefined,
+    aspect_ratio: design.aspect_ratio,
+    allowed_text_exact: design.allowed_text_exact,
+  };
+}
