@@ -78,18 +78,29 @@ function domainOf({ kind, recipe }: ImageSlot): StyleDomain {
 }
 
 /** What the image model does with each photo. */
-export function photoLines({ strategy, anchors, styles, bindings }: PromptContext): string {
-  const lines = [];
-  if (anchors.length > 0) {
-    const use = strategy === 'background' ? '只用来配合光线和色调' : '商品外观以此为准';
-    lines.push(`参考图${numbers(anchors)}是商品实拍，${use}。`);
-  }
-  if (styles.length > 0) {
-    const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
-    const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
-    lines.push(`参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`);
-  }
-  return lines.join('');
+export function photoLines({ strategy, anchors, styles, bindings, sku }: PromptContext): string {
+  const own = sku ? anchors.filter(photo => skuIds(photo).includes(sku.id)) : [];
+  const others = anchors.filter(photo => !own.includes(photo));
+  const use =
+    strategy === 'background'
+      ? '只用来配合光线和色调'
+      : own.length > 0
+        ? '只用来看清结构，颜色、款式和件数不照它'
+        : '商品外观以此为准';
+  const primary = styles.filter(({ asset_id }) => asset_id === bindings.primary_style_asset_id);
+  const preferred = primary.length > 0 && styles.length > 1 ? `，以图${numbers(primary)}风格优先` : '';
+  return [
+    own.length > 0 && `参考图${numbers(own)}是本规格的实拍，商品外观以此为准。`,
+    others.length > 0 && `参考图${numbers(others)}是商品实拍，${use}。`,
+    styles.length > 0 &&
+      `参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`,
+  ]
+    .filter(line => line)
+    .join('');
+}
+
+function skuIds({ sku_ids = [], planning_sku_ids = [] }: PlanningSource): string[] {
+  return [...sku_ids, ...planning_sku_ids];
 }
 
 function numbers(photos: PromptReferencePhoto[]): string {

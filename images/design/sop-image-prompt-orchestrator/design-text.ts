@@ -31,7 +31,7 @@ export function designText(context: PromptContext, { planned, facts, visual, pro
     sku &&
       `本图规格：${JSON.stringify({ ...sku, id: undefined })}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
     planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned, hasText))}。`,
-    `全套图片共用的风格：${JSON.stringify(styleOf(planned.visual_dna, hasText))}。`,
+    `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned.visual_dna, hasText))}。`,
     visual && `画面要求：${visual}`,
     proof,
     `完整成图计划：${JSON.stringify(compositionOf(planned, hasText))}。`,
@@ -71,7 +71,7 @@ function taskOf(design: ImageDesign, hasText: boolean) {
 }
 
 function styleOf(dna: VisualDna, hasText: boolean) {
-  const { typography_dna, copy_voice, visual_signatures } = dna;
+  const { typography_dna, copy_voice, visual_signatures, graphic_language } = dna;
   return {
     suite_visual_direction: dna.suite_visual_direction,
     color_dna: dna.color_dna,
@@ -79,19 +79,19 @@ function styleOf(dna: VisualDna, hasText: boolean) {
     lighting_dna: dna.lighting_dna,
     camera_dna: dna.camera_dna,
     product_rendering_dna: dna.product_rendering_dna,
-    graphic_language: dna.graphic_language,
     scene_language: dna.scene_language,
     negative_style: dna.negative_style,
-    ...(hasText && { typography_dna, copy_voice, visual_signatures }),
+    ...(hasText && { typography_dna, copy_voice, visual_signatures, graphic_language }),
   };
 }
 
 function compositionOf(design: ImageDesign, hasText: boolean) {
   const { text_region, reading_path, text_roles, font_hierarchy, evidence_region, components } = design;
+  const { camera, alignment_axis } = design;
   return {
     framework: design.framework.instruction,
-    camera: design.camera,
-    alignment_axis: design.alignment_axis,
+    // The required changes say the same in words.
+    ...(!design.adjacent_difference && { camera, alignment_axis }),
     product_region: design.product_region,
     ...(hasText && {
       text_region,
@@ -101,7 +101,6 @@ function compositionOf(design: ImageDesign, hasText: boolean) {
       evidence_region: evidence_region?.position,
       components: components?.map(({ instruction }) => instruction),
     }),
-    color_ratio: design.color_ratio,
     negative_constraints: design.negative_constraints,
     dimensions: design.dimensions,
     function_tuple: design.function_tuple ?? undefined,
