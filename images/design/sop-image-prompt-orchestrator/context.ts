@@ -110,9 +110,10 @@ function numbers(photos: PromptReferencePhoto[]): string {
 /** The facts that tell what the product is, and the given ones. A fact about some SKUs would be wrong on others. */
 export function factsFor({ input, sku }: PromptContext, identity: RegExp, ids: string[] = []): PromptFact[] {
   return input.facts.filter(
-    ({ id, field, sku_ids, requires }) =>
+    ({ id, field, text, sku_ids, requires }) =>
       ids.includes(id) ||
       (identity.test(field) &&
+        text !== '' &&
         (!sku_ids || (sku && sku_ids.includes(sku.id))) &&
         (!requires || sku?.name.includes(requires))),
   );
