@@ -69,11 +69,8 @@ test('a name that leaves no room is refused only where the service has a limit',
 });
 
 test('texts that would mislead buyers are left out and recorded', () => {
-  const sku = { kind: 'sku', image_type: 'sku', sku_ids: ['s1'], fact_ids: [] } as const;
-  const { visible_text, provider_budget } = promptFor({
-    ...sku,
-    copy: '顶级，顶级做工，2个装，3个装，3层加厚',
-  });
+  const copy = '顶级，顶级做工，2个装，3个装，3层加厚';
+  const { visible_text, provider_budget } = promptFor({ kind: 'sku', sku_ids: ['s1'], fact_ids: [], copy });
   assert.deepEqual(visible_text, ['做工', '2个装', '3层加厚']);
   assert.deepEqual(provider_budget.filtered_copy_refs, [
     { id: 'slot-copy', part: 0, reason: 'extreme_claim' },
