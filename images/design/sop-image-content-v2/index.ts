@@ -1,7 +1,7 @@
-export { build, type ContentInput } from './build.ts';
+export { build, type ContentInput, supportOf } from './build.ts';
 export { type ContentChange, edit, rebindStyles } from './edit.ts';
 export { type EvidenceData, type EvidenceOption, evidenceOptions } from './evidence.ts';
-export { type ContentType, keyFor, withEvidence } from './slot.ts';
+export { type ContentType, contentType, keyFor, referencesOf, withEvidence } from './slot.ts';
 export { styleReferences } from './style-references.ts';
 export { validateBundle } from './validate-bundle.ts';
 export { validateSlot } from './validate-slot.ts';

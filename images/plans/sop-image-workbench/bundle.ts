@@ -1,0 +1,64 @@
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ImageSlot, ImageSupport, MissingReason } from '../../../contract/image-suite.ts';
+import { supportOf } from '../../design/sop-image-content-v2/index.ts';
+import { validateCounts } from '../../design/sop-image-director/index.ts';
+
+/** Brings the detail plan and the summary of what can be made in line with a draft's images. */
+export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
+  if (!draft.image_content_version) return draft;
+  const { images, deleted_images, count_contract, detail_plan, image_support } = draft;
+  const isDesigned = draft.image_system_version === 2;
+  if (isDesigned && count_contract)
+    validateCounts(count_contract, [...images, ...deleted_images], '图片草稿');
+
+  // The layout's own reasons say which images it couldn't plan at all.
+  const unplanned = (image_support?.missing_reasons ?? []).filter(({ slot_id }) => !slot_id);
+  return {
+    ...draft,
+    ...(detail_plan && {
+      detail_plan: { ...detail_plan, items: images.filter(({ kind }) => kind === 'detail') },
+    }),
+    image_support: {
+      ...image_support,
+      ...(isDesigned ? designedSupport(images) : supportOf(images, form.skus?.length ?? 0)),
+      missing_reasons: [...unplanned, ...images.filter(isWaiting).map(missingReason)],
+    },
+  };
+}
+
+/** Whether an image can't be made yet, because the seller has to do something. */
+export function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
+  return Boolean(needs_input || needs_processing);
+}
+
+function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reasons'> {
+  const group = (belongs: (image: ImageSlot) => boolean) => {
+    const members = images.filter(belongs);
+    return {
+      target: members.length,
+      supported_count: members.filter(image => !isWaiting(image)).length,
+    };
+  };
+  return {
+    standard: group(({ image_type }) => image_type === 'standard_hero'),
+    marketing: group(({ kind, image_type }) => kind === 'main' && image_type !== 'standard_hero'),
+    detail: group(({ kind }) => kind === 'detail'),
+    sku: group(({ kind }) => kind === 'sku'),
+  };
+}
+
+function missingReason({
+  id,
+  kind,
+  sku_ids: [sku_id],
+  needs_input,
+  needs_processing,
+}: ImageSlot): MissingReason {
+  return {
+    slot_id: id,
+    kind,
+    reason: needs_processing || '对应图片资料待补充',
+    ...(kind === 'sku' && needs_input && { sku_id, code: 'sku_source_missing' }),
+  };
+}

@@ -1,0 +1,143 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { isSameText } from './texts.ts';
+
+/** What a client wants to change in a draft. It may send the whole draft. Only what the seller can edit counts. */
+export interface DraftEdit {
+  material_selection?: MaterialSelection;
+  style_references?: StyleReferences;
+  style_primary_edits?: ImageDraft['style_primary_edits'];
+  reference_mode?: ImageDraft['reference_mode'];
+  images?: ImageEdit[];
+  deleted_images?: ImageEdit[];
+}
+
+type ImageEdit = Pick<ImageSlot, 'id'> & Partial<Pick<ImageSlot, 'copy' | 'reference_ids' | 'manual_theme'>>;
+
+/** The draft with the seller's changes. Its images are planned with them later. */
+export function withEdits(draft: ImageDraft, edit: unknown): ImageDraft {
+  if (edit === undefined || edit === null) return draft;
+  if (!isDraftEdit(edit)) throw refuse('图片规划的修改内容无效，请重新打开后再试', 400);
+  const {
+    material_selection = draft.material_selection,
+    style_references = draft.style_references,
+    style_primary_edits = draft.style_primary_edits,
+    reference_mode = draft.reference_mode,
+  } = edit;
+  return {
+    ...draft,
+    ...{
+      material_selection: complete(material_selection),
+      style_references,
+      style_primary_edits,
+      reference_mode,
+    },
+    ...editedImages(draft, edit),
+  };
+}
+
+/** Images can be changed, moved, removed and brought back. New ones come only with a new plan. */
+function editedImages(
+  draft: ImageDraft,
+  { images = draft.images, deleted_images = draft.deleted_images }: DraftEdit,
+): Pick<ImageDraft, 'images' | 'deleted_images'> {
+  const stored = new Map([...draft.images, ...draft.deleted_images].map(slot => [slot.id, slot]));
+  const ids = new Set([...images, ...deleted_images].map(({ id }) => id));
+  if (
+    images.length + deleted_images.length !== stored.size ||
+    !isDeepStrictEqual(ids, new Set(stored.keys()))
+  )
+    throw refuse('图片槽位版本已变化，请重新读取');
+
+  const edited = (edits: ImageEdit[]) =>
+    edits.flatMap(edit => {
+      const slot = stored.get(edit.id);
+      return slot ? editedImage(slot, edit) : [];
+    });
+  const removed = edited(deleted_images);
+  if (removed.some(({ kind }) => kind === 'sku'))
+    throw refuse('SKU图片不能移除：每个SKU都要有一张图片。不再销售的规格，请在SKU列表中删除');
+  return { images: edited(images), deleted_images: removed };
+}
+
+function editedImage(slot: ImageSlot, edit: ImageEdit): ImageSlot {
+  const { copy = slot.copy, reference_ids = slot.reference_ids, manual_theme = slot.manual_theme } = edit;
+  const hasNewText = !isSameText(copy, slot.copy);
+  const { needs_processing, ...rest } = slot;
+  return {
+    ...rest,
+    ...(manual_theme !== undefined && { manual_theme }),
+    reference_ids,
+    // Whether an image can have its new text is found out when it is planned with it.
+    ...(hasNewText ? { copy, manual: true } : needs_processing !== undefined && { needs_processing }),
+  };
+}
+
+function complete(selection: Partial<MaterialSelection>): MaterialSelection {
+  const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings, asset_roles } = selection;
+  return {
+    primary_asset_id: primary_asset_id || null,
+    auxiliary_asset_ids: auxiliary_asset_ids ?? [],
+    detail_asset_ids: detail_asset_ids ?? [],
+    sku_bindings: Object.fromEntries(Object.entries(sku_bindings ?? {}).filter(([, photo]) => photo)),
+    asset_roles: asset_roles ?? {},
+  };
+}
+
+function isDraftEdit(value: unknown): value is DraftEdit {
+  return (
+    isRecord(value) &&
+    isMissingOr(isSelection)(value.material_selection) &&
+    isMissingOr(isStyles)(value.style_references) &&
+    isMissingOr(isRecord)(value.style_primary_edits) &&
+    [undefined, 'reference', 'none'].some(mode => mode === value.reference_mode) &&
+    isMissingOr(isListOf(isImageEdit))(value.images) &&
+    isMissingOr(isListOf(isImageEdit))(value.deleted_images)
+  );
+}
+
+function isSelection(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    (value.primary_asset_id === null || isMissingOr(isText)(value.primary_asset_id)) &&
+    isMissingOr(isListOf(isText))(value.auxiliary_asset_ids) &&
+    isMissingOr(isListOf(isText))(value.detail_asset_ids) &&
+    isMissingOr(isMapOf(photo => photo === null || isText(photo)))(value.sku_bindings) &&
+    isMissingOr(isMapOf(role => role === null || isText(role)))(value.asset_roles)
+  );
+}
+
+function isStyles(value: unknown): boolean {
+  const isDomain = (domain: unknown) => isRecord(domain) && isListOf(isText)(domain.asset_ids);
+  return isRecord(value) && STYLE_DOMAINS.every(domain => isDomain(value[domain]));
+}
+
+function isImageEdit(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    isText(value.id) &&
+    isMissingOr(isText)(value.copy) &&
+    isMissingOr(isText)(value.manual_theme) &&
+    isMissingOr(isListOf(isText))(value.reference_ids)
+  );
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
+function isListOf(isMember: (value: unknown) => boolean) {
+  return (value: unknown): boolean => Array.isArray(value) && value.every(isMember);
+}
+
+function isMapOf(isMember: (value: unknown) => boolean) {
+  return (value: unknown): boolean => isRecord(value) && Object.values(value).every(isMember);
+}
+
+function isMissingOr(isValid: (value: unknown) => boolean) {
+  return (value: unknown): boolean => value === undefined || isValid(value);
+}

@@ -1,0 +1,109 @@
+import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import { skuValues } from '../../design/fact-texts.ts';
+import { build } from '../../design/sop-image-content-v2/index.ts';
+import { only } from '../fields.ts';
+import { audiencesOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { buildDraft, type DraftPlan } from './build-draft.ts';
+import { skuDisplay } from './references.ts';
+import { projectSources } from './sources.ts';
+import { noStyles } from './styles.ts';
+
+/** The two standard images show the product alone, each on its own background. */
+const BACKGROUNDS = ['#ffffff', '#f5f5f5'];
+
+const SETTINGS = ['material_selection', 'style_references', 'reference_mode'] as const;
+
+/** A draft of the images that templates draw. */
+export function generateDraft(
+  product: PlannedProduct,
+  plan: Omit<DraftPlan, 'images'>,
+  earlier: ImageDraft | null = null,
+): ImageDraft {
+  const settings = { ...(earlier && only(earlier, SETTINGS)), ...plan };
+  return buildDraft(product, { ...settings, ...layOut(product, settings) }, earlier);
+}
+
+/** Two standard images, one for each SKU, and what the product's data support. */
+export function layOut(product: PlannedProduct, plan: Omit<DraftPlan, 'images'>): ContentBundle {
+  const { material_selection, reference_mode } = plan;
+  const style_references = (reference_mode === 'reference' && plan.style_references) || noStyles();
+  const sources = projectSources(product.sources, { ...material_selection, style_references });
+  const bundle = build({
+    base: { images: [...standardImages(sources), ...skuImages(product, sources)] },
+    facts: factsOf(product),
+    skus: skusOf(product),
+    sources,
+    selling_points: sellingPointsOf(product, plan),
+    style_references,
+  });
+  const planning_primary_asset_id = material_selection?.primary_asset_id ?? undefined;
+  const images = bundle.images
+    .map(slot => withBackground(slot, product, plan))
+    .map(({ recipe, ...slot }) => ({
+      ...slot,
+      ...(recipe && { recipe: { ...recipe, planning_primary_asset_id } }),
+    }));
+  return { ...bundle, images };
+}
+
+function standardImages(sources: PlanningSource[]): ImageSlot[] {
+  const primary = sources.find(({ planning_primary }) => planning_primary);
+  if (!primary) return [];
+  return BACKGROUNDS.map((background, index) => ({
+    id: `main-standard-${index + 1}`,
+    kind: 'main',
+    image_type: 'standard_hero',
+    purpose: 'standard',
+    order: index + 1,
+    ...{ width: 1024, height: 1024 },
+    sku_ids: [],
+    copy: '',
+    scene: '商品单独居中，背景干净',
+    fact_ids: [],
+    reference_ids: [primary.asset_id],
+    recipe: { version: 1, background, primary_asset_id: primary.asset_id },
+  }));
+}
+
+function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlot[] {
+  return skuDisplay(product).rows.map((row, index) => {
+    const photo = sources.find(({ planning_sku_ids = [] }) => planning_sku_ids.includes(row.id));
+    return {
+      id: `sku-${row.id}`,
+      kind: 'sku',
+      image_type: 'sku',
+      purpose: 'sku',
+      order: index + 1,
+      ...{ width: 1024, height: 1024 },
+      sku_ids: [row.id],
+      copy: skuValues(row),
+      scene: '本规格商品单独居中，与其他规格构图一致',
+      fact_ids: [],
+      reference_ids: photo ? [photo.asset_id] : [],
+    };
+  });
+}
+
+/** Some images are planned from more than their texts say: the description, and who may buy the product. */
+function withBackground(
+  slot: ImageSlot,
+  product: PlannedProduct,
+  plan: Omit<DraftPlan, 'images'>,
+): ImageSlot {
+  const type = slot.detail_type ?? slot.recipe?.theme_kind;
+  if (type === 'D1' && product.preparation.copy_skills?.description?.adopted)
+    return {
+      ...slot,
+      description_ref: true,
+      planning_note: '采用商品描述作为总览规划背景；可见功效和规格仍只使用确认事实。',
+    };
+  const audiences = audiencesOf(product, plan);
+  if (audiences.length === 0 || (type !== 'D3' && type !== 'scene')) return slot;
+  const guesses = audiences.map(({ description }) => `${description}（推断）`).join('；');
+  return {
+    ...slot,
+    audience_ids: audiences.flatMap(({ binding_id, id }) => binding_id || id || []),
+    planning_note: `场景参考人群：${guesses}。场景正文仍按已确认用途生成。`,
+  };
+}

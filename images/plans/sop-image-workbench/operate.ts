@@ -1,0 +1,189 @@
+import type { BaseRevisions, ImageDraft } from '../../../contract/image-plans.ts';
+import type { CountContract } from '../../../contract/image-suite.ts';
+import type { ProductPlanRecord } from '../../../contract/preparation.ts';
+import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { buildDraft, draftDigest } from './build-draft.ts';
+import { withEdits } from './edits.ts';
+import { generateDraft } from './layout-v1.ts';
+import { withSkuPhotos } from './photos.ts';
+import { type Planning, promote } from './promote.ts';
+import { checkComplete, checkSeen } from './promotion-checks.ts';
+import { reconcileDraft, withPresentSettings } from './reconcile.ts';
+import { bindContent } from './references.ts';
+import { newDraftSelection, sourcesSnapshot } from './sources.ts';
+import { isFinished } from './stale.ts';
+import { settledStyles } from './style-primaries.ts';
+import { noStyles } from './styles.ts';
+import { currentPlan, designSuite } from './suite.ts';
+import { checkSettings, validateDraft } from './validate.ts';
+
+/** What the seller does with a product's images. The revisions are those that the seller has seen. */
+export interface DraftRequest {
+  operation: string;
+  /** Of the draft in the listing builder. */
+  revision?: unknown;
+  preparation_revision?: unknown;
+  plan_revision?: unknown;
+  draft_revision?: unknown;
+  /** The changes, or the whole draft with them. */
+  patch?: unknown;
+  /** The same, when there is no patch. */
+  draft?: unknown;
+  material_selection?: unknown;
+  /** 2 asks for images that are designed. */
+  image_system_version?: unknown;
+  count_contract?: CountContract;
+}
+
+export interface DraftResult {
+  draft: ImageDraft | null;
+  /** The product's plan with this draft. */
+  operation_plan: ProductPlanRecord;
+}
+
+/**
+ * Creates, changes or promotes the draft of a product's images. Nothing is stored: the caller keeps the result. Adopted
+ * texts without an id get one in the given record.
+ */
+export function operate(product: PlannedProduct, request: DraftRequest, planning: Planning): DraftResult {
+  const { preparation } = product;
+  const { operation_plan = {} } = preparation;
+  const stored = operation_plan.image_draft ?? null;
+  bindContent(preparation);
+
+  switch (request.operation) {
+    case 'refresh':
+    case 'refresh_affected':
+      throw refuse('图片规划由系统自动更新，请修改资料后由系统自动重算');
+    case 'get':
+      return resultOf(operation_plan, stored && reconcileDraft(product, stored));
+  }
+  checkRevisions(product, request, stored);
+  if (request.operation === 'create')
+    return resultOf(operation_plan, finished(product, stored, create(product, request, stored)));
+
+  if (!stored) throw refuse('请先创建可编辑图片规划');
+  switch (request.operation) {
+    case 'save':
+      return resultOf(operation_plan, finished(product, stored, edited(product, request, stored)));
+    case 'generate': {
+      const draft = generate(product, request, edited(product, request, stored));
+      return resultOf(operation_plan, finished(product, stored, draft));
+    }
+    case 'apply': {
+      checkSeen(product, stored);
+      const draft = isFinished(stored) ? stored : edited(product, request, stored);
+      const complete = finished(product, stored, draft);
+      checkComplete(product, complete);
+      return { draft: complete, operation_plan: promote(product, complete, planning) };
+    }
+    default:
+      throw refuse('不支持的图片规划操作', 400);
+  }
+}
+
+function resultOf(operation_plan: ProductPlanRecord, draft: ImageDraft | null): DraftResult {
+  const isUnchanged = draft === null || draft === operation_plan.image_draft;
+  return { draft, operation_plan: isUnchanged ? operation_plan : { ...operation_plan, image_draft: draft } };
+}
+
+/** Refuses to change what the seller hasn't seen. */
+function checkRevisions(product: PlannedProduct, request: DraftRequest, stored: ImageDraft | null): void {
+  const { preparation, builder_revision } = product;
+  const checks: [seen: unknown, current: number | undefined, message: string][] = [
+    [stored ? request.draft_revision : undefined, stored?.revision, '图片草稿版本已变化，请重新读取'],
+    [request.preparation_revision, preparation.revision, '商品资料已变化，请重新读取'],
+    [request.plan_revision, preparation.operation_plan?.revision, '图片方案已变化，请重新读取'],
+    [request.revision, builder_revision, '商品草稿已变化，请重新读取'],
+  ];
+  for (const [seen, current = 0, message] of checks)
+    if (seen !== undefined && Number(seen) !== current) throw refuse(message);
+}
+
+function create(product: PlannedProduct, request: DraftRequest, stored: ImageDraft | null): ImageDraft {
+  const isDesigned = request.image_system_version === 2;
+  if (stored && isFinished(stored) && !isDesigned) {
+    const { state: _state, version_id: _version, promoted_at: _time, ...reopened } = stored;
+    return reopened;
+  }
+  const { operation_plan = {} } = product.preparation;
+  const plan = currentPlan(product);
+  const style_references = (operation_plan.style_references ??
+    operation_plan.proposed?.style_references ??
+    noStyles()) as ImageDraft['style_references'];
+  const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
+  const settings = {
+    revision: operation_plan.revision,
+    material_selection: newDraftSelection(product.sources, skusOf(product)),
+    style_references,
+    reference_mode: hasStyles ? ('reference' as const) : ('none' as const),
+  };
+  if (!isDesigned) return buildDraft(product, { ...settings, images: [] });
+  const count_contract = request.count_contract ?? stored?.count_contract ?? plan.count_contract;
+  return buildDraft(product, { ...settings, ...designSuite(product, { ...settings, count_contract }) });
+}
+
+/** The stored draft with the seller's changes. */
+function edited(product: PlannedProduct, request: DraftRequest, stored: ImageDraft): ImageDraft {
+  if (isFinished(stored)) throw refuse('本版已冻结，请创建新的图片规划版本');
+  const present = withPresentSettings(product, stored);
+  const edit = request.patch ?? request.draft;
+  const isForOneImage = typeof edit === 'object' && edit !== null && 'slot_id' in edit;
+  const { material_selection } = request;
+  const draft = withEdits(
+    withEdits(present, isForOneImage ? undefined : edit),
+    material_selection && { material_selection },
+  );
+  const settled = withSkuPhotos(product, {
+    ...draft,
+    ...settledStyles(product, draft, present.style_primary_edits),
+  });
+  checkSettings(settled, product);
+  return settled;
+}
+
+/** Plans all images anew. Templates fill only the images that there are. */
+function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDraft): ImageDraft {
+  const { material_selection, style_references, style_primary_edits, style_domains, reference_mode } = draft;
+  const settings = {
+    material_selection,
+    style_references,
+    style_primary_edits,
+    style_domains,
+    reference_mode,
+  };
+  const { revision } = product.preparation.operation_plan ?? {};
+  if ([request.image_system_version, draft.image_system_version].includes(2)) {
+    const { count_contract } = draft;
+    return buildDraft(product, {
+      revision,
+      ...settings,
+      ...designSuite(product, { ...settings, count_contract }),
+    });
+  }
+  if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
+  if (draft.images.length > 0) return draft;
+  const { selling_points, audiences } = currentPlan(product);
+  return generateDraft(product, { revision, ...settings, selling_points, audiences }, draft);
+}
+
+/** Every draft that is stored fits the product and has passed the checks. */
+function finished(product: PlannedProduct, stored: ImageDraft | null, draft: ImageDraft): ImageDraft {
+  const { preparation, builder_revision, sources } = product;
+  const base_revisions: BaseRevisions = {
+    preparation_revision: preparation.revision ?? 0,
+    plan_revision: preparation.operation_plan?.revision ?? 0,
+    builder_revision,
+  };
+  const reconciled = reconcileDraft(product, {
+    ...draft,
+    revision: (stored?.revision ?? 0) + 1,
+    base_revisions,
+    source_bindings: sourcesSnapshot(sources),
+  });
+  const result = { ...reconciled, digest: draftDigest(reconciled) };
+  validateDraft(result, product);
+  return result;
+}

@@ -1,0 +1,55 @@
+import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
+import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
+import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { deliveredContract } from './count-contract.ts';
+import { projectSources } from './sources.ts';
+import { isFinished, markDraftStale } from './stale.ts';
+import { currentPlan } from './suite.ts';
+
+const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
+
+/** The seller pays for the images. So they must be those that the seller has seen. */
+export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
+  const { stale_slot_ids = [] } = markDraftStale(product, draft);
+  if (stale_slot_ids.length === 0 && hasAllSkus(product, draft)) return;
+  throw refuse(isFinished(draft) ? '商品资料已变化，本版已冻结，请创建新的图片规划版本' : OUTDATED);
+}
+
+/** Refuses a draft whose images can't all be made. */
+export function checkComplete(product: PlannedProduct, draft: ImageDraft): void {
+  const { material_selection, images, style_references } = draft;
+  const isDesigned = draft.image_system_version === 2;
+  if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
+  if (images.length === 0) throw refuse('请先生成图片规划');
+
+  // A designed SKU image can get its photo later.
+  const due = isDesigned ? images.filter(slot => !waitsForSkuPhoto(slot)) : images;
+  const waiting = due.find(slot => slot.needs_processing);
+  if (waiting?.needs_processing) throw refuse(waiting.needs_processing);
+  if (!isDesigned && images.filter(slot => slot.image_type === 'standard_hero').length !== 2)
+    throw refuse('标准主图必须正好两张，请恢复已移除的标准主图');
+  const lacking = due.find(slot => slot.needs_input)?.needs_input;
+  if (lacking) throw refuse(lacking === true ? '请先补充该图片所需的真实素材' : lacking);
+  if (due.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
+
+  const context = {
+    sources: projectSources(product.sources, { ...material_selection, images, style_references }),
+    facts: factsOf(product),
+    skus: skusOf(product),
+    selling_points: sellingPointsOf(product, currentPlan(product)),
+  };
+  if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);
+  else validateContents(draft as ContentBundle, context);
+}
+
+function waitsForSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
+  return kind === 'sku' && needs_processing.includes('真实主体图');
+}
+
+function hasAllSkus(product: PlannedProduct, { images }: ImageDraft): boolean {
+  const shown = new Set(images.flatMap(({ kind, sku_ids }) => (kind === 'sku' ? sku_ids : [])));
+  return skusOf(product).every(({ id }) => shown.has(id));
+}

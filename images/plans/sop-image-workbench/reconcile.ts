@@ -1,0 +1,74 @@
+import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
+import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { draftDigest, plannedContents } from './build-draft.ts';
+import { syncBundle } from './bundle.ts';
+import { businessCountContract } from './count-contract.ts';
+import { presentSelection } from './photos.ts';
+import { renewImages, withReport } from './renew.ts';
+import { isFinished } from './stale.ts';
+import { settledStyles } from './style-primaries.ts';
+import { currentPlan } from './suite.ts';
+
+/**
+ * Brings a draft in line with the product as it is now. Only images that don't fit any more change, and what the seller
+ * has typed and chosen stays. Gives back the same draft when nothing changes.
+ */
+export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  if (isFinished(draft)) return draft;
+  const present = withPresentSettings(product, draft);
+  const lost = lostResults(product, present);
+  const updated =
+    lost.length > 0
+      ? withReport(present, lost, [])
+      : renewImages(product, withImagesOfSkus(product, present));
+  const contents = plannedContents(product, currentPlan(product), draft);
+  const result = syncBundle({ ...updated, ...contents }, product.form);
+  const digest = draftDigest(result);
+  return digest === draft.digest ? draft : { ...result, digest };
+}
+
+/** Photos and SKUs that the product hasn't any more can't be selected. */
+export function withPresentSettings(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  const material_selection = presentSelection(product, draft.material_selection);
+  const present = { ...draft, material_selection };
+  return { ...present, ...settledStyles(product, present) };
+}
+
+/** Results of a removed SKU would be lost if the draft followed the product. So it is left to a new plan. */
+function lostResults(product: PlannedProduct, { images }: ImageDraft): RefreshFailure[] {
+  const skus = new Set(skusOf(product).map(({ id }) => id));
+  return images
+    .filter(slot => isFinished(slot) && slot.sku_ids.some(id => !skus.has(id)))
+    .map(({ id }) => ({
+      slot_id: id,
+      reason: 'SKU已从当前事实源移除；已保留人工或历史成果，请创建新的图片规划',
+    }));
+}
+
+/** Each SKU has one image. That of a new SKU is empty until it is planned. */
+function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  // The images of an empty plan are still to come.
+  if (!draft.image_content_version) return draft;
+  const skus = skusOf(product).map(({ id }) => id);
+  const shown = new Set(draft.images.flatMap(({ kind, sku_ids }) => (kind === 'sku' ? sku_ids : [])));
+  const added = skus.filter(id => !shown.has(id));
+  const images = [
+    ...draft.images.filter(({ kind, sku_ids }) => kind !== 'sku' || sku_ids.every(id => skus.includes(id))),
+    ...added.map(id => ({
+      id: `sku-${id}`,
+      kind: 'sku' as const,
+      image_type: 'sku' as const,
+      order: skus.indexOf(id) + 1,
+      ...{ width: 1024, height: 1024 },
+      sku_ids: [id],
+      ...{ copy: '', scene: '', fact_ids: [], reference_ids: [], source_refs: [] },
+    })),
+  ];
+  const contract = businessCountContract(product, draft);
+  const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
+  return {
+    ...draft,
+    images,
+    ...(contract && draft.count_contract && !isSameContract && { count_contract: contract }),
+  };
+}

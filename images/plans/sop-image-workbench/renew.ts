@@ -1,0 +1,114 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
+import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
+import type { PlannedProduct } from '../planned-product.ts';
+import { checkDraft } from '../sop-image-plan-capacity.ts';
+import { bindSlots } from './build-draft.ts';
+import { layOut } from './layout-v1.ts';
+import { withOwnPhotos } from './photos.ts';
+import { attachPromptBundles } from './prompts.ts';
+import { neededUpdates, withMark } from './stale.ts';
+import { successors, type Wish } from './successors.ts';
+import { currentPlan, designSuite, photosForDesign } from './suite.ts';
+import { typedTexts } from './texts.ts';
+
+/** The images as they would be planned today, or why they can't be. */
+interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'director'>> {
+  images: ImageSlot[];
+  obstacle?: string;
+}
+
+const NO_SUCCESSOR = '这张图片引用的资料已变化，现有资料不足以重新规划。请补充资料，或移除这张图片';
+
+/** Plans the images anew that need it. Those that can't be are reported with the reason. */
+export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  const all = [...draft.images, ...draft.deleted_images];
+  const updateOf = neededUpdates(product, draft);
+  const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
+  const wishOf = ({ id, manual }: ImageSlot): Wish => {
+    if (updates.get(id) === 'plan') return 'new';
+    // A text that the seller has typed waits for its own fact.
+    return updates.get(id) === 'fill' && !manual ? 'ready' : 'stay';
+  };
+
+  const needsPlan = draft.images.some(slot => wishOf(slot) !== 'stay');
+  const fresh: FreshPlan = needsPlan ? planAgain(product, draft) : { images: [] };
+  const plans = successors(all, wishOf, fresh.images);
+  const withOwnContents = ownContents(product, draft);
+  const images = draft.images.map(slot => {
+    const plan = wishOf(slot) === 'stay' ? slot : plans.get(slot.id);
+    return plan && updates.get(slot.id) ? withOwnContents(slot, plan) : slot;
+  });
+  const failures = draft.images
+    .filter(slot => wishOf(slot) === 'new' && !plans.has(slot.id))
+    .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
+
+  const changed = images.filter(
+    (slot, index) => updates.get(slot.id) === 'prompt' || !isDeepStrictEqual(slot, draft.images[index]),
+  );
+  const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
+  const { visual_dna = draft.visual_dna, director } = fresh;
+  const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
+  const renewed = attachPromptBundles(
+    {
+      ...draft,
+      ...(hasNewMainPhoto && { visual_dna, director }),
+      images: images.map(slot => bound.get(slot.id) ?? slot),
+    },
+    product,
+    [...bound.keys()],
+  );
+  return withReport(renewed, failures, [...bound.keys()]);
+}
+
+/** Marks the images that couldn't be updated, and tells why. */
+export function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ImageDraft {
+  const stale_slot_ids = failures.map(({ slot_id }) => slot_id);
+  const isKnown = changed.length === 0 && isDeepStrictEqual(failures, draft.refresh_failures ?? []);
+  return {
+    ...draft,
+    images: draft.images.map(slot => withMark(slot, stale_slot_ids.includes(slot.id))),
+    stale_slot_ids,
+    refresh_failures: failures,
+    refresh_summary: (isKnown && draft.refresh_summary) || {
+      affected_slot_ids: [...changed, ...stale_slot_ids],
+      failed: failures,
+    },
+  };
+}
+
+function planAgain(product: PlannedProduct, draft: ImageDraft): FreshPlan {
+  try {
+    if (!draft.material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
+    const isDesigned = draft.image_system_version === 2;
+    const { selling_points, audiences } = currentPlan(product);
+    const plan = isDesigned
+      ? designSuite(product, draft)
+      : layOut(product, { ...draft, selling_points, audiences });
+    checkDraft(plan);
+    return plan;
+  } catch (error) {
+    if (error instanceof Refusal) return { images: [], obstacle: error.message };
+    throw error;
+  }
+}
+
+/** Puts what the seller has typed and chosen for an image on another plan of it. */
+function ownContents(
+  product: PlannedProduct,
+  draft: ImageDraft,
+): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
+  const sources = photosForDesign(product, draft);
+  const withText = typedTexts(product, sources);
+  return (image, plan) => {
+    const { id, order, manual, copy, manual_theme } = image;
+    const own = withOwnPhotos(image, plan, sources);
+    return {
+      ...(manual ? withText(copy, own) : own),
+      ...{ id, order },
+      ...(plan.detail_plan_item_id && { detail_plan_item_id: id }),
+      ...(manual_theme && { manual_theme }),
+    };
+  };
+}

@@ -1,0 +1,135 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { plannedContents } from './build-draft.ts';
+import { isWaiting } from './bundle.ts';
+import { boundPhotos } from './photos.ts';
+import { currentPrompts } from './prompts.ts';
+import { currentValues } from './references.ts';
+import { styleDomainOf } from './styles.ts';
+import { currentPlan } from './suite.ts';
+import { isSameText, plannedText } from './texts.ts';
+
+/** What an image needs, from the greatest update to the smallest. */
+export type Update =
+  /** It shows what isn't so any more. */
+  | 'plan'
+  /** It waits for material that may be there now. */
+  | 'fill'
+  /** The seller has typed a text or chosen a photo for it. */
+  | 'edit'
+  /** Only what the image model is told has changed. */
+  | 'prompt';
+
+const FINISHED_STATES = ['frozen', 'history', 'accepted', 'promoted'];
+
+/** Whether results were made from an image or from a whole draft. Then it stays as it is. */
+export function isFinished({
+  frozen,
+  history,
+  accepted,
+  state = '',
+}: Pick<ImageSlot, 'frozen' | 'history' | 'accepted' | 'state'>): boolean {
+  return Boolean(frozen || history || accepted) || FINISHED_STATES.includes(state);
+}
+
+export function isRefCurrent(
+  reference: ContentReference,
+  preparation: PreparationRecord,
+  form: DraftForm,
+): boolean {
+  return currentValues(preparation, form)(reference) === reference.digest;
+}
+
+/** A draft with a mark on each image that doesn't fit the product any more. */
+export function markDraftStale(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  const updateOf = neededUpdates(product, draft);
+  const images = draft.images.map(slot => withMark(slot, updateOf(slot) !== undefined));
+  const stale_slot_ids = images.filter(slot => slot.needs_refresh).map(({ id }) => id);
+  return { ...draft, images, stale_slot_ids };
+}
+
+export function withMark(slot: ImageSlot, isStale: boolean): ImageSlot {
+  if (Boolean(slot.needs_refresh) === isStale) return slot;
+  const { needs_refresh: _, ...unmarked } = slot;
+  return isStale ? { ...slot, needs_refresh: true } : unmarked;
+}
+
+/** Tells which update an image needs, if any. What all images share is prepared once. */
+export function neededUpdates(
+  product: PlannedProduct,
+  draft: ImageDraft,
+): (slot: ImageSlot) => Update | undefined {
+  const current = currentValues(product.preparation, product.form);
+  const hasNewContents = contentsChanged(product, draft);
+  const skus = skusOf(product).map(({ id }) => id);
+  const hasNewPrompt = promptCheck(product, draft);
+
+  return slot => {
+    if (isFinished(slot)) return undefined;
+    const isCurrent =
+      (slot.source_refs ?? []).every(reference => current(reference) === reference.digest) &&
+      followsSettings(slot, draft) &&
+      comparesAll(slot, skus);
+    if (!isCurrent) return 'plan';
+    if (hasNewContents && isWaiting(slot)) return 'fill';
+    if (isEdited(slot)) return 'edit';
+    return hasNewPrompt(slot) ? 'prompt' : undefined;
+  };
+}
+
+/** An image that waits for material may be possible now. */
+function contentsChanged(product: PlannedProduct, draft: ImageDraft): boolean {
+  const { facts, content_sources, sku_display } = plannedContents(product, currentPlan(product), draft);
+  return (
+    !isDeepStrictEqual(facts, draft.facts) ||
+    content_sources.selling_points !== draft.content_sources.selling_points ||
+    sku_display.digest !== draft.sku_display.digest
+  );
+}
+
+/** The main photo, the styles and the SKUs' photos are chosen for all images. */
+function followsSettings(slot: ImageSlot, draft: ImageDraft): boolean {
+  const { primary_asset_id, sku_bindings } = draft.material_selection;
+  const { recipe = {}, style_ref_ids = recipe.style_ref_ids ?? [], kind, sku_ids } = slot;
+  const isDrawnAlone = slot.image_type === 'standard_hero' && !recipe.design;
+  const styles = isDrawnAlone ? [] : draft.style_references[styleDomainOf(slot)].asset_ids;
+  if (!isDeepStrictEqual(style_ref_ids, styles)) return false;
+
+  const hasMainPhoto = recipe.planning_primary_asset_id === primary_asset_id;
+  if (kind !== 'sku') return hasMainPhoto;
+  const photo = sku_bindings[sku_ids[0] ?? ''];
+  if (recipe.design) return hasMainPhoto && (recipe.primary_asset_id ?? undefined) === photo;
+  return photo ? slot.reference_ids.includes(photo) : Boolean(slot.needs_input);
+}
+
+/** An image that compares the SKUs has to show all of them. */
+function comparesAll({ recipe }: ImageSlot, skus: string[]): boolean {
+  const { structured = {} } = recipe ?? {};
+  if (recipe?.detail_type !== 'D5' || !('rows' in structured) || !Array.isArray(structured.rows)) return true;
+  return isDeepStrictEqual(
+    structured.rows.map(({ sku_id }) => sku_id),
+    skus,
+  );
+}
+
+/** Whether the seller has typed a text or chosen a photo that the image wasn't planned with yet. */
+function isEdited(slot: ImageSlot): boolean {
+  const hasOtherText = !slot.needs_processing && !isSameText(slot.copy, plannedText(slot));
+  return hasOtherText || !isDeepStrictEqual(slot.reference_ids, boundPhotos(slot));
+}
+
+function promptCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
+  if (!draft.image_content_version) return () => false;
+  const promptOf = currentPrompts(draft, product);
+  return slot => {
+    try {
+      return promptOf(slot).prompt_digest !== slot.prompt_bundle?.prompt_digest;
+    } catch {
+      return true;
+    }
+  };
+}
