@@ -1,0 +1,95 @@
+import type {
+  ClaimClass,
+  ClaimSource,
+  EvidenceBinding,
+  EvidenceMode,
+  ImageFact,
+  ImageRole,
+  SellingPoint,
+} from '../../../contract/image-suite.ts';
+import { factPieces, factText } from '../fact-texts.ts';
+
+const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|无痕固定|牢固/;
+const HARD_FACT =
+  /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
+const STATE = /无痕|残胶|不伤墙/;
+/** "免安装" speaks of an action that nobody has to do. */
+const ACTION = /(?<!免|无需|无须|不用|不需|不需要|不可|不能|不要|请勿|禁止)(裁剪|撕下|粘贴|贴附|安装|使用)/;
+
+/** What the buyer has to see done, as far as the text names it. */
+export function actionIn(text: string): string | undefined {
+  return ACTION.exec(text)?.[1];
+}
+
+export function isStateClaim(text: string): boolean {
+  return STATE.test(text);
+}
+
+export function isPerformanceClaim(text: string): boolean {
+  return PERFORMANCE.test(text);
+}
+
+/** Whether the facts that a selling point names support it. Points without a hard claim need no more than the fact. */
+export function isSupported({ text, fact_ids }: SellingPoint, facts: ImageFact[]): boolean {
+  const claim = factText(text);
+  const named = facts.filter(({ id }) => fact_ids?.includes(id));
+  if (claim === '' || named.length === 0) return false;
+  if (!PERFORMANCE.test(claim) && !HARD_FACT.test(claim)) return true;
+  const values = named.map(({ value }) => factText(value)).filter(value => value !== '');
+  return (
+    values.some(value => value.includes(claim)) ||
+    factPieces(claim).every(piece => values.some(value => value.includes(piece) || piece.includes(value)))
+  );
+}
+
+export interface Claim {
+  claim_class: ClaimClass;
+  claim_source: ClaimSource[];
+  evidence_mode: EvidenceMode;
+  evidence_binding: EvidenceBinding[];
+}
+
+/** Ties the first text on an image to the facts behind it. */
+export function claimContract(role: ImageRole, text: string, facts: ImageFact[], isPoint: boolean): Claim {
+  const evidence_mode = evidenceMode(role, text);
+  const relation = relationOf(role, text);
+  const claim_source = facts.map(({ id, field, value, structured = null }) => ({
+    fact_id: id,
+    field,
+    value,
+    structured,
+    source_kind: 'confirmed_product_fact' as const,
+    ...(text !== '' && factText(value).includes(text) && { selected_text: text }),
+  }));
+  return {
+    claim_class: claimClass(role, text, isPoint),
+    claim_source,
+    evidence_mode,
+    evidence_binding: claim_source.map(source => ({ ...source, mode: evidence_mode, relation })),
+  };
+}
+
+function evidenceMode(role: ImageRole, text: string): EvidenceMode {
+  if (PERFORMANCE.test(text)) return 'performance_demonstration';
+  if (role === 'package') return 'package/content';
+  if (role === 'comparison' || STATE.test(text)) return 'comparison/state';
+  if (role === 'usage') return 'use_relationship';
+  if (role === 'steps' || actionIn(text)) return 'step_sequence';
+  if (role === 'material') return 'material_macro';
+  if (role === 'dimensions' || role === 'specification' || role === 'sku') return 'dimension/spec';
+  return 'product_detail';
+}
+
+function claimClass(role: ImageRole, text: string, isPoint: boolean): ClaimClass {
+  if (PERFORMANCE.test(text)) return 'hard_performance_claim';
+  if (isPoint || role === 'benefit' || role === 'usage' || role === 'steps') return 'supported_benefit';
+  return 'creative_marketing_copy';
+}
+
+function relationOf(role: ImageRole, text: string): EvidenceBinding['relation'] {
+  if (role === 'usage' || role === 'steps')
+    return { action: '商品与被使用的物体实际接触', contact_required: true };
+  if (role === 'material') return { action: 'show_confirmed_material_or_surface' };
+  if (PERFORMANCE.test(text)) return { action: '只拍实物上看得见的依据，不演测试' };
+  return { action: '让文字所说的部位朝向镜头' };
+}

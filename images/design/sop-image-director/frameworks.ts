@@ -1,0 +1,227 @@
+import type { Framework, FrameworkDecision, ImageRole } from '../../../contract/image-suite.ts';
+
+/** Compositions. Frameworks with the same axis look alike from afar. */
+export const FRAMEWORKS: readonly Framework[] = [
+  {
+    id: 'centered_product',
+    roles: ['hero', 'benefit', 'sku'],
+    instruction: '商品正面立在画面中央略偏下，四周留出均匀空白',
+    camera: 'front',
+    axis: 'center',
+  },
+  {
+    id: 'diagonal_action',
+    roles: ['usage', 'steps', 'benefit'],
+    instruction: '真实使用动作沿对角线展开，主体与接触面清晰',
+    camera: 'three_quarter',
+    axis: 'diagonal',
+  },
+  {
+    id: 'whole_and_close_up',
+    roles: ['material', 'detail', 'benefit'],
+    instruction: '主体完整视图与同一部位近景建立一对一关系',
+    camera: 'whole_and_macro',
+    axis: 'left_to_right',
+  },
+  {
+    id: 'near_and_far',
+    roles: ['usage', 'benefit', 'hero'],
+    instruction: '商品在近处占住前景，使用环境退到远处虚化，中间留出距离',
+    camera: 'low_angle',
+    axis: 'depth',
+  },
+  {
+    id: 'evidence_focus',
+    roles: ['detail', 'material', 'specification'],
+    instruction: '以一处可核实的细节为视觉重心，解释文字就近',
+    camera: 'macro',
+    axis: 'focal_point',
+  },
+  {
+    id: 'structure_trace',
+    roles: ['structure', 'compatibility', 'detail'],
+    instruction: '沿真实结构标注关系，不拆出不存在的零件',
+    camera: 'high_angle',
+    axis: 'along_structure',
+  },
+  {
+    id: 'state_pair',
+    roles: ['comparison', 'benefit'],
+    instruction: '两个有证据支持的状态并列，比较条件一致',
+    camera: 'matched_pair',
+    axis: 'split',
+  },
+  {
+    id: 'level_front',
+    roles: ['dimensions', 'specification', 'sku'],
+    instruction: '商品正面平视，底边贴齐一条水平线，没有透视变形，文字沿这条线排开',
+    camera: 'orthographic',
+    axis: 'baseline',
+  },
+  {
+    id: 'human_contact',
+    roles: ['usage', 'steps'],
+    instruction: '手从画面一角伸入，正握住或按住商品，手指不挡住接触处',
+    camera: 'hand_close_up',
+    axis: 'diagonal',
+  },
+  {
+    id: 'editorial_space',
+    roles: ['hero', 'benefit', 'material'],
+    instruction: '商品靠下居中，上方连成一片素净的空白留给文字',
+    camera: 'wide',
+    axis: 'center',
+  },
+  {
+    id: 'own_hands',
+    roles: ['usage', 'steps'],
+    instruction: '从使用者自己的视线往下看，双手在画面下缘操作，商品在手的前方',
+    camera: 'first_person',
+    axis: 'depth',
+  },
+  {
+    id: 'measured_edge',
+    roles: ['dimensions', 'specification', 'sku'],
+    instruction: '被量的边与画面平行，尺寸线两端贴住实物边缘，数字写在线的中段',
+    camera: 'side',
+    axis: 'measured_edge',
+  },
+  {
+    id: 'matching_views',
+    roles: ['compatibility', 'structure'],
+    instruction: '两个视角并排：一边看整体，一边看连接处，细线连起同一个部位',
+    camera: 'paired_views',
+    axis: 'branch',
+  },
+  {
+    id: 'step_path',
+    roles: ['steps', 'usage'],
+    instruction: '从正上方俯拍台面，动作从左边开始，结果停在右边',
+    camera: 'top_down',
+    axis: 'step_path',
+  },
+  {
+    id: 'grouped_parts',
+    roles: ['package', 'structure', 'specification'],
+    instruction: '主件与包装清单中的部件分组，不增加赠品',
+    camera: 'flat_lay',
+    axis: 'radial',
+  },
+];
+
+/** For roles that few frameworks serve. */
+const VARIANTS = [
+  {
+    id: 'balanced',
+    instruction: '围绕本图决策问题安排主体和说明，保持证据紧邻',
+    camera: 'front',
+    axis: 'offset',
+  },
+  {
+    id: 'evidence_first',
+    instruction: '先呈现可核对证据，再解释商品用途',
+    camera: 'close_up',
+    axis: 'left_to_right',
+  },
+  {
+    id: 'context_first',
+    instruction: '先看到使用环境，再看到环境里的商品，说明写在商品旁',
+    camera: 'three_quarter',
+    axis: 'depth',
+  },
+];
+
+const CONTACT = ['diagonal_action', 'human_contact', 'own_hands', 'step_path'];
+const MEASURED = 'measured_edge';
+const STATES = 'state_pair';
+
+/** How a photographer would say it. */
+const CAMERAS: Record<string, string> = {
+  front: '正面平视',
+  three_quarter: '斜侧四十五度',
+  whole_and_macro: '全景配一处近景',
+  low_angle: '低机位',
+  macro: '微距',
+  high_angle: '斜上方俯拍',
+  matched_pair: '同一机位拍两张',
+  orthographic: '长焦正视，不带透视',
+  hand_close_up: '手部近景',
+  wide: '远景，多留空白',
+  first_person: '使用者自己的视线',
+  side: '侧面平视',
+  paired_views: '两个视角',
+  top_down: '正上方俯拍',
+  flat_lay: '平铺俯拍',
+  close_up: '局部近景',
+};
+const AXES: Record<string, string> = {
+  center: '主体居中',
+  diagonal: '画面沿对角线展开',
+  left_to_right: '内容从左排到右',
+  depth: '由近到远排开',
+  focal_point: '视线收到一处细节上',
+  along_structure: '说明顺着商品结构走',
+  split: '画面左右对半',
+  baseline: '底边对齐一条水平线',
+  measured_edge: '说明贴着被量的边',
+  branch: '从主体向两侧分开',
+  step_path: '按动作先后排开',
+  radial: '配件围着主件摆',
+  offset: '主体偏向一侧',
+};
+
+export function compositionLabel({ camera, axis }: Pick<Framework, 'camera' | 'axis'>): string {
+  return `本图用${CAMERAS[camera] ?? camera}，${AXES[axis] ?? axis}`;
+}
+
+/** How often each framework and each axis was used in a suite. */
+export type Usage = Map<string, number>;
+
+/** What an image has to show allows some frameworks that would be empty without it. */
+export interface Shows {
+  dimensions: boolean;
+  action: boolean;
+  states: boolean;
+}
+
+/** Takes the framework that the suite has used least, and counts it. */
+export function chooseFramework(
+  role: ImageRole,
+  usage: Usage,
+  shows: Shows,
+): { framework: Framework; decision: FrameworkDecision } {
+  const scored = frameworksFor(role, shows)
+    .map(framework => ({ framework, score: score(framework, usage) }))
+    .sort((a, b) => b.score - a.score)
+    .slice(0, 3);
+  const [{ framework }] = scored as [(typeof scored)[number]];
+  for (const key of [framework.id, axisKey(framework)]) usage.set(key, (usage.get(key) ?? 0) + 1);
+  const candidates = scored.map(({ framework: { id }, score }) => {
+    const selected = id === framework.id;
+    const reason = selected ? '适配当前信息与证据，优先减少套图构图重复' : '也适合本图，留给套图里的其他图片';
+    return { id, score, selected, reason };
+  });
+  return { framework, decision: { decision_mode: 'delegated', selected: framework.id, candidates } };
+}
+
+function frameworksFor(role: ImageRole, shows: Shows): Framework[] {
+  const fitting = FRAMEWORKS.filter(
+    ({ id, roles }) =>
+      roles.includes(role) &&
+      (id !== MEASURED || shows.dimensions) &&
+      (id !== STATES || shows.states) &&
+      (!CONTACT.includes(id) || shows.action),
+  );
+  // Buyers compare SKUs with each other, so these images stay close to each other.
+  if (fitting.length >= 3 || role === 'sku') return fitting;
+  const made = VARIANTS.map(variant => ({ ...variant, id: `custom_${role}_${variant.id}`, roles: [role] }));
+  return [...fitting, ...made];
+}
+
+function score(framework: Framework, usage: Usage): number {
+  return 100 - 30 * (usage.get(framework.id) ?? 0) - 7 * (usage.get(axisKey(framework)) ?? 0);
+}
+
+function axisKey({ axis }: Framework): string {
+  return `axis:${axis}`;
+}

@@ -1,0 +1,7 @@
+export { resolveCountContract, validateCounts } from './count-contract.ts';
+export { compositionLabel, FRAMEWORKS } from './frameworks.ts';
+export { METHODS, ROLE_LABELS } from './roles.ts';
+export { COMPONENTS } from './speech.ts';
+export { build, type DirectorInput } from './suite.ts';
+export { validateBundle, validateSlot } from './validate.ts';
+export { withTexts } from './with-texts.ts';

@@ -1,0 +1,171 @@
+import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
+import { factPieces, factText } from '../fact-texts.ts';
+import { actionIn, isSupported } from './claims.ts';
+import { FEATURE_WORDS, isAbout, NAME_FIELD, TOPICS, type Topic } from './roles.ts';
+
+/** What an image says, and the facts that prove it. */
+export interface Message {
+  role: ImageRole;
+  lines: string[];
+  facts: ImageFact[];
+  point?: SellingPoint;
+  /** The lines as they are compared with those of other images. */
+  keys: string[];
+}
+
+/** Everything that the images of a product can say. Each message has one line. */
+export interface Messages {
+  name: Message[];
+  /** Selling points, those with an action first. */
+  points: Message[];
+  /** Features that no selling point speaks of. */
+  features: Message[];
+  topics: Record<Topic, Message[]>;
+  /** What is known of photos that show a part of the product. */
+  parts: Message[];
+  /** Texts that no image can show, with the reason, by the role that they would fill. */
+  unreadable: { role: ImageRole; reason: string }[];
+}
+
+/** In characters; two narrow ones need the room of one Chinese character. */
+const LONGEST_LINE = 20;
+const MOST_TEXT = 60;
+const MOST_LINES = 3;
+
+/** A SKU's text is shown as it is, as long as it can be read at all. */
+export function fitsImage(text: string): boolean {
+  return room(text) <= MOST_TEXT;
+}
+
+export function messagesOf(
+  facts: ImageFact[],
+  sellingPoints: SellingPoint[],
+  sources: PlanningSource[],
+): Messages {
+  const unreadable: Messages['unreadable'] = [];
+  const ofFacts = (role: ImageRole, fitting: ImageFact[]) =>
+    fitting.flatMap(fact => {
+      const messages = clearPieces(fact)
+        .filter(isReadable)
+        .map(piece => message(role, [piece], [fact]));
+      if (messages.length === 0 && factText(fact.value) !== '')
+        unreadable.push({ role, reason: whyUnreadable(`商品事实“${fact.field}”`, factText(fact.value)) });
+      return messages;
+    });
+
+  const adopted = sellingPoints.filter(point => isSupported(point, facts));
+  const features = facts.filter(fact => isAbout(fact, FEATURE_WORDS));
+  const points = adopted.flatMap(point => {
+    const text = factText(point.text);
+    if (isReadable(text)) return message('benefit', [text], named(facts, point), point);
+    unreadable.push({ role: 'benefit', reason: whyUnreadable('卖点', text) });
+    return [];
+  });
+  const said = ofFacts('benefit', features);
+  const isAction = ({ lines: [text = ''] }: Message) => actionIn(text) !== undefined;
+  const actions = said.filter(isAction).filter(action => !isShown(action, points));
+  const ordered = [...points, ...actions];
+  const topics = Object.entries(TOPICS).map(([topic, words]) => {
+    const fitting = facts.filter(fact => isAbout(fact, words));
+    return [topic, ofFacts(topic as Topic, fitting)];
+  });
+  const names = facts.filter(({ field }) => field === NAME_FIELD).slice(0, 1);
+  return {
+    name: ofFacts('detail', names),
+    points: [...ordered.filter(isAction), ...ordered.filter(point => !isAction(point))],
+    features: said.filter(feature => !isAction(feature)),
+    topics: Object.fromEntries(topics) as Messages['topics'],
+    parts: sources
+      .filter(({ role }) => role === 'product_detail')
+      .flatMap(({ asset_id }) =>
+        ofFacts(
+          'detail',
+          facts.filter(fact => photoOf(fact) === asset_id),
+        ),
+      ),
+    unreadable,
+  };
+}
+
+export function message(role: ImageRole, lines: string[], facts: ImageFact[], point?: SellingPoint): Message {
+  return { role, lines, facts, ...(point && { point }), keys: lines.map(key) };
+}
+
+/** The photo that shows what a fact says. */
+export function photoOf({ structured }: ImageFact): unknown {
+  return (structured as { asset_id?: unknown } | null | undefined)?.asset_id;
+}
+
+/** The facts that a selling point names. */
+export function named(facts: ImageFact[], { fact_ids }: Pick<SellingPoint, 'fact_ids'>): ImageFact[] {
+  return facts.filter(({ id }) => fact_ids?.includes(id));
+}
+
+/** Whether another image says the same already, perhaps in a longer sentence. */
+export function isShown({ keys }: Message, others: Message[]): boolean {
+  return keys.some(own => others.some(other => other.keys.some(key => isAlike(own, key))));
+}
+
+/** One message of several that are about the same, as far as an image has room. */
+export function together(messages: Message[]): Message | undefined {
+  const [first] = messages;
+  if (!first) return undefined;
+  const fitting: Message[] = [];
+  for (const next of messages) {
+    const text = [...fitting, next].flatMap(({ lines }) => lines).join('');
+    if (fitting.length < MOST_LINES && fitsImage(text)) fitting.push(next);
+  }
+  const facts = new Set(fitting.flatMap(({ facts }) => facts));
+  return message(
+    first.role,
+    fitting.flatMap(({ lines }) => lines),
+    [...facts],
+  );
+}
+
+/** Why an image can't show the lines. */
+export function flaw(lines: string[]): string | undefined {
+  const unreadable = lines.find(line => !isReadable(line));
+  if (unreadable) return whyUnreadable('文案', unreadable);
+  return fitsImage(lines.join('')) ? undefined : `图上文字共超过${MOST_TEXT}字，买家看不清，请减少几行`;
+}
+
+function isReadable(text: string): boolean {
+  return room(text) <= LONGEST_LINE && !isBareNumber(text);
+}
+
+function isBareNumber(text: string): boolean {
+  return /^[\d.,%-]*$/.test(text);
+}
+
+function whyUnreadable(source: string, text: string): string {
+  if (isBareNumber(text)) return `${source}只写了“${text}”，买家看不懂，请补上名称和单位`;
+  const start = [...text].slice(0, 10).join('');
+  return `${source}“${start}…”太长，图上看不清，请拆成${LONGEST_LINE}字以内的短句`;
+}
+
+function room(text: string): number {
+  return [...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.5 : 1), 0);
+}
+
+/** "不适用于墙纸、木板" forbids both, but "木板" alone would allow it. */
+const FORBIDS = /(?:不适|不可|不能|不要|不得|不含|不支持|勿|禁|避免|远离)[^，,；;。\r\n]*/g;
+
+function clearPieces({ value }: ImageFact): string[] {
+  const pieces = factPieces(value);
+  const forbidden = factText(value, '\n').match(FORBIDS) ?? [];
+  const unclear = forbidden.flatMap(list => factPieces(list).slice(1));
+  if (unclear.length === 0) return pieces;
+  const whole = factText(value);
+  return isReadable(whole) ? [whole] : pieces.filter(piece => !unclear.includes(piece));
+}
+
+function key(line: string): string {
+  return line.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+}
+
+function isAlike(one: string, other: string): boolean {
+  if (one === other) return true;
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return short.length > 1 && /\p{Script=Han}/u.test(short) && long.includes(short);
+}

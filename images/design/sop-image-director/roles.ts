@@ -1,0 +1,51 @@
+import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+
+/** The image's name for the seller. It also reads well in "缺少…的商品事实或真实素材". */
+export const ROLE_LABELS: Record<ImageRole, string> = {
+  hero: '平台/标准主图',
+  marketing_hero: '营销主图',
+  benefit: '核心卖点',
+  detail: '商品细节',
+  material: '材质做工',
+  dimensions: '商品尺寸',
+  specification: '规格参数',
+  usage: '使用场景',
+  steps: '使用步骤',
+  package: '包装清单',
+  structure: '商品结构',
+  compatibility: '适用对象',
+  comparison: '状态对比',
+  notice: '注意事项',
+  sku: '规格图',
+};
+
+/** How an image of a designed suite may be made. */
+export const METHODS: readonly string[] = [
+  'provider_full_generation',
+  'provider_full_edit',
+  'source_passthrough',
+];
+
+/** The roles that are about one kind of fact, with the words by which its field is known. */
+export const TOPICS = {
+  material: ['材质', '成分'],
+  detail: ['细节'],
+  usage: ['用途', '场景'],
+  steps: ['步骤', '方法'],
+  dimensions: ['尺寸', '容量', '尺码'],
+  specification: ['规格', '参数'],
+  structure: ['结构'],
+  compatibility: ['兼容', '适配'],
+  package: ['包装', '清单'],
+  comparison: ['状态对比'],
+  notice: ['注意事项', '限制', '警示'],
+} satisfies Partial<Record<ImageRole, string[]>>;
+export type Topic = keyof typeof TOPICS;
+
+export const FEATURE_WORDS = ['特点', '卖点'];
+
+export const NAME_FIELD = '商品名称';
+
+export function isAbout({ field }: ImageFact, words: string[]): boolean {
+  return words.some(word => String(field).includes(word));
+}

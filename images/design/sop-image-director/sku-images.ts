@@ -1,0 +1,59 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import { skuText, skuValues } from '../fact-texts.ts';
+import { fitsImage, message } from './messages.ts';
+import { addSlot, type Suite } from './slot.ts';
+
+/** Designs an image for each SKU, from the photo that shows it. */
+export function addSkuImages(suite: Suite, skus: DraftSku[], earlier: ImageSlot[]): void {
+  const photosOf = photosBySku([...suite.sources.values()]);
+  const planned = new Map(
+    earlier.filter(({ kind }) => kind === 'sku').flatMap(slot => slot.sku_ids.map(id => [id, slot])),
+  );
+  const taken = new Set<string>();
+  for (const sku of skus) {
+    const own = photosOf.get(sku.id) ?? [];
+    const references = planned.get(sku.id)?.reference_ids ?? [];
+    const chosen = own.filter(
+      ({ asset_id, role }) => references.includes(asset_id) && role !== 'style_reference',
+    );
+    const photos = chosen.length > 0 ? chosen : own.filter(({ role }) => role.startsWith('product_'));
+    const source = photos.length === 1 ? (photos[0] ?? null) : null;
+    const text = skuText(sku);
+    const look = `${text}\n${source?.asset_id}`;
+    const waits = flawOf(text, photos.length, taken.has(look));
+    if (source) taken.add(look);
+    addSlot(suite, {
+      id: `v2-sku-${sku.id}`,
+      kind: 'sku',
+      role: 'sku',
+      message: message('sku', text === '' ? [] : [text], []),
+      task: '规格选择：认准要买的是哪一款',
+      text_goal: '把规格和实物对上',
+      change: '边框和其他规格图对齐，只换商品',
+      sku,
+      source,
+      ...(waits && { waits: [skuValues(sku), waits].filter(part => part !== '').join('：') }),
+    });
+  }
+}
+
+/** The image workbench and the promotion know an image without a photo by the words "真实主体图". */
+function flawOf(text: string, photos: number, isTaken: boolean): string | undefined {
+  if (photos === 0) return '缺少本规格的真实主体图；请上传这个规格的商品照片，并关联到该SKU';
+  if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
+  if (!fitsImage(text)) return '规格文字太长，图上看不清；请改短';
+  return isTaken ? '和另一个规格的文字、照片都相同；请写清区别，或换一张照片' : undefined;
+}
+
+function photosBySku(sources: PlanningSource[]): Map<string, PlanningSource[]> {
+  const photos = new Map<string, PlanningSource[]>();
+  for (const source of sources)
+    for (const id of skusIn(source)) photos.set(id, [...(photos.get(id) ?? []), source]);
+  return photos;
+}
+
+/** The SKUs that a photo shows. */
+export function skusIn({ sku_ids, planning_sku_ids }: PlanningSource): string[] {
+  return sku_ids ?? planning_sku_ids ?? [];
+}

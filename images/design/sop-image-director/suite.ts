@@ -1,0 +1,146 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type {
+  CountContract,
+  CountSource,
+  DirectorBundle,
+  ImageFact,
+  ImageSlot,
+  PlanningSource,
+  SellingPoint,
+  StyleReferences,
+  VisualDna,
+} from '../../../contract/image-suite.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { confirmedFacts, factText } from '../fact-texts.ts';
+import { styleReferences } from '../sop-image-content-v2/index.ts';
+import { resolveCountContract, validateCounts } from './count-contract.ts';
+import { addDetailImages } from './detail-images.ts';
+import { addMainImages } from './main-images.ts';
+import { messagesOf } from './messages.ts';
+import { NAME_FIELD, ROLE_LABELS } from './roles.ts';
+import { addSkuImages } from './sku-images.ts';
+import type { Suite } from './slot.ts';
+import { addUncountedImages } from './uncounted-images.ts';
+import { visualDna } from './visual-dna.ts';
+
+/** A product whose images are to be designed. */
+export interface DirectorInput {
+  /** An earlier plan. Its SKU images tell which photo shows which SKU. */
+  base?: { id?: string; title?: string; images?: ImageSlot[]; count_contract?: CountContract | null };
+  facts?: ImageFact[];
+  skus?: DraftSku[];
+  sources?: PlanningSource[];
+  selling_points?: SellingPoint[];
+  style_references?: StyleReferences | null;
+  description?: string;
+  store_style?: Record<string, unknown>;
+  platform?: string;
+  count_contract?: CountContract | null;
+  count_source?: Partial<CountSource> | null;
+}
+
+/** Designs all images of a product together. With a count contract, there are exactly as many as it promises. */
+export function build(input: DirectorInput): DirectorBundle {
+  const { base = {}, skus = [], sources = [], selling_points = [], store_style = {} } = input;
+  const facts = confirmedFacts(input.facts);
+  const anchor = planningAnchor(sources);
+  const styles = styleReferences(input.style_references, sources);
+  const dna = visualDna(facts, store_style, anchor.asset_id);
+  const contract = resolveCountContract({
+    base,
+    skus,
+    contract: input.count_contract,
+    source: input.count_source,
+  });
+  const suite: Suite = {
+    counted: contract !== null,
+    sources: new Map(sources.map(source => [source.asset_id, source])),
+    anchor,
+    styles,
+    dna,
+    identity: identityOf(dna, facts),
+    frameworks: new Map(),
+    images: [],
+    decisions: [],
+  };
+  const messages = messagesOf(generalFacts(facts, skus), selling_points, sources);
+  if (contract) {
+    addMainImages(suite, messages, contract.final_delivery.main);
+    addDetailImages(suite, messages, contract.final_delivery.detail);
+  } else addUncountedImages(suite, messages);
+  addSkuImages(suite, skus, base.images ?? []);
+  if (contract) validateCounts(contract, suite.images, '图片设计');
+
+  const name =
+    factText(facts.find(({ field }) => field === NAME_FIELD)?.value) || factText(base.title) || '商品';
+  const { images, decisions } = suite;
+  return {
+    image_system_version: 2,
+    image_content_version: 3,
+    ...(contract && { design_qa_version: 2, count_contract: contract }),
+    visual_dna: dna,
+    style_references: styles,
+    images,
+    director: {
+      version: 2,
+      shopper_job: `了解${name}是不是自己要的`,
+      purchase_questions: ['商品真实外观与规格是什么', '已确认用途能否满足需求', '包装和适配有哪些限制'],
+      return_risks: ['收到的颜色、大小和图上不一样', '误认赠品和包装内容', '买回去才发现不适用'],
+      available_evidence: facts.map(({ id }) => id),
+      decision_sequence: images.map(({ id, role = 'detail' }) => ({
+        slot_id: id,
+        role,
+        job: ROLE_LABELS[role],
+      })),
+      description_context: factText(input.description),
+      platform: factText(input.platform),
+      decisions,
+    },
+    detail_plan: {
+      version: 2,
+      image_system_version: 2,
+      items: images.filter(({ kind }) => kind === 'detail'),
+      decisions,
+    },
+    image_support: supportOf(images, skus.length),
+  };
+}
+
+/** The one photo that every image of the product follows. */
+function planningAnchor(sources: PlanningSource[]): PlanningSource {
+  const chosen = sources.filter(({ planning_primary }) => planning_primary === true);
+  const general = sources.filter(
+    ({ role, sku_ids = [] }) => role === 'product_primary' && sku_ids.length === 0,
+  );
+  const [anchor] = chosen.length === 1 ? chosen : general.length === 1 ? general : [];
+  if (!anchor) throw refuse('请在图片素材中选择唯一的全商品规划主锚点');
+  return anchor;
+}
+
+/** What makes the product this one and no other. */
+export function identityOf({ identity_refs }: VisualDna, facts: ImageFact[]): string {
+  const values = new Map(facts.map(({ id, value }) => [id, value]));
+  return canonicalDigest(identity_refs.map(id => values.get(id) ?? null));
+}
+
+/** A fact about some of the SKUs would be wrong on an image of the whole product. */
+function generalFacts(facts: ImageFact[], skus: DraftSku[]): ImageFact[] {
+  return facts.filter(
+    ({ sku_ids = [] }) => sku_ids.length === 0 || skus.every(({ id }) => sku_ids.includes(id)),
+  );
+}
+
+function supportOf(images: ImageSlot[], skus: number): DirectorBundle['image_support'] {
+  const count = (fits: (slot: ImageSlot) => boolean) => images.filter(fits).length;
+  const both = (number: number) => ({ target: number, supported_count: number });
+  return {
+    standard: both(count(({ image_type }) => image_type === 'standard_hero')),
+    marketing: both(count(({ kind, image_type }) => kind === 'main' && image_type !== 'standard_hero')),
+    detail: both(count(({ kind }) => kind === 'detail')),
+    sku: { target: skus, supported_count: count(({ kind }) => kind === 'sku') },
+    missing_reasons: images
+      .filter(({ needs_input }) => needs_input)
+      .map(({ id, kind, needs_processing }) => ({ slot_id: id, kind, reason: needs_processing })),
+  };
+}

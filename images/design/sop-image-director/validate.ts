@@ -1,0 +1,175 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import {
+  CLAIM_CLASSES,
+  type CountContract,
+  EVIDENCE_MODES,
+  type ImageDesign,
+  type ImageFact,
+  type ImageSlot,
+  type PlanningSource,
+} from '../../../contract/image-suite.ts';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { EXTREME, skuText } from '../fact-texts.ts';
+import { validateCounts } from './count-contract.ts';
+import { METHODS, ROLE_LABELS } from './roles.ts';
+import { skusIn } from './sku-images.ts';
+import { copyOf } from './slot.ts';
+
+/** The product as it is now. */
+export interface DesignContext {
+  facts?: ImageFact[];
+  skus?: DraftSku[];
+  sources?: PlanningSource[];
+}
+
+export interface DesignedSuite {
+  image_system_version?: number;
+  image_content_version?: number;
+  images?: ImageSlot[];
+  count_contract?: CountContract | null;
+}
+
+const AGAIN = '请按当前事实自动重新规划';
+
+/** Refuses images that aren't as the director has designed them, or that the product doesn't support any more. */
+export function validateBundle(bundle: DesignedSuite, context: DesignContext): true {
+  const { image_system_version, image_content_version, images, count_contract } = bundle;
+  if (
+    image_system_version !== 2 ||
+    image_content_version !== 3 ||
+    !Array.isArray(images) ||
+    images.length === 0
+  )
+    throw refuse(`V2图片规划不完整，${AGAIN}`);
+  if (new Set(images.map(slot => slot?.id)).size < images.length)
+    throw refuse(`V2图片规划里有重复的图片，${AGAIN}`);
+  const check = slotCheck(context);
+  for (const slot of images) check(slot);
+  if (count_contract) validateCounts(count_contract, images, 'V2图片规划');
+  return true;
+}
+
+export function validateSlot(slot: ImageSlot, context: DesignContext): true {
+  slotCheck(context)(slot);
+  return true;
+}
+
+/** What all slots are compared with is looked up and digested once. */
+function slotCheck({ facts = [], skus = [], sources = [] }: DesignContext): (slot: ImageSlot) => void {
+  const photos = new Map(sources.map(source => [source.asset_id, source]));
+  const confirmed = new Map(
+    facts.filter(({ status }) => status === 'confirmed').map(fact => [fact.id, fact]),
+  );
+  const digests = new Map<string, string>();
+  const digestOf = (fact: ImageFact) => {
+    const known = digests.get(fact.id) ?? evidenceDigest(fact);
+    digests.set(fact.id, known);
+    return known;
+  };
+
+  return slot => {
+    const { recipe, width, height } = slot;
+    const design = recipe?.design;
+    if (slot.image_system_version !== 2 || recipe?.image_system_version !== 2 || recipe.version !== 2)
+      throw refuse('V2图片计划版本不一致');
+    if (
+      !METHODS.includes(slot.production?.method ?? '') ||
+      slot.scene_cards ||
+      slot.scene_card ||
+      slot.detail_visual ||
+      recipe.visual
+    )
+      throw refuse(`V2图片的制作方式不受支持，${AGAIN}`);
+    if (design?.version === 3 && !isComplete(slot, design)) throw refuse(`V2图片设计不完整，${AGAIN}`);
+    if (!design || !hasItsTexts(slot, design)) throw refuse(`V2图片文案与设计不一致，${AGAIN}`);
+    const ratio = design.aspect_ratio;
+    if (!width || !height || ratio?.width !== width || ratio.height !== height)
+      throw refuse('V2构图比例与图片尺寸不一致');
+    const anchor = photos.get(recipe.planning_primary_asset_id ?? '');
+    if (!anchor || (anchor.planning_primary !== true && anchor.role !== 'product_primary'))
+      throw refuse('V2缺少当前真实商品主锚点');
+    if (!Array.isArray(slot.reference_ids) || !slot.reference_ids.every(id => photos.has(id)))
+      throw refuse(`V2图片引用的照片已不在商品素材中，${AGAIN}`);
+    const isCurrent = (evidence: ImageDesign['evidence_binding'][number]) => {
+      const fact = confirmed.get(evidence?.fact_id);
+      return fact !== undefined && digestOf(fact) === evidenceDigest(evidence);
+    };
+    if (!(design.evidence_binding ?? []).every(isCurrent))
+      throw refuse(`V2图片依据的商品事实已变化，${AGAIN}`);
+    if (recipe.design_digest !== canonicalDigest(design)) throw refuse(`V2冻结设计被改变，${AGAIN}`);
+    if (slot.kind === 'sku') checkSku(slot, skus, photos);
+  };
+}
+
+function evidenceDigest({ value, structured = null }: { value: unknown; structured?: unknown }): string {
+  return canonicalDigest({ value, structured });
+}
+
+const DESIGN_TYPES = ['hero', 'marketing_hero', 'detail', 'sku'];
+
+function isComplete(slot: ImageSlot, design: ImageDesign): boolean {
+  const { role, role_label, pte, adjacent_difference, visual_dna } = design;
+  const goals = [
+    design.main_decision_task,
+    design.persuasion_stage,
+    design.visual_goal,
+    design.text_goal,
+    design.framework?.id,
+    slot.image_type,
+  ];
+  const lists = [
+    design.visual_evidence,
+    design.hard_fact_text,
+    design.marketing_copy,
+    adjacent_difference?.required_changes,
+  ];
+  return (
+    Object.hasOwn(ROLE_LABELS, role) &&
+    DESIGN_TYPES.includes(design.image_type) &&
+    design.design_qa_version === 2 &&
+    slot.role === role &&
+    slot.role_label === role_label &&
+    slot.label === role_label &&
+    goals.every(isFilled) &&
+    isRecord(pte) &&
+    lists.every(Array.isArray) &&
+    design.visual_dna_id !== undefined &&
+    design.visual_dna_id === visual_dna?.id &&
+    (design.evidence_contract_version === undefined || !!slot.needs_input || provesItsClaim(design))
+  );
+}
+
+function provesItsClaim(design: ImageDesign): boolean {
+  return (
+    design.evidence_contract_version === 1 &&
+    CLAIM_CLASSES.some(known => known === design.claim_class) &&
+    EVIDENCE_MODES.some(known => known === design.evidence_mode) &&
+    Array.isArray(design.claim_source) &&
+    Array.isArray(design.evidence_binding) &&
+    design.evidence_binding.length > 0
+  );
+}
+
+function hasItsTexts({ copy }: ImageSlot, { role, allowed_text_exact: texts }: ImageDesign): boolean {
+  return (
+    Object.hasOwn(ROLE_LABELS, role) &&
+    Array.isArray(texts) &&
+    texts.every(text => typeof text === 'string' && !EXTREME.test(text)) &&
+    copy === copyOf(texts)
+  );
+}
+
+function checkSku(
+  { sku_ids, copy, needs_input, recipe }: ImageSlot,
+  skus: DraftSku[],
+  photos: Map<string, PlanningSource>,
+): void {
+  const sku = skus.find(({ id }) => id === sku_ids?.[0]);
+  if (!sku || sku_ids.length !== 1) throw refuse(`V2 SKU图不属于当前商品的SKU，${AGAIN}`);
+  if (copy !== skuText(sku)) throw refuse(`V2 SKU图的文字与当前规格不一致，${AGAIN}`);
+  if (needs_input) return;
+  const photo = photos.get(recipe?.primary_asset_id ?? '');
+  if (!photo || !skusIn(photo).includes(sku.id)) throw refuse('V2 SKU缺少本规格真实主体绑定');
+}

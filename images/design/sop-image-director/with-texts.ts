@@ -1,0 +1,91 @@
+import type {
+  ImageFact,
+  ImageRole,
+  ImageSlot,
+  PlanningSource,
+  SellingPoint,
+} from '../../../contract/image-suite.ts';
+import { confirmedFacts, EXTREME, factPieces, factText } from '../fact-texts.ts';
+import { isSupported } from './claims.ts';
+import { flaw, type Message, message, named } from './messages.ts';
+import { FEATURE_WORDS, isAbout, TOPICS, type Topic } from './roles.ts';
+import { frozen } from './slot.ts';
+import { speech } from './speech.ts';
+import { identityOf } from './suite.ts';
+import { detailTask, substituteTask, type Task } from './wording.ts';
+
+interface Confirmed {
+  facts?: ImageFact[];
+  selling_points?: SellingPoint[];
+  sources?: PlanningSource[];
+}
+
+/**
+ * The designed image with these lines as its only texts, each with the fact behind it. Composition and photos stay.
+ * Undefined when a line is no confirmed text. A SKU's image always has the SKU's own text.
+ */
+export function withTexts(slot: ImageSlot, lines: string[], confirmed: Confirmed): ImageSlot | undefined {
+  const design = slot.recipe?.design;
+  const texts = [...new Set(lines.map(line => line.trim()).filter(line => line !== ''))];
+  if (!design || slot.kind === 'sku' || texts.some(text => EXTREME.test(text))) return undefined;
+
+  const facts = confirmedFacts(confirmed.facts);
+  const shown = facts.filter(({ id }) => slot.fact_ids.includes(id));
+  const origins = texts.map(text => originOf(text, [...shown, ...facts], confirmed.selling_points ?? []));
+  if (origins.includes(undefined)) return undefined;
+  const proving = new Set(texts.length > 0 ? origins.flatMap(origin => origin?.facts ?? []) : shown);
+  const point = origins[0]?.point;
+  const evidence = facts.filter(fact => proving.has(fact));
+  const role = roleFor(slot.role ?? design.role, origins[0]);
+  const next = message(role, texts, evidence, point);
+
+  const {
+    evidence_contract_version: _version,
+    claim_class: _class,
+    claim_source: _source,
+    evidence_mode: _mode,
+    ...composition
+  } = design;
+  const said = speech({
+    counted: design.version === 3,
+    kind: slot.kind,
+    order: slot.order,
+    role,
+    message: next,
+    ...taskFor(slot, next),
+    hasPhotos: design.components.some(({ type }) => type === 'photo_evidence'),
+  });
+  const identity = identityOf(design.visual_dna, facts);
+  return frozen(slot, { ...composition, ...said }, next, identity, flaw(texts));
+}
+
+interface Origin {
+  facts: ImageFact[];
+  point?: SellingPoint;
+}
+
+function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Origin | undefined {
+  const point = points.find(point => factText(point.text) === text && isSupported(point, facts));
+  if (point) return { facts: named(facts, point), point };
+  const fact = facts.find(({ value }) => factText(value) === text || factPieces(value).includes(text));
+  return fact && { facts: [fact] };
+}
+
+/** An image about the material that now speaks of a use becomes an image about the use. */
+function roleFor(role: ImageRole, origin: Origin | undefined): ImageRole {
+  const fact = origin?.facts[0];
+  if (!fact || role === 'hero' || role === 'marketing_hero') return role;
+  if (origin.point || isAbout(fact, FEATURE_WORDS)) return 'benefit';
+  if (Object.hasOwn(TOPICS, role) && isAbout(fact, TOPICS[role as Topic])) return role;
+  const topics = Object.keys(TOPICS) as Topic[];
+  return topics.find(topic => isAbout(fact, TOPICS[topic])) ?? 'detail';
+}
+
+/** The task stays unless it speaks of the old texts. */
+function taskFor({ kind, role, recipe }: ImageSlot, next: Message): Task {
+  const { main_decision_task: task = '', text_goal = '', allowed_text_exact = [] } = recipe?.design ?? {};
+  const speaksOfOld = allowed_text_exact.some(text => task.includes(text) || text_goal.includes(text));
+  if (next.lines.length === 0 || (kind === 'main' && next.role === role && !speaksOfOld))
+    return { task, text_goal };
+  return kind === 'detail' ? detailTask(next) : substituteTask(next);
+}
