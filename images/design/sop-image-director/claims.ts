@@ -13,12 +13,16 @@ const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|
 const HARD_FACT =
   /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
 const STATE = /无痕|残胶|不伤墙/;
-/** "免安装" speaks of an action that nobody has to do. */
-const ACTION = /(?<!免|无需|无须|不用|不需|不需要|不可|不能|不要|请勿|禁止)(裁剪|撕下|粘贴|贴附|安装|使用)/;
+const ACTION = done('裁剪|撕下|粘贴|贴附|安装|使用');
+
+/** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
+export function done(verbs: string): RegExp {
+  return new RegExp(`(?<!免|无需|无须|不用|不需|不需要|不可|不能|不要|请勿|禁止)(?:${verbs})`);
+}
 
 /** What the buyer has to see done, as far as the text names it. */
 export function actionIn(text: string): string | undefined {
-  return ACTION.exec(text)?.[1];
+  return ACTION.exec(text)?.[0];
 }
 
 export function isStateClaim(text: string): boolean {

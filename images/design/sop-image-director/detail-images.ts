@@ -1,5 +1,5 @@
 import type { ImageFact } from '../../../contract/image-suite.ts';
-import { isShown, type Message, type Messages, together } from './messages.ts';
+import { grouped, isShown, type Message, type Messages } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
@@ -7,6 +7,10 @@ import { detailTask } from './wording.ts';
 
 /** The topics in the order in which a buyer reads about them. */
 const ORDER = Object.keys(TOPICS) as Topic[];
+
+/** A buyer who sees half of the package or half of the steps expects no more than that. */
+const WHOLE: Topic[] = ['steps', 'dimensions', 'specification', 'package', 'notice'];
+const MOST_LINES = 6;
 
 /** Designs the promised detail images. Those that nothing is known for wait at the end, each for facts of its own. */
 export function addDetailImages(suite: Suite, messages: Messages, count: number): void {
@@ -66,8 +70,8 @@ function chooseMessages(messages: Messages, count: number): Message[] {
 }
 
 function candidates({ name, points, features, topics, parts }: Messages): Message[] {
-  // A buyer who sees half of the list expects no more than that.
-  const list = together(topics.package);
-  const pieces = ORDER.flatMap(topic => (topic === 'package' ? (list ?? []) : topics[topic]));
+  const pieces = ORDER.flatMap(topic =>
+    WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
+  );
   return [...name.slice(0, 1), ...points, ...features, ...pieces, ...parts];
 }

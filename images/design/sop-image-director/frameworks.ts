@@ -54,7 +54,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'level_front',
     roles: ['dimensions', 'specification', 'sku'],
-    instruction: '商品正面平视，底边贴齐一条水平线，没有透视变形，文字沿这条线排开',
+    instruction: '商品正面平视，底边贴齐一条水平线，没有透视变形，两侧留白相等',
     camera: 'orthographic',
     axis: 'baseline',
   },

@@ -1,5 +1,6 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
-import { isShown, type Message, type Messages, message, together } from './messages.ts';
+import { actionIn } from './claims.ts';
+import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
@@ -38,6 +39,9 @@ const FURTHER: Row = {
   task: '补充决策证据：从不同视角推进购买判断',
   text_goal: '多知道一个购买理由',
 };
+
+/** More can't be read on a small square. */
+const MOST_LINES = 4;
 
 /** The fourth image shows the same selling point as the third when there is no other one. */
 const SAME_POINT = 3;
@@ -97,14 +101,17 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
     case 'detail':
       return [...topics.detail, ...parts];
     case 'dimensions':
-    case 'specification': {
-      const all = together(topics[role].filter(option => !isShown(option, said)));
-      return all ? [all] : [];
-    }
+    case 'specification':
+      return grouped(
+        topics[role].filter(option => !isShown(option, said)),
+        MOST_LINES,
+      );
     case 'usage':
     case 'material':
-    case 'steps':
       return topics[role];
+    case 'steps':
+      // A step that a hand can show tells more than "擦干净".
+      return topics.steps.toSorted((a, b) => Number(isDrawn(b)) - Number(isDrawn(a)));
     default:
       return [];
   }
@@ -117,6 +124,10 @@ function proofs(shown: Message | undefined, { features, topics }: Messages): Mes
     .flat()
     .filter(({ facts }) => facts.some(fact => shown.facts.includes(fact)))
     .map(({ lines, facts }) => message('benefit', lines, facts));
+}
+
+function isDrawn({ lines: [text = ''] }: Message): boolean {
+  return actionIn(text) !== undefined;
 }
 
 function rotated<T>(list: T[], start: number): T[] {

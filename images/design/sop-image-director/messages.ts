@@ -30,7 +30,6 @@ export interface Messages {
 /** In characters; two narrow ones need the room of one Chinese character. */
 const LONGEST_LINE = 20;
 const MOST_TEXT = 60;
-const MOST_LINES = 3;
 
 /** A SKU's text is shown as it is, as long as it can be read at all. */
 export function fitsImage(text: string): boolean {
@@ -101,26 +100,34 @@ export function named(facts: ImageFact[], { fact_ids }: Pick<SellingPoint, 'fact
   return facts.filter(({ id }) => fact_ids?.includes(id));
 }
 
-/** Whether another image says the same already, perhaps in a longer sentence. */
-export function isShown({ keys }: Message, others: Message[]): boolean {
-  return keys.some(own => others.some(other => other.keys.some(key => isAlike(own, key))));
+/** Whether other images say the same already, perhaps in other words. */
+export function isShown(message: Message, others: Message[]): boolean {
+  return message.keys.every(own =>
+    others.some(other =>
+      other.keys.some(key => isAlike(own, key) || (isRetold(message, other) && share(own, key))),
+    ),
+  );
 }
 
-/** One message of several that are about the same, as far as an image has room. */
-export function together(messages: Message[]): Message | undefined {
-  const [first] = messages;
-  if (!first) return undefined;
-  const fitting: Message[] = [];
+/** A selling point retells a fact. */
+function isRetold(one: Message, other: Message): boolean {
+  return !one.point !== !other.point && one.facts.some(fact => other.facts.includes(fact));
+}
+
+/** Messages that belong together, on as few images as have room for them. */
+export function grouped(messages: Message[], mostLines: number): Message[] {
+  const groups: Message[][] = [];
   for (const next of messages) {
-    const text = [...fitting, next].flatMap(({ lines }) => lines).join('');
-    if (fitting.length < MOST_LINES && fitsImage(text)) fitting.push(next);
+    const group = groups.at(-1);
+    const lines = [...(group ?? []), next].flatMap(({ lines }) => lines);
+    if (group && lines.length <= mostLines && fitsImage(lines.join(''))) group.push(next);
+    else groups.push([next]);
   }
-  const facts = new Set(fitting.flatMap(({ facts }) => facts));
-  return message(
-    first.role,
-    fitting.flatMap(({ lines }) => lines),
-    [...facts],
-  );
+  return groups.map(group => {
+    const facts = new Set(group.flatMap(({ facts }) => facts));
+    const lines = group.flatMap(({ lines }) => lines);
+    return message((group[0] as Message).role, lines, [...facts]);
+  });
 }
 
 /** Why an image can't show the lines. */
@@ -168,4 +175,12 @@ function isAlike(one: string, other: string): boolean {
   if (one === other) return true;
   const [short, long] = one.length < other.length ? [one, other] : [other, one];
   return short.length > 1 && /\p{Script=Han}/u.test(short) && long.includes(short);
+}
+
+/** Characters that say too little to tell what a sentence is about. */
+const COMMON = /[可不的无免一二三有用能好更最易多大小上下个时了在也就]/g;
+
+function share(one: string, other: string): boolean {
+  const letters = one.replace(COMMON, '').match(/\p{Script=Han}/gu) ?? [];
+  return letters.some(letter => other.includes(letter));
 }

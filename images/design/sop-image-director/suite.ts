@@ -12,7 +12,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { confirmedFacts, factText } from '../fact-texts.ts';
+import { confirmedFacts, factText, skuText } from '../fact-texts.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';
 import { resolveCountContract, validateCounts } from './count-contract.ts';
 import { addDetailImages } from './detail-images.ts';
@@ -126,8 +126,8 @@ export function identityOf({ identity_refs }: VisualDna, facts: ImageFact[]): st
 
 /** A fact about some of the SKUs would be wrong on an image of the whole product. */
 function generalFacts(facts: ImageFact[], skus: DraftSku[]): ImageFact[] {
-  return facts.filter(
-    ({ sku_ids = [] }) => sku_ids.length === 0 || skus.every(({ id }) => sku_ids.includes(id)),
+  return facts.filter(({ sku_ids = [], requires = '' }) =>
+    skus.every(sku => (sku_ids.length === 0 || sku_ids.includes(sku.id)) && skuText(sku).includes(requires)),
   );
 }
 

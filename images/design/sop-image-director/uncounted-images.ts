@@ -1,9 +1,10 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { isShown, type Message, type Messages, message, together } from './messages.ts';
+import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
 import { TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 const MOST_POINTS = 3;
+const MOST_LINES = 6;
 
 /** The images of a product that nobody has promised a number of: as many as it has something to say for. */
 export function addUncountedImages(suite: Suite, messages: Messages): void {
@@ -20,7 +21,10 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   if (first) add(`v2-detail-benefit-${shortDigest(first)}`, 'detail', first);
   const shown = first ? [first] : [];
   for (const topic of Object.keys(TOPICS) as Topic[]) {
-    const said = together(messages.topics[topic].filter(option => !isShown(option, shown)));
+    const [said] = grouped(
+      messages.topics[topic].filter(option => !isShown(option, shown)),
+      MOST_LINES,
+    );
     if (said) {
       add(`v2-detail-${topic}-${shortDigest(said)}`, 'detail', said);
       shown.push(said);
