@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { MatrixPreview, PreparationRecord } from '../../contract/preparation.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { create } from '../../images/plans/sop-image-lineage.ts';
@@ -99,17 +100,18 @@ export async function openWithTable(t: TestContext, table = testTable([{}, {}]))
   return { ...product, pricing, preview, apply, produce };
 }
 
-/** Draws the images for an order, from all of its photos, and returns what its receipt says about them. */
+type Place = Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>;
+
+/**
+ * Draws the images for an order, from all of its photos, and returns what its receipt says about them. `skus` are those
+ * of an order without a plan.
+ */
 export async function drawImages(
   { output_directory, input }: ProductionRequest,
   skus = SKUS.map(({ id }) => id),
 ): Promise<DeliveredAsset[]> {
-  const images: Pick<DeliveredAsset, 'kind' | 'order' | 'sku_ids'>[] = [
-    ...Array.from({ length: 10 }, (_, index) => ({ kind: 'main' as const, order: index + 1 })),
-    { kind: 'detail', order: 1 },
-    ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
-  ];
-  const { source_images = [] } = input;
+  const { source_images = [], image_plan } = input;
+  const images = image_plan ? plannedPlaces(image_plan as ImageSlot[]) : usualPlaces(skus);
   const reference_ids = source_images.map(({ id = '' }) => id);
   mkdirSync(output_directory, { recursive: true });
   return Promise.all(
@@ -124,6 +126,21 @@ export async function drawImages(
       return { ...image, path, sha256, width, height, ...reviewed };
     }),
   );
+}
+
+function usualPlaces(skus: string[]): Place[] {
+  return [
+    ...Array.from({ length: 10 }, (_, index) => ({ kind: 'main' as const, order: index + 1 })),
+    { kind: 'detail', order: 1 },
+    ...skus.map((id, index) => ({ kind: 'sku' as const, order: index + 1, sku_ids: [id] })),
+  ];
+}
+
+function plannedPlaces(slots: ImageSlot[]): Place[] {
+  return slots.map(slot => {
+    const { kind, sku_ids } = slot;
+    return { kind, order: slots.filter(other => other.kind === kind).indexOf(slot) + 1, sku_ids };
+  });
 }
 
 /** A grey picture. The text makes it another file than the others. */

@@ -136,6 +136,7 @@ function isLineage(value: unknown): value is LineageRecord {
     schema_version === 1 &&
     Array.isArray(source_refs) &&
     source_refs.length > 0 &&
+    source_refs.every(isRecord) &&
     Array.isArray(component_refs) &&
     component_refs.every(isComponent) &&
     typeof recipe_digest === 'string' &&

@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { MOST_IMAGES } from '../../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../contract/production.ts';
 import { requirement, validate } from '../../../images/plans/sop-image-lineage.ts';
@@ -9,11 +10,14 @@ import { refuse } from '../../../platform/refusal.ts';
 import { currentQualification, same } from '../digests.ts';
 import { qualificationIssue } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
+import { plannedSlots, requirePlanned, slotOf } from './plan/index.ts';
 
 type Kind = DeliveredAsset['kind'];
 
 const MAIN_IMAGES = 10;
 const MOST_DETAILS = 15;
+/** The height of detail images that the newer template draws. */
+const SHORT_DETAIL = 900;
 
 /** The size of each kind, and the refusal of any other. Null: a certificate can have any size. */
 const SIZES: Record<Kind, [width: number, height: number, refusal: string] | null> = {
@@ -34,13 +38,14 @@ export function readImages(
   const { assets } = receipt;
   if (!Array.isArray(assets) || assets.length < 1 || assets.length > MOST_IMAGES)
     throw refuse('缺少真实图片成果');
-  if (input.image_plan) throw refuse('按商品方案制作的图片暂时不能交付', 503);
-  const images = assets.map(readImage);
+  const slots = plannedSlots(input);
+  const images = assets.map(image => readImage(image, slots));
   const places = new Set(images.map(({ kind, order }) => `${kind}:${order}`));
   if (places.size < images.length) throw refuse('图片顺序重复');
 
   requireTraces(images, input);
-  requireUsualNumber(images);
+  if (slots.length > 0 || input.image_content_version) requirePlanned(receipt, input, slots, images);
+  else requireUsualNumber(images);
   requireSkuImages(images, draft.form);
   requireCertificates(images, preparation, draft);
   return images;
@@ -64,7 +69,7 @@ function requireTraces(
   for (const image of images) if (image.kind !== 'qualification') validate(image, source_images);
 }
 
-function readImage(image: unknown): DeliveredAsset {
+function readImage(image: unknown, slots: ImageSlot[]): DeliveredAsset {
   if (!isReviewed(image)) throw refuse('图片分类、顺序或视觉审核依据缺失');
   const { kind, path, sha256, width, height, original_document, source_evidence } = image;
   if (kind === 'qualification' && !(original_document && source_evidence))
@@ -73,9 +78,13 @@ function readImage(image: unknown): DeliveredAsset {
   if (!format || !IMAGE_EXTENSIONS.includes(format) || typeof sha256 !== 'string')
     throw refuse('图片类型或哈希不匹配');
   const [fixedWidth, usualHeight, refusal] = SIZES[kind] ?? [width, height];
-  const fixedHeight = usualHeight;
+  const fixedHeight = isShortDetail(slotOf(slots, image)) ? SHORT_DETAIL : usualHeight;
   if (width !== fixedWidth || height !== fixedHeight) throw refuse(refusal ?? '');
   return image;
+}
+
+function isShortDetail(slot: ImageSlot | undefined): boolean {
+  return slot?.image_type === 'typed_detail' && slot.recipe?.canvas_version === 2;
 }
 
 function isReviewed(image: unknown): image is DeliveredAsset {
