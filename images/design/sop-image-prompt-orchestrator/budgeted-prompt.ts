@@ -7,6 +7,7 @@ import {
   type PromptContext,
   photoLines,
   photoReferences,
+  skuLine,
   skuReferences,
   slotReferences,
 } from './context.ts';
@@ -138,18 +139,12 @@ function headerFor(context: PromptContext, identity: PromptFact[], isTextless: b
   if (!isBackground) lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
   if (isTextless) lines.push(NO_TEXT);
   lines.push(photoLines(context));
-  const parts = sku ? skuParts(sku) : [];
-  if (parts.length > 0) lines.push(`本规格：${parts.join('，')}。`);
+  if (sku) lines.push(`本规格：${skuLine(sku)}。`);
   const background = strategy === 'standard_hero' ? '' : '；背景构图可自由发挥';
   lines.push(`不虚构品牌、认证、赠品或SKU事实${background}。`);
   if (identity.length > 0 && !isBackground)
     lines.push(`已知身份：${identity.map(({ field, text }) => `${field}=${text}`).join('；')}。`);
   return lines.join('');
-}
-
-function skuParts({ name, specification, quantity, unit }: PromptSku): string[] {
-  const amount = factText(quantity);
-  return [...new Set([name, specification, amount && `数量${amount}${unit}`])].filter(part => part !== '');
 }
 
 /** The texts that could go into the prompt, the most important ones first. */

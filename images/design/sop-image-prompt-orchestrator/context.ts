@@ -8,6 +8,7 @@ import type { StyleDomain } from '../../../contract/source-images.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';
+import { factText } from '../fact-texts.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
 import { type Strategy, strategyFor } from './strategies.ts';
 
@@ -105,6 +106,12 @@ function skuIds({ sku_ids = [], planning_sku_ids = [] }: PlanningSource): string
 
 function numbers(photos: PromptReferencePhoto[]): string {
   return photos.map(({ input_index }) => input_index).join('、');
+}
+
+export function skuLine({ name, specification, quantity, unit }: PromptSku): string {
+  const amount = factText(quantity);
+  const parts = new Set([name, specification, amount && `数量${amount}${unit}`]);
+  return [...parts].filter(part => part !== '').join('，') || '以实拍为准';
 }
 
 /** The facts that tell what the product is, and the given ones. A fact about some SKUs would be wrong on others. */

@@ -1,6 +1,6 @@
 import type { ImageDesign, VisualDna } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
-import { type PromptContext, photoLines } from './context.ts';
+import { type PromptContext, photoLines, skuLine } from './context.ts';
 import type { EvidenceContract } from './design-check.ts';
 import { CONTACT_RULE } from './execution.ts';
 import type { PromptFact } from './product.ts';
@@ -29,7 +29,7 @@ export function designText(context: PromptContext, { planned, facts, visual, pro
     `严格已确认事实：[${facts.map(({ json }) => json).join(',')}]。`,
     textRule(planned),
     sku &&
-      `本图规格：${JSON.stringify({ ...sku, id: undefined })}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
+      `本图规格：${skuLine(sku)}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
     planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned, hasText))}。`,
     `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned.visual_dna, hasText))}。`,
     visual && `画面要求：${visual}`,
