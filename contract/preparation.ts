@@ -298,8 +298,8 @@ export interface ProductPlanRecord {
   image_draft?: ImageDraft;
   /** What had been planned, ordered and delivered before that draft became the plan. */
   image_draft_archive?: ProductionHistory;
-  /** This record before that, without the archives that it had. */
-  operation_archive?: Omit<ProductPlanRecord, 'image_draft_archive' | 'operation_archive'>;
+  /** This record before that, without its draft and without the archives that it had. */
+  operation_archive?: ProductPlanRecord;
   [key: string]: unknown;
 }
 

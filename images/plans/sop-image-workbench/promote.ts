@@ -34,7 +34,12 @@ export function promote(
     proposed.detail_plan = { ...proposed.detail_plan, items };
   }
 
-  const { image_draft_archive: _history, operation_archive: _before, ...operation_archive } = record;
+  const {
+    image_draft: _draft,
+    image_draft_archive: _history,
+    operation_archive: _before,
+    ...operation_archive
+  } = record;
   // These belong to the plan before.
   const {
     execution_ready_plan: _ready,
