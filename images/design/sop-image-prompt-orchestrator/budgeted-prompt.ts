@@ -38,7 +38,8 @@ const USES = {
 };
 
 const NO_TEXT = '画面不新增文字、数字和水印。';
-const IDENTITY = /品牌|型号|材质|颜色|结构|包装|配件|Logo/i;
+/** What is in the package isn't part of the product's look. */
+const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|Logo/i;
 const EXTREMES = new RegExp(EXTREME, 'g');
 const QUANTITIES = /(\d+(?:\.\d+)?)\s*([^\d\s，。；、]{1,4})/g;
 const CHINESE = /[\u3400-\u9fff]/;

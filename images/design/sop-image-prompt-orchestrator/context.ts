@@ -110,8 +110,8 @@ function numbers(photos: PromptReferencePhoto[]): string {
 
 export function skuLine({ name, specification, quantity, unit }: PromptSku): string {
   const amount = factText(quantity);
-  const parts = new Set([name, specification, amount && `数量${amount}${unit}`]);
-  return [...parts].filter(part => part !== '').join('，') || '以实拍为准';
+  const parts = [name, !name.includes(specification) && specification, amount && `数量${amount}${unit}`];
+  return parts.filter(part => part).join('，') || '以实拍为准';
 }
 
 /** The facts that tell what the product is, and the given ones. A fact about some SKUs would be wrong on others. */

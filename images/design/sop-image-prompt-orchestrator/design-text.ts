@@ -26,7 +26,7 @@ export function designText(context: PromptContext, { planned, facts, visual, pro
     `为「${input.name}」制作一张可以直接上架的商品图片。直接画出成品，不画草图、色板和占位框。`,
     photoLines(context),
     `商品参考绑定：${JSON.stringify(bindings.inputs)}。`,
-    `严格已确认事实：[${facts.map(({ json }) => json).join(',')}]。`,
+    facts.length > 0 && `严格已确认事实：[${facts.map(({ json }) => json).join(',')}]。`,
     textRule(planned),
     sku &&
       `本图规格：${skuLine(sku)}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
@@ -66,7 +66,8 @@ function taskOf(design: ImageDesign, hasText: boolean) {
     main_decision_task,
     visual_goal,
     ...(hasText ? { text_goal, pte } : { pte: { ...pte, text: undefined } }),
-    required_changes: adjacent_difference?.required_changes,
+    // The other changes compare the image with its neighbour, which the model doesn't see.
+    composition: adjacent_difference?.required_changes.at(-1),
   };
 }
 
@@ -90,7 +91,7 @@ function compositionOf(design: ImageDesign, hasText: boolean) {
   const { camera, alignment_axis } = design;
   return {
     framework: design.framework.instruction,
-    // The required changes say the same in words.
+    // The task says the same in words.
     ...(!design.adjacent_difference && { camera, alignment_axis }),
     product_region: design.product_region,
     ...(hasText && {

@@ -1,4 +1,4 @@
-import type { PromptBundle } from '../../../contract/image-suite.ts';
+import type { ImageDesign, PromptBundle } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { chars } from './budgeted-prompt.ts';
@@ -9,23 +9,19 @@ import { CONTACT_RULE, evidenceExecution, visualExecution } from './execution.ts
 import { correctionFor, repairFor } from './retry.ts';
 import { VERSION } from './version.ts';
 
-const IDENTITY = /品牌|型号|材质|颜色|结构|包装|配件|认证|性能/;
+/** What is in the package isn't part of the product's look. */
+const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|认证|性能/;
 /** What a second attempt must not change. */
 const PRESERVED = ['product_identity', 'allowed_text_exact', 'visual_dna', 'quantity', 'confirmed_facts'];
 
 /** The prompt of an image that was designed. It has the whole design, so one that is too long is refused. */
 export function designedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
-  const { input, slot, strategy, anchors, bindings, sku, capability } = context;
+  const { input, slot, strategy, bindings, sku, capability } = context;
   const planned = base?.planned ?? slot.recipe?.design;
-  if (!planned?.framework || !planned.visual_dna || !Array.isArray(planned.allowed_text_exact))
-    throw refuse('图片缺少完整的设计，请重新规划本图');
+  checkPlanned(planned);
   const isCounted = planned.version === 3;
-  if (isCounted) checkDesign(planned);
   const contract = isCounted ? evidenceContract(planned) : undefined;
-  if (anchors.length === 0) throw refuse('V2图片缺少真实商品锚点');
-  const primary = slot.recipe?.planning_primary_asset_id;
-  if (primary && !bindings.anchor_asset_ids.includes(primary))
-    throw refuse('本图没有使用全商品主锚点照片，请重新选择素材后再规划');
+  checkPhotos(context);
 
   const facts = factsFor(context, IDENTITY, slot.fact_ids);
   const execution = contract && evidenceExecution(contract, input);
@@ -110,6 +106,20 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
     provider_budget: budget,
     compaction_evidence: budget,
   };
+}
+
+function checkPlanned(planned: ImageDesign | undefined): asserts planned {
+  if (!planned?.framework || !planned.visual_dna || !Array.isArray(planned.allowed_text_exact))
+    throw refuse('图片缺少完整的设计，请重新规划本图');
+  if (planned.version === 3) checkDesign(planned);
+}
+
+function checkPhotos({ slot, bindings }: PromptContext): void {
+  const anchors = bindings.anchor_asset_ids;
+  if (anchors.length === 0) throw refuse('V2图片缺少真实商品锚点');
+  const primary = slot.recipe?.planning_primary_asset_id;
+  if (primary && !anchors.includes(primary))
+    throw refuse('本图没有使用全商品主锚点照片，请重新选择素材后再规划');
 }
 
 function repairText(changes: string[], target: string): string {

@@ -3,7 +3,7 @@ import { budgetedPrompt } from './budgeted-prompt.ts';
 import type { PromptContext } from './context.ts';
 import { designedPrompt } from './designed-prompt.ts';
 
-export { buildContext, type PromptContext, type PromptReferencePhoto } from './context.ts';
+export { buildContext, type PromptContext } from './context.ts';
 export { type PromptInput, type PromptProduct, promptProduct } from './product.ts';
 export { strategyFor } from './strategies.ts';
 export { VERSION } from './version.ts';
