@@ -9,6 +9,8 @@ export interface Message {
   lines: string[];
   facts: ImageFact[];
   point?: SellingPoint;
+  /** What the image shows when it has no lines. */
+  subject?: string;
   /** The lines as they are compared with those of other images. */
   keys: string[];
 }

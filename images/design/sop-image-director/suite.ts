@@ -126,8 +126,10 @@ export function identityOf({ identity_refs }: VisualDna, facts: ImageFact[]): st
 
 /** A fact about some of the SKUs would be wrong on an image of the whole product. */
 function generalFacts(facts: ImageFact[], skus: DraftSku[]): ImageFact[] {
-  return facts.filter(({ sku_ids = [], requires = '' }) =>
-    skus.every(sku => (sku_ids.length === 0 || sku_ids.includes(sku.id)) && skuText(sku).includes(requires)),
+  return facts.filter(
+    ({ sku_ids = [], requires }) =>
+      (sku_ids.length === 0 || skus.every(({ id }) => sku_ids.includes(id))) &&
+      (!requires || skus.every(sku => skuText(sku).includes(requires))),
   );
 }
 

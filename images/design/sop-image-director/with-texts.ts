@@ -1,33 +1,27 @@
-import type {
-  ImageFact,
-  ImageRole,
-  ImageSlot,
-  PlanningSource,
-  SellingPoint,
-} from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
 import { confirmedFacts, EXTREME, factPieces, factText } from '../fact-texts.ts';
 import { isSupported } from './claims.ts';
 import { flaw, type Message, message, named } from './messages.ts';
 import { FEATURE_WORDS, isAbout, TOPICS, type Topic } from './roles.ts';
 import { frozen } from './slot.ts';
 import { speech } from './speech.ts';
-import { identityOf } from './suite.ts';
+import { type DirectorInput, identityOf } from './suite.ts';
 import { detailTask, substituteTask, type Task } from './wording.ts';
-
-interface Confirmed {
-  facts?: ImageFact[];
-  selling_points?: SellingPoint[];
-  sources?: PlanningSource[];
-}
 
 /**
  * The designed image with these lines as its only texts, each with the fact behind it. Composition and photos stay.
  * Undefined when a line is no confirmed text. A SKU's image always has the SKU's own text.
  */
-export function withTexts(slot: ImageSlot, lines: string[], confirmed: Confirmed): ImageSlot | undefined {
+export function withTexts(
+  slot: ImageSlot,
+  lines: string[],
+  confirmed: Pick<DirectorInput, 'facts' | 'selling_points' | 'sources'>,
+): ImageSlot | undefined {
   const design = slot.recipe?.design;
   const texts = [...new Set(lines.map(line => line.trim()).filter(line => line !== ''))];
   if (!design || slot.kind === 'sku' || texts.some(text => EXTREME.test(text))) return undefined;
+  const [subject] = design.allowed_text_exact;
+  if (texts.length === 0 && subject === undefined) return slot;
 
   const facts = confirmedFacts(confirmed.facts);
   const shown = facts.filter(({ id }) => slot.fact_ids.includes(id));
@@ -37,7 +31,7 @@ export function withTexts(slot: ImageSlot, lines: string[], confirmed: Confirmed
   const point = origins[0]?.point;
   const evidence = facts.filter(fact => proving.has(fact));
   const role = roleFor(slot.role ?? design.role, origins[0]);
-  const next = message(role, texts, evidence, point);
+  const next: Message = { ...message(role, texts, evidence, point), ...(texts.length === 0 && { subject }) };
 
   const {
     evidence_contract_version: _version,

@@ -1,5 +1,4 @@
 import type { ImageDesign, ImageKind, ImageRole } from '../../../contract/image-suite.ts';
-import { factPieces } from '../fact-texts.ts';
 import { actionIn, done, isPerformanceClaim, isStateClaim } from './claims.ts';
 import type { Message } from './messages.ts';
 import { NAME_FIELD, ROLE_LABELS, type Topic } from './roles.ts';
@@ -131,10 +130,10 @@ export function wordingOf(kind: ImageKind, order: number, role: ImageRole, messa
     };
     return { visual_goal, pte };
   }
-  const subject = message.lines[0] ?? factPieces(message.facts[0]?.value)[0] ?? '';
+  const { lines, subject = lines[0] ?? '' } = message;
   return {
     visual_goal: leadIn(kind, order, role, subject) + pictureOf(kind, order, role, message, subject),
-    pte: { ...pteOf(role, subject), ...(message.lines.length === 0 && { text: '画面不加文字' }) },
+    pte: pteOf(role, lines, subject),
   };
 }
 
@@ -195,18 +194,23 @@ const PROOFS: Record<ImageRole, [string, string]> = {
   notice: ['商品是平常使用的样子', '提醒写全，买之前就看得到'],
 };
 
-function pteOf(role: ImageRole, subject: string): Wording['pte'] {
+function pteOf(role: ImageRole, lines: string[], subject: string): Wording['pte'] {
   const text = `“${subject}”`;
   const [product, evidence] = PROOFS[role];
+  const rule = lines.length === 0 ? '画面不加文字' : '只写给定的文字，每条一遍，不压住商品';
   if (role === 'usage')
-    return { product, text: `用途只写${text}`, evidence: `${text}从商品的位置和接触处看得出来` };
+    return {
+      product,
+      text: lines.length === 1 ? `用途只写${text}` : rule,
+      evidence: `${text}从商品的位置和接触处看得出来`,
+    };
   if (role === 'benefit' && actionIn(subject))
     return {
       product: '真实商品与动作对象清晰可辨',
-      text: `只显示已确认动作：${subject}`,
+      text: lines.length === 1 ? `只显示已确认动作：${subject}` : rule,
       evidence: '手的位置、动作方向和做完的样子都在画面里',
     };
-  return { product, text: '只写给定的文字，每条一遍，不压住商品', evidence };
+  return { product, text: rule, evidence };
 }
 
 /** What a detail image helps to decide. */

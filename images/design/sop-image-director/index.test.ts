@@ -1,0 +1,337 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CountContract, ImageFact, ImageSlot } from '../../../contract/image-suite.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { factPieces, factText, skuText } from '../fact-texts.ts';
+import {
+  build,
+  type DirectorInput,
+  resolveCountContract,
+  validateBundle,
+  validateCounts,
+  validateSlot,
+  withTexts,
+} from './index.ts';
+import { fact, photo, product, sku } from './test-suite.ts';
+
+const linesOf = ({ copy }: ImageSlot) => copy.split('\\n').filter(line => line !== '');
+const finished = (images: ImageSlot[], kind: string) =>
+  images.filter(slot => slot.kind === kind && !slot.needs_input);
+const named = (images: ImageSlot[], id: RegExp) => images.find(slot => id.test(slot.id)) as ImageSlot;
+
+test('whatever is known of a product, its suite is complete, valid and without twins', () => {
+  const next = randomNumbers(20261231);
+  const pick = <T>(list: T[]) => list[Math.floor(next() * list.length)] as T;
+  const fields = [
+    '特点',
+    '用途',
+    '材质',
+    '尺寸',
+    '规格',
+    '使用步骤',
+    '包装清单',
+    '注意事项',
+    '结构',
+    '颜色',
+    '状态对比',
+  ];
+  const words = [
+    '防水',
+    '可裁剪',
+    '不留残胶',
+    '厨房',
+    '长3米',
+    '5',
+    '1,200克',
+    '免安装',
+    '不适用于墙纸',
+    '字'.repeat(45),
+  ];
+  const marks = ['，', '、', '；', '。', '\n'];
+  for (let round = 0; round < 150; round++) {
+    const values = [
+      () => words.slice(0, 1 + next() * 5).join(pick(marks)),
+      () => Math.floor(next() * 100),
+      () => [pick(words), pick(words)],
+      () => ({ odd: true }),
+      () => '很长的一段说明'.repeat(300),
+    ];
+    const facts = Array.from({ length: next() * 14 }, (_, id) =>
+      fact(`f${id}`, pick(fields), pick(values)()),
+    );
+    const skus = Array.from({ length: next() * 4 }, (_, id) => sku(`s${id}`, pick(['红', '蓝', ''])));
+    const selling_points = Array.from({ length: next() * 5 }, (_, id) => {
+      return { id: `p${id}`, text: pick(words), fact_ids: [`f${id}`] };
+    });
+    const shown = photo('p', 'product_front', { sku_ids: skus.slice(1).map(({ id }) => id) });
+    const sources = [photo('main', 'product_primary'), photo('part', 'product_detail'), shown];
+    const counted = round % 3 > 0;
+    const input = product({ facts, skus, selling_points, sources, ...(!counted && { count_source: null }) });
+    const bundle = build(input);
+    const about = `round ${round}: ${JSON.stringify({ facts, selling_points }).slice(0, 1500)}`;
+
+    assert.ok(validateBundle(bundle, input), about);
+    if (counted) assert.equal(bundle.images.length, 23 + skus.length, about);
+    const confirmed = new Set([
+      ...facts.flatMap(({ value }) => [factText(value), ...factPieces(value)]),
+      ...selling_points.map(({ text }) => text),
+      ...skus.map(skuText),
+    ]);
+    for (const slot of bundle.images) {
+      for (const line of linesOf(slot)) assert.ok(confirmed.has(line), `${line} in ${about}`);
+      assert.equal(Boolean(slot.needs_input), Boolean(slot.needs_processing));
+      assert.doesNotMatch(JSON.stringify(slot), /undefined|“”|NaN/);
+    }
+    for (const kind of ['main', 'detail', 'sku']) {
+      const looks = finished(bundle.images, kind).map(
+        ({ copy, recipe }) => `${copy} ${recipe?.primary_asset_id}`,
+      );
+      assert.equal(new Set(looks).size, looks.length, `${kind} ${looks} in ${about}`);
+    }
+  }
+});
+
+test('a new product gets its standard image; each other one says what it waits for', () => {
+  const { images, image_support } = build(
+    product({ facts: [fact('name', '商品名称', '咖啡杯')], selling_points: [], skus: [sku('s1', '白色')] }),
+  );
+  assert.deepEqual(
+    images.filter(({ needs_input }) => !needs_input).map(({ id }) => id),
+    ['v2-main-1-hero', 'v2-detail-1-detail', 'v2-sku-s1'],
+  );
+  const waiting = images.filter(({ needs_input }) => needs_input);
+  for (const { needs_processing, role_label } of waiting)
+    assert.ok(needs_processing?.startsWith(`缺少${role_label}的商品事实或真实素材；`), needs_processing);
+  assert.equal(image_support.missing_reasons.length, waiting.length);
+});
+
+test('a selling point and the fact that it retells never fill two main images', () => {
+  const { images } = build(product());
+  const lines = finished(images, 'main').flatMap(linesOf);
+  assert.ok(lines.includes('剪多长用多长'));
+  assert.ok(!lines.includes('可随意裁剪'));
+});
+
+test("texts that would mislead or can't be read stay off the images", () => {
+  const cases: [ImageFact, RegExp, RegExp][] = [
+    [fact('f', '用途', `挂相框，不适用于墙纸、木板，${'很'.repeat(25)}`), /^挂相框$|^不适用于墙纸$/, /木板/],
+    [fact('f', '规格', 5), /^$/, /只写了“5”/],
+    [fact('f', '材质', '棉'.repeat(2000)), /^$/, /太长/],
+    [fact('f', '规格', '1,200毫升'), /^1,200毫升$/, /^$/],
+    [fact('f', '材质', '大号用的是铁', { sku_ids: ['s1'] }), /^$/, /^$/],
+  ];
+  for (const [known, allowed, reason] of cases) {
+    const { images } = build(
+      product({ facts: [known], selling_points: [], skus: [sku('s1', 'a'), sku('s2', 'b')] }),
+    );
+    const general = images.filter(({ kind }) => kind !== 'sku');
+    for (const line of general.flatMap(linesOf)) assert.match(line, allowed);
+    const reasons = general.map(({ needs_processing = '' }) => needs_processing);
+    if (String(allowed) === '/^$/' && String(reason) !== '/^$/')
+      assert.ok(
+        reasons.some(text => reason.test(text)),
+        `${known.value}`,
+      );
+  }
+});
+
+test('an absolute word stops a promised suite and names where it comes from', () => {
+  const bad = '顶级防水';
+  const cases: [Partial<DirectorInput>, RegExp][] = [
+    [{ facts: [fact('f', '材质', `${bad}，可折叠`)] }, /“顶级防水”里的“顶级”.*商品事实“材质”/],
+    [
+      { facts: [fact('f', '特点', bad)], selling_points: [{ id: 'p', text: '顶级手感', fact_ids: ['f'] }] },
+      /“顶级手感”里的“顶级”.*卖点/,
+    ],
+    [{ skus: [sku('s1', '顶级款')] }, /“顶级款”里的“顶级”.*SKU/],
+  ];
+  for (const [changes, message] of cases) {
+    assert.throws(() => build(product({ selling_points: [], ...changes })), message);
+    const { director, images } = build(product({ selling_points: [], ...changes, count_source: null }));
+    assert.match(director.decisions.map(({ reason }) => reason).join(), /绝对化营销词/);
+    assert.ok(images.every(({ copy }) => !copy.includes('顶级')));
+  }
+});
+
+test('a selling point with a hard claim needs a fact that says so', () => {
+  const said = (text: string, value: string) =>
+    build(
+      product({ facts: [fact('f', '颜色', value)], selling_points: [{ id: 'p', text, fact_ids: ['f'] }] }),
+    ).images.some(({ copy }) => copy === text);
+  assert.deepEqual(
+    [said('防水耐用', '蓝色'), said('防水', '蓝色，防水'), said('好看', '蓝色')],
+    [false, true, true],
+  );
+});
+
+test('every suite follows one photo of the whole product', () => {
+  const main = photo('main', 'product_primary');
+  const other = photo('other', 'product_primary');
+  const ofSku = photo('s', 'product_primary', { sku_ids: ['s1'] });
+  const cases = [
+    [[main, ofSku], 'main'],
+    [[main, other], undefined],
+    [[main, { ...other, planning_primary: true }], 'other'],
+    [[ofSku], undefined],
+  ] as const;
+  for (const [sources, anchor] of cases) {
+    const design = () => build(product({ sources: [...sources] })).visual_dna.anchor_asset_id;
+    if (anchor) assert.equal(design(), anchor);
+    else assert.throws(design, /请在图片素材中选择唯一的全商品规划主锚点/);
+  }
+});
+
+test('a SKU image needs one photo that shows this SKU', () => {
+  const skus = [sku('s1', '红'), sku('s2', '蓝'), sku('s3', '绿'), sku('s4', '红')];
+  const sources = [
+    photo('main', 'product_primary'),
+    photo('a', 'product_front', { sku_ids: ['s1', 's4'] }),
+    photo('b', 'product_front', { sku_ids: ['s2'] }),
+    photo('c', 'product_side', { sku_ids: ['s2'] }),
+  ];
+  const bySku = (input: DirectorInput) => build(input).images.filter(({ kind }) => kind === 'sku');
+  const images = bySku(product({ skus, sources }));
+  assert.deepEqual(
+    images.map(({ recipe }) => recipe?.primary_asset_id),
+    ['a', null, null, 'a'],
+  );
+  const reasons = [/^$/, /^蓝：有2张照片可作真实主体图/, /^绿：缺少本规格的真实主体图/, /^红：和另一个规格/];
+  for (const [index, reason] of reasons.entries())
+    assert.match(images[index]?.needs_processing ?? '', reason);
+
+  const earlier = images.map(slot =>
+    slot.sku_ids[0] === 's2' ? { ...slot, reference_ids: ['c', 'main'] } : slot,
+  );
+  const again = bySku(product({ skus, sources, base: { images: earlier } }));
+  assert.equal(again[1]?.recipe?.primary_asset_id, 'c', 'the earlier plan has chosen one of them');
+});
+
+test('a design holds only for the product that it was made for', () => {
+  const input = product();
+  const bundle = build(input);
+  const slot = named(bundle.images, /material/);
+  const [skuSlot] = finished(bundle.images, 'sku') as [ImageSlot];
+  const recipe = slot.recipe as NonNullable<ImageSlot['recipe']>;
+  const changed = (value: unknown) => ({
+    ...input,
+    facts: input.facts.map(known => (known.id === 'material' ? { ...known, ...(value as object) } : known)),
+  });
+  const cases: [ImageSlot, DirectorInput, RegExp][] = [
+    [{ ...slot, image_system_version: undefined }, input, /V2图片计划版本不一致/],
+    [{ ...slot, scene_cards: [] }, input, /制作方式/],
+    [{ ...slot, role_label: '别的' }, input, /设计不完整/],
+    [{ ...slot, copy: '别的' }, input, /文案与设计不一致/],
+    [{ ...slot, width: 800 }, input, /V2构图比例与图片尺寸不一致/],
+    [slot, { ...input, sources: [] }, /V2缺少当前真实商品主锚点/],
+    [{ ...slot, reference_ids: ['main', 'gone'] }, input, /照片已不在/],
+    [slot, changed({ value: 'PVC' }), /事实已变化/],
+    [slot, changed({ status: 'pending' }), /事实已变化/],
+    [
+      {
+        ...slot,
+        recipe: { ...recipe, design: { ...recipe.design, camera: 'other' } as typeof recipe.design },
+      },
+      input,
+      /V2冻结设计被改变，请按当前事实自动重新规划/,
+    ],
+    [skuSlot, { ...input, skus: [sku('s2', '3米')] }, /不属于当前商品的SKU/],
+    [skuSlot, { ...input, skus: [sku('s1', '5米')] }, /当前规格不一致/],
+    [
+      skuSlot,
+      { ...input, sources: input.sources?.map(({ sku_ids, ...source }) => source) },
+      /V2 SKU缺少本规格真实主体绑定/,
+    ],
+  ];
+  for (const [image, context, message] of cases) assert.throws(() => validateSlot(image, context), message);
+
+  const [first, ...others] = bundle.images as [ImageSlot, ...ImageSlot[]];
+  assert.throws(
+    () => validateBundle({ ...bundle, images: others }, input),
+    /数量不一致：main合同10张，实际9张/,
+  );
+  assert.throws(() => validateBundle({ ...bundle, images: [first, first] }, input), /重复/);
+});
+
+test('new texts on a designed image bring their own facts, task and directions', () => {
+  const input = product();
+  const { images } = build(input);
+  const slot = named(images, /main-6-material/);
+  const cases: [string[], string, string[], RegExp][] = [
+    [['防水'], 'benefit', ['feature'], /防水/],
+    [['剪多长用多长'], 'benefit', ['feature'], /剪刀/],
+    [[' 胶带1卷 ', '清洁布1片'], 'package', ['package'], /清单/],
+    [['PU胶', '挂相框'], 'material', ['use', 'material'], /PU胶/],
+    [[], 'material', ['material'], /PU胶/],
+  ];
+  for (const [lines, role, facts, picture] of cases) {
+    const next = withTexts(slot, lines, input) as ImageSlot;
+    assert.ok(validateSlot(next, input));
+    assert.deepEqual(
+      linesOf(next),
+      lines.map(line => line.trim()),
+    );
+    assert.deepEqual([next.role, next.fact_ids], [role, facts]);
+    const { main_decision_task, text_goal, visual_goal = '', pte } = next.recipe?.design ?? {};
+    assert.match(visual_goal, picture);
+    if (!facts.includes('material'))
+      assert.doesNotMatch(JSON.stringify([main_decision_task, text_goal, visual_goal, pte]), /PU胶|材质/);
+    assert.deepEqual([next.scene, next.reference_ids], [slot.scene, slot.reference_ids]);
+    assert.notEqual(next.recipe?.instance_key, slot.recipe?.instance_key);
+  }
+  for (const line of ['最软的胶', '顶级']) assert.equal(withTexts(slot, ['PU胶', line], input), undefined);
+
+  const waiting = named(images, /main-9-/);
+  assert.ok(waiting.needs_input);
+  assert.equal(withTexts(waiting, [], input), waiting);
+  assert.equal(withTexts(waiting, ['长3米'], input)?.needs_input, undefined);
+  const long = fact('long', '材质', '棉'.repeat(30));
+  const tooLong = withTexts(slot, [String(long.value)], { facts: [...input.facts, long] });
+  assert.match(tooLong?.needs_processing ?? '', /太长/);
+});
+
+test('a count contract follows the SKUs only when it says so', () => {
+  const skus = [sku('a', '1'), sku('b', '2')];
+  const source = { kind: 'confirmed_product_plan', id: 'job', revision: 0 };
+  const made = resolveCountContract({ skus, source }) as CountContract;
+  assert.deepEqual(made.final_delivery, { main: 10, detail: 13, sku: 2, total: 25 });
+  assert.equal(made.source.revision, 0);
+  assert.equal(resolveCountContract({ skus }), null);
+  assert.equal(resolveCountContract({ skus, source: { kind: 'other' } }), null);
+
+  const one = skus.slice(1);
+  assert.throws(() => resolveCountContract({ skus: one, contract: made }), /2个SKU.*1个SKU/);
+  const following = resolveCountContract({ skus: one, contract: made, source: { current_sku: true } });
+  assert.deepEqual(following?.final_delivery, { main: 10, detail: 13, sku: 1, total: 24 });
+  assert.notEqual(following?.source.digest, made.source.digest);
+
+  const delivery = (changes: object) => ({ ...made, final_delivery: { ...made.final_delivery, ...changes } });
+  for (const changes of [{ main: 0 }, { detail: 2.5 }, { total: 26 }])
+    assert.throws(() => resolveCountContract({ skus, contract: delivery(changes) }), /图片数量有误/);
+
+  const images = build(product({ skus })).images;
+  assert.deepEqual(validateCounts(made, images), made.final_delivery);
+  const wrong: [CountContract, ImageSlot[], RegExp][] = [
+    [delivery({ detail: 12 }), images, /验收数量不一致：detail合同12张，实际13张/],
+    [made, images.map(slot => ({ ...slot, scene_cards: [] })), /验收.*场景卡/],
+    [{ ...made, production: { local_final: 1, scene_card_child: 0 } }, images, /验收/],
+  ];
+  for (const [contract, list, message] of wrong)
+    assert.throws(() => validateCounts(contract, list, '验收'), message);
+});
+
+test('the same product gives the same suite, and its style only depends on the store', () => {
+  const input = product();
+  assert.equal(canonicalDigest(build(input)), canonicalDigest(build(structuredClone(input))));
+  const style = (changes: Partial<DirectorInput>) => build(product(changes)).visual_dna.id;
+  assert.equal(style({ facts: [] }), style({}));
+  assert.notEqual(style({ store_style: { colors: ['红'] } }), style({}));
+});
+
+/** The same numbers from 0 to 1 in every run. */
+function randomNumbers(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 1103515245 + 12345) % 2147483648;
+    return state / 2147483648;
+  };
+}
