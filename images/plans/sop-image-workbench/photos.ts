@@ -27,32 +27,29 @@ export function presentSelection(
   };
 }
 
-/** A photo that the seller has chosen for a SKU's image becomes the photo of the SKU. */
+/** A photo that the seller has chosen for a SKU's image becomes the photo of the SKU. The image follows it. */
 export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): ImageDraft {
-  const { material_selection, images } = draft;
-  const photos = new Map(product.sources.map(source => [source.asset_id, source]));
-  const chosen = images.flatMap(slot => {
-    const [sku] = slot.sku_ids;
-    if (slot.kind !== 'sku' || !sku) return [];
+  const { sku_bindings, asset_roles } = draft.material_selection;
+  const products = product.sources
+    .filter(source => roleOf(source, asset_roles) !== 'style_reference')
+    .map(({ asset_id }) => asset_id);
+  const bindings = { ...sku_bindings };
+  const images = draft.images.map(slot => {
     const bound = boundPhotos(slot);
-    const [photo, ...others] = slot.reference_ids.filter(id => {
-      const source = photos.get(id);
-      return (
-        source && roleOf(source, material_selection.asset_roles) !== 'style_reference' && !bound.includes(id)
-      );
-    });
-    return photo && others.length === 0 ? [[sku, photo] as const] : [];
+    const [photo, ...others] = slot.reference_ids.filter(id => products.includes(id) && !bound.includes(id));
+    const [sku] = slot.sku_ids;
+    if (slot.kind !== 'sku' || !sku || !photo || others.length > 0) return slot;
+    bindings[sku] = photo;
+    return { ...slot, reference_ids: bound };
   });
-  if (chosen.length === 0) return draft;
-  const sku_bindings = { ...material_selection.sku_bindings, ...Object.fromEntries(chosen) };
-  return { ...draft, material_selection: { ...material_selection, sku_bindings } };
+  return { ...draft, images, material_selection: { ...draft.material_selection, sku_bindings: bindings } };
 }
 
 /** Puts the photos that the seller has chosen for one image on a plan of it. The first one shows the product. */
 export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: PlanningSource[]): ImageSlot {
-  if (image.kind === 'sku') return plan;
-  const usual = usualPhotos(image);
   const isPresent = (id: string) => sources.some(({ asset_id }) => asset_id === id);
+  if (image.kind === 'sku') return { ...plan, reference_ids: plan.reference_ids.filter(isPresent) };
+  const usual = usualPhotos(image);
   const own = image.reference_ids.filter(id => isPresent(id) && !usual.includes(id));
   const showsProduct = (id: string) =>
     sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference');

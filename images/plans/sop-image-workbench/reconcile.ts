@@ -1,5 +1,7 @@
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
 import { syncBundle } from './bundle.ts';
 import { businessCountContract } from './count-contract.ts';
@@ -16,11 +18,9 @@ import { currentPlan } from './suite.ts';
 export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): ImageDraft {
   if (isFinished(draft)) return draft;
   const present = withPresentSettings(product, draft);
-  const lost = lostResults(product, present);
-  const updated =
-    lost.length > 0
-      ? withReport(present, lost, [])
-      : renewImages(product, withImagesOfSkus(product, present));
+  const followed = withImagesOfSkus(product, present);
+  const conflicts = skuConflicts(present, followed);
+  const updated = conflicts.length > 0 ? withReport(present, conflicts, []) : renewImages(product, followed);
   const contents = plannedContents(product, currentPlan(product), draft);
   const result = syncBundle({ ...updated, ...contents }, product.form);
   const digest = draftDigest(result);
@@ -34,15 +34,19 @@ export function withPresentSettings(product: PlannedProduct, draft: ImageDraft):
   return { ...present, ...settledStyles(product, present) };
 }
 
-/** Results of a removed SKU would be lost if the draft followed the product. So it is left to a new plan. */
-function lostResults(product: PlannedProduct, { images }: ImageDraft): RefreshFailure[] {
-  const skus = new Set(skusOf(product).map(({ id }) => id));
-  return images
-    .filter(slot => isFinished(slot) && slot.sku_ids.some(id => !skus.has(id)))
-    .map(({ id }) => ({
-      slot_id: id,
-      reason: 'SKU已从当前事实源移除；已保留人工或历史成果，请创建新的图片规划',
-    }));
+/** Why a draft can't follow the product's SKUs. Then the seller has to decide, and no image changes before. */
+function skuConflicts({ images }: ImageDraft, followed: ImageDraft): RefreshFailure[] {
+  const report = (slots: ImageSlot[], reason: string) => slots.map(({ id }) => ({ slot_id: id, reason }));
+  const most = LIMITS.max_slots;
+  if (followed.images.length > most && followed.images.length > images.length)
+    return report(
+      images.filter(({ kind }) => kind === 'sku'),
+      `加上新SKU的图片后共${followed.images.length}张，一个图片规划最多${most}张。请减少SKU`,
+    );
+  return report(
+    images.filter(slot => isFinished(slot) && !followed.images.includes(slot)),
+    'SKU已从当前事实源移除；已保留人工或历史成果，请创建新的图片规划',
+  );
 }
 
 /** Each SKU has one image. That of a new SKU is empty until it is planned. */

@@ -3,7 +3,6 @@ import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.t
 import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { PlannedProduct } from '../planned-product.ts';
-import { checkDraft } from '../sop-image-plan-capacity.ts';
 import { bindSlots } from './build-draft.ts';
 import { layOut } from './layout-v1.ts';
 import { withOwnPhotos } from './photos.ts';
@@ -29,15 +28,16 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
   const wishOf = ({ id, manual }: ImageSlot): Wish => {
     if (updates.get(id) === 'plan') return 'new';
     // A text that the seller has typed waits for its own fact.
-    return updates.get(id) === 'fill' && !manual ? 'ready' : 'stay';
+    if (manual) return 'edited';
+    return updates.get(id) === 'fill' ? 'ready' : 'stay';
   };
+  const isPlannedAgain = (slot: ImageSlot) => ['new', 'ready'].includes(wishOf(slot));
 
-  const needsPlan = draft.images.some(slot => wishOf(slot) !== 'stay');
-  const fresh: FreshPlan = needsPlan ? planAgain(product, draft) : { images: [] };
+  const fresh: FreshPlan = draft.images.some(isPlannedAgain) ? planAgain(product, draft) : { images: [] };
   const plans = successors(all, wishOf, fresh.images);
   const withOwnContents = ownContents(product, draft);
   const images = draft.images.map(slot => {
-    const plan = wishOf(slot) === 'stay' ? slot : plans.get(slot.id);
+    const plan = isPlannedAgain(slot) ? plans.get(slot.id) : slot;
     return plan && updates.get(slot.id) ? withOwnContents(slot, plan) : slot;
   });
   const failures = draft.images
@@ -45,9 +45,12 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
     .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
 
   const changed = images.filter(
-    (slot, index) => updates.get(slot.id) === 'prompt' || !isDeepStrictEqual(slot, draft.images[index]),
+    (slot, index) => updates.get(slot.id) === 'edit' || !isDeepStrictEqual(slot, draft.images[index]),
   );
   const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
+  const prompted = images.filter(
+    slot => updates.get(slot.id) && !failures.some(({ slot_id }) => slot_id === slot.id),
+  );
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
   const renewed = attachPromptBundles(
@@ -57,7 +60,7 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
       images: images.map(slot => bound.get(slot.id) ?? slot),
     },
     product,
-    [...bound.keys()],
+    prompted.map(({ id }) => id),
   );
   return withReport(renewed, failures, [...bound.keys()]);
 }
@@ -83,11 +86,9 @@ function planAgain(product: PlannedProduct, draft: ImageDraft): FreshPlan {
     if (!draft.material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
     const isDesigned = draft.image_system_version === 2;
     const { selling_points, audiences } = currentPlan(product);
-    const plan = isDesigned
+    return isDesigned
       ? designSuite(product, draft)
       : layOut(product, { ...draft, selling_points, audiences });
-    checkDraft(plan);
-    return plan;
   } catch (error) {
     if (error instanceof Refusal) return { images: [], obstacle: error.message };
     throw error;

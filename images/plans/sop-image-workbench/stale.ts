@@ -1,8 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
 import { isWaiting } from './bundle.ts';
@@ -34,14 +32,6 @@ export function isFinished({
   state = '',
 }: Pick<ImageSlot, 'frozen' | 'history' | 'accepted' | 'state'>): boolean {
   return Boolean(frozen || history || accepted) || FINISHED_STATES.includes(state);
-}
-
-export function isRefCurrent(
-  reference: ContentReference,
-  preparation: PreparationRecord,
-  form: DraftForm,
-): boolean {
-  return currentValues(preparation, form)(reference) === reference.digest;
 }
 
 /** A draft with a mark on each image that doesn't fit the product any more. */

@@ -20,13 +20,14 @@ export function settledStyles(
   { material_selection, style_references, style_domains, style_primary_edits, reference_mode }: StyleSettings,
   earlier: StylePrimaryEdits = style_primary_edits,
 ): Pick<ImageDraft, 'style_references' | 'style_primary_edits'> {
-  if (reference_mode === 'none') return { style_references: noStyles(), style_primary_edits };
-  const styles = syncStyleDomains(style_references, sources, style_domains, material_selection.asset_roles);
   const edits = { ...earlier, ...style_primary_edits };
+  if (!Object.values(edits).every(isEdit)) throw refuse('风格主参考人工操作记录无效', 400);
+  if (reference_mode === 'none') return { style_references: noStyles(), style_primary_edits: edits };
+
+  const styles = syncStyleDomains(style_references, sources, style_domains, material_selection.asset_roles);
   for (const domain of STYLE_DOMAINS) {
     const edit = edits[domain];
     if (!edit) continue;
-    if (!isEdit(edit)) throw refuse('风格主参考人工操作记录无效', 400);
     const { asset_ids } = styles[domain];
     const primary = edit.action === 'set' ? asset_ids.find(id => id === edit.asset_id) : undefined;
     if (edit.action === 'set' && !primary) {

@@ -1,17 +1,25 @@
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isWaiting } from './bundle.ts';
-import { isSameText } from './texts.ts';
+import { linesOf } from './texts.ts';
 
-/** What an image wants of a fresh plan: nothing but its own place, a new plan, or one that is ready to be made. */
-export type Wish = 'stay' | 'new' | 'ready';
+/** What an image wants of a fresh plan. */
+export type Wish =
+  /** To be planned anew. */
+  | 'new'
+  /** The same, but only when nothing is missing for it. */
+  | 'ready'
+  /** Nothing. What it shows must not come a second time. */
+  | 'stay'
+  /** Nothing, either. The seller has given it another text, and the old one must not come back elsewhere. */
+  | 'edited';
 
-/** From the closest resemblance to the loosest. */
-const RESEMBLANCES: ((image: ImageSlot, planned: ImageSlot) => boolean)[] = [
-  showsSame,
-  (image, planned) => image.id === planned.id,
-  (image, planned) => typeOf(image) === typeOf(planned),
-  () => true,
-];
+/** In what an image and its successor are alike, from the closest resemblance to the loosest. */
+const RESEMBLANCES: Record<string, { of: (slot: ImageSlot) => string | undefined; for: Wish[] }> = {
+  text: { of: slot => (slot.manual ? undefined : shownText(slot)), for: ['new', 'ready', 'stay'] },
+  id: { of: ({ id }) => id, for: ['new', 'ready', 'edited'] },
+  type: { of: typeOf, for: ['new', 'ready'] },
+  kind: { of: () => '', for: ['new', 'ready'] },
+};
 
 /**
  * Finds the freshly planned image that takes the place of an existing one, by the id of the existing one. Each is used
@@ -24,33 +32,44 @@ export function successors(
 ): Map<string, ImageSlot> {
   const free = new Set([...planned.filter(slot => !isWaiting(slot)), ...planned.filter(isWaiting)]);
   const found = new Map<string, ImageSlot>();
-  for (const resembles of RESEMBLANCES)
+  const typed = new Set(images.filter(({ manual }) => manual).map(textKey));
+  const isTyped = (slot: ImageSlot) => typed.has(textKey(slot) ?? '');
+
+  for (const { of, for: wishes } of Object.values(RESEMBLANCES)) {
+    const candidates = Map.groupBy(free, keyOf(of));
     for (const image of images) {
       const wish = wishOf(image);
-      if (found.has(image.id) || (wish === 'stay' && resembles !== showsSame)) continue;
-      const successor = free
-        .values()
-        .find(
-          slot => isSameKind(image, slot) && resembles(image, slot) && !(wish === 'ready' && isWaiting(slot)),
+      const key = keyOf(of)(image);
+      if (found.has(image.id) || !wishes.includes(wish) || !key) continue;
+      const successor = candidates
+        .get(key)
+        ?.find(
+          slot =>
+            free.has(slot) && (image.manual || !isTyped(slot)) && !(wish === 'ready' && isWaiting(slot)),
         );
       if (!successor) continue;
       free.delete(successor);
       found.set(image.id, successor);
     }
+  }
   return found;
 }
 
+const textKey = keyOf(shownText);
+
 /** No image takes the place of one of another kind, and none that of another SKU. */
-function isSameKind(image: ImageSlot, planned: ImageSlot): boolean {
-  return (
-    image.kind === planned.kind &&
-    image.image_type === planned.image_type &&
-    String(image.sku_ids) === String(planned.sku_ids)
-  );
+function keyOf(of: (slot: ImageSlot) => string | undefined): (slot: ImageSlot) => string | undefined {
+  return slot => {
+    const value = of(slot);
+    return value === undefined
+      ? undefined
+      : JSON.stringify([slot.kind, slot.image_type, slot.sku_ids, value]);
+  };
 }
 
-function showsSame(image: ImageSlot, planned: ImageSlot): boolean {
-  return image.copy !== '' && !isWaiting(image) && isSameText(image.copy, planned.copy);
+/** An image that waits shows nothing yet. */
+function shownText(slot: ImageSlot): string | undefined {
+  return isWaiting(slot) || slot.copy === '' ? undefined : linesOf(slot.copy).join('\n');
 }
 
 function typeOf({ role, detail_type, recipe }: ImageSlot): string | undefined {

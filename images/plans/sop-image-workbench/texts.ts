@@ -1,5 +1,10 @@
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { contentType, evidenceOptions, withEvidence } from '../../design/sop-image-content-v2/index.ts';
+import {
+  contentType,
+  type EvidenceData,
+  evidenceOptions,
+  withEvidence,
+} from '../../design/sop-image-content-v2/index.ts';
 import { withTexts } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
 import { currentPlan } from './suite.ts';
@@ -34,41 +39,43 @@ export function typedTexts(
   product: PlannedProduct,
   sources: PlanningSource[],
 ): (copy: string, plan: ImageSlot) => ImageSlot {
-  const evidence = {
+  const evidence: EvidenceData = {
     facts: factsOf(product),
     selling_points: sellingPointsOf(product, currentPlan(product)),
     sources,
   };
+  return (copy, plan) => {
+    if (isSameText(copy, plannedText(plan))) return { ...plan, copy: plannedText(plan) };
+    const lines = linesOf(copy);
+    const kept = lines.join(plan.recipe?.design ? DESIGNED_BREAK : '\n');
+    const waiting = (needs_processing: string) => ({ ...plan, copy: kept, manual: true, needs_processing });
+    if (plan.image_type === 'standard_hero') return waiting('标准主图不添加文字，请清空计划文案。');
+    if (plan.kind === 'sku')
+      return waiting(`SKU图片的文字固定为“${plannedText(plan)}”。要改文字，请修改这个SKU的规格名称`);
+    const result = plan.recipe?.design ? designed(plan, lines, evidence) : drawn(plan, lines, evidence);
+    return typeof result === 'string' ? waiting(result) : { ...result, manual: true };
+  };
+}
 
-  const planned = (plan: ImageSlot, lines: string[]): ImageSlot | undefined => {
-    if (plan.recipe?.design) return withTexts(plan, lines, evidence);
-    const type = contentType(plan.recipe ?? {});
-    const body = lines[0] === plan.recipe?.text?.title ? lines.slice(1) : lines;
-    const option =
-      type && evidenceOptions(type, evidence).find(({ text }) => isSameText(text, body.join('\n')));
-    if (!option) return undefined;
+/** A designed image can have every confirmed text. */
+function designed(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageSlot | string {
+  const result = withTexts(plan, lines, evidence);
+  if (result) return result;
+  const unknown = lines.filter(line => !withTexts(plan, [line], evidence)).map(line => `“${line}”`);
+  return `${unknown.join('、')}不是已确认的资料或卖点。请先在商品资料中确认，或改用已确认的文字`;
+}
+
+/** An image that a template draws has a headline, and one text of its own kind. */
+function drawn(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageSlot | string {
+  const { recipe = {} } = plan;
+  const type = contentType(recipe);
+  const options = type ? evidenceOptions(type, evidence) : [];
+  const body = lines.filter((line, index) => index > 0 || line !== recipe.text?.title).join('\n');
+  const option = options.find(({ text }) => isSameText(text, body));
+  if (option) {
     const { needs_input: _input, needs_processing: _reason, ...ready } = plan;
     return withEvidence(ready, option);
-  };
-
-  const obstacle = (plan: ImageSlot, lines: string[]): string => {
-    if (plan.image_type === 'standard_hero') return '标准主图不添加文字，请清空计划文案。';
-    if (plan.kind === 'sku')
-      return `SKU图片的文字固定为“${linesOf(plannedText(plan)).join(' ')}”。要改文字，请修改这个SKU的规格名称`;
-    if (lines.length === 0) return '请填写这张图片的文字，或移除这张图片';
-    const unknown = lines.filter(line => line !== plan.recipe?.text?.title && !planned(plan, [line]));
-    if (unknown.length === 0) return '这些文字不能放在同一张图片上，请只保留其中一部分';
-    const quoted = unknown.map(line => `“${line}”`).join('、');
-    return `${quoted}不是已确认的资料或卖点。请先在商品资料中确认，或改用已确认的文字`;
-  };
-
-  return (copy, plan) => {
-    const lines = linesOf(copy);
-    if (isSameText(copy, plannedText(plan))) return { ...plan, copy: plannedText(plan) };
-    const isFixed = plan.kind === 'sku' || plan.image_type === 'standard_hero';
-    const result = isFixed ? undefined : planned(plan, lines);
-    if (result) return { ...result, manual: true };
-    const kept = lines.join(plan.recipe?.design ? DESIGNED_BREAK : '\n');
-    return { ...plan, copy: kept, manual: true, needs_processing: obstacle(plan, lines) };
-  };
+  }
+  const possible = options.length > 0 ? options.map(({ text }) => text) : [recipe.text?.body ?? ''];
+  return `这张图片不能写“${body}”，可以写：${possible.slice(0, 5).join('、')}`;
 }
