@@ -5,7 +5,7 @@ export { businessCountContract, deliveredContract } from './count-contract.ts';
 export { generateDraft } from './layout-v1.ts';
 export { type DraftRequest, type DraftResult, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';
-export { attachPromptBundles } from './prompts.ts';
+export { attachPromptBundles, imagePrompts } from './prompts.ts';
 export { reconcileDraft } from './reconcile.ts';
 export { bindContent, currentValues, skuDisplay, sourceValue } from './references.ts';
 export {

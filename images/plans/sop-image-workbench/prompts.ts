@@ -38,18 +38,24 @@ export function attachPromptBundles(
   return { ...draft, images, prompt_orchestrator_version: VERSION };
 }
 
-/** Tells the prompt that an image would get now. What all images share is prepared once. */
+/** Tells the prompt that an image would get now, without its text. */
 export function currentPrompts(
   draft: DraftSources,
   product: PlannedProduct,
 ): (slot: ImageSlot) => CompactPrompt {
+  const promptOf = imagePrompts(draft, product);
+  return slot => compact(promptOf(slot));
+}
+
+/** The same with the whole prompt. What all images share is prepared once. */
+export function imagePrompts(
+  draft: DraftSources,
+  product: PlannedProduct,
+): (slot: ImageSlot) => PromptBundle {
   const input = promptProduct(promptInput(draft, product));
   const references = slotReferences(draft, product.sources);
   const capability = capabilityFor(PROTOCOL);
-  return slot => {
-    const context = buildContext({ input, slot, references: references(slot), capability });
-    return compact(buildPrompt(context));
-  };
+  return slot => buildPrompt(buildContext({ input, slot, references: references(slot), capability }));
 }
 
 function promptInput(
@@ -69,10 +75,10 @@ function promptInput(
 }
 
 function compact(bundle: PromptBundle): CompactPrompt {
-  const { prompt, prompt_digest, orchestrator_version, strategy, dependency_refs } = bundle;
+  const { prompt_digest, orchestrator_version, strategy, dependency_refs, provider_budget } = bundle;
   return {
     prompt_digest,
-    prompt_chars: [...prompt].length,
+    prompt_chars: Number(provider_budget.final_chars),
     orchestrator_version,
     strategy,
     dependency_refs,
