@@ -13,7 +13,7 @@ const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|
 const HARD_FACT =
   /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
 const STATE = /无痕|残胶|不伤墙/;
-const ACTION = done('裁剪|撕下|粘贴|贴附|安装|使用');
+const ACTION = done('裁剪|撕下|粘贴|贴附|安装|使用(?!寿命|年限|说明|场景|范围)');
 
 /** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
 export function done(verbs: string): RegExp {

@@ -8,9 +8,25 @@ import { detailTask } from './wording.ts';
 /** The topics in the order in which a buyer reads about them. */
 const ORDER = Object.keys(TOPICS) as Topic[];
 
-/** A buyer who sees half of the package or half of the steps expects no more than that. */
-const WHOLE: Topic[] = ['steps', 'dimensions', 'specification', 'package', 'notice'];
+/** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
+const WHOLE: Topic[] = ['material', 'steps', 'dimensions', 'specification', 'package', 'notice'];
 const MOST_LINES = 6;
+
+/** What most products can tell comes first. */
+const WANTED: (Topic | 'benefit')[] = [
+  'benefit',
+  'usage',
+  'material',
+  'dimensions',
+  'package',
+  'detail',
+  'specification',
+  'notice',
+  'steps',
+  'structure',
+  'compatibility',
+  'comparison',
+];
 
 /** Designs the promised detail images. Those that nothing is known for wait at the end, each for facts of its own. */
 export function addDetailImages(suite: Suite, messages: Messages, count: number): void {
@@ -28,7 +44,7 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
     });
   }
   const known = new Set(chosen.map(({ role }) => role));
-  const topics = (['benefit', ...ORDER] as const).toSorted((a, b) => +known.has(a) - +known.has(b));
+  const topics = WANTED.toSorted((a, b) => +known.has(a) - +known.has(b));
   for (let index = chosen.length; index < count; index++) {
     const role = topics[(index - chosen.length) % topics.length] as (typeof topics)[number];
     addSlot(suite, {

@@ -110,6 +110,16 @@ test('a selling point and the fact that it retells never fill two main images', 
   const lines = finished(images, 'main').flatMap(linesOf);
   assert.ok(lines.includes('剪多长用多长'));
   assert.ok(!lines.includes('可随意裁剪'));
+
+  const facts = [fact('f', '结构', '双侧卡扣，底部滚轮')];
+  const selling_points = ['合上不弹开', '推着就走'].map((text, id) => ({
+    id: `${id}`,
+    text,
+    fact_ids: ['f'],
+  }));
+  const fourth = build(product({ facts, selling_points })).images[3];
+  assert.match(fourth?.main_decision_task ?? '', /同一利益点/);
+  assert.deepEqual(fourth && linesOf(fourth), ['双侧卡扣'], 'what the fact behind the third image says');
 });
 
 test("texts that would mislead or can't be read stay off the images", () => {
@@ -260,8 +270,8 @@ test('new texts on a designed image bring their own facts, task and directions',
     [['防水'], 'benefit', ['feature'], /防水/],
     [['剪多长用多长'], 'benefit', ['feature'], /剪刀/],
     [[' 胶带1卷 ', '清洁布1片'], 'package', ['package'], /清单/],
-    [['PU胶', '挂相框'], 'material', ['use', 'material'], /PU胶/],
-    [[], 'material', ['material'], /PU胶/],
+    [['PU胶', '挂相框'], 'material', ['use', 'material'], /用料/],
+    [[], 'material', ['material'], /用料/],
   ];
   for (const [lines, role, facts, picture] of cases) {
     const next = withTexts(slot, lines, input) as ImageSlot;

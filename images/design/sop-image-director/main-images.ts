@@ -57,7 +57,15 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
     return fresh;
   };
   const own = rows.map((row, index) => take(ownMessages(row.role, index, messages, said)));
-  const others = [...messages.features, ...messages.topics.usage, ...messages.topics.material];
+  const { usage, material, structure, compatibility, detail } = messages.topics;
+  const others = [
+    ...messages.features,
+    ...usage,
+    ...grouped(material, MOST_LINES),
+    ...structure,
+    ...compatibility,
+    ...detail,
+  ];
 
   for (const [index, row] of rows.entries()) {
     const id = `v2-main-${index + 1}`;
@@ -100,6 +108,7 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
       return [...rotated(points, index), ...features];
     case 'detail':
       return [...topics.detail, ...parts];
+    case 'material':
     case 'dimensions':
     case 'specification':
       return grouped(
@@ -107,8 +116,7 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
         MOST_LINES,
       );
     case 'usage':
-    case 'material':
-      return topics[role];
+      return topics.usage;
     case 'steps':
       // A step that a hand can show tells more than "擦干净".
       return topics.steps.toSorted((a, b) => Number(isDrawn(b)) - Number(isDrawn(a)));

@@ -92,6 +92,11 @@ export function message(role: ImageRole, lines: string[], facts: ImageFact[], po
   return { role, lines, facts, ...(point && { point }), keys: lines.map(key) };
 }
 
+/** Whether an image introduces the product by its name. */
+export function isName([first]: ImageFact[]): boolean {
+  return first?.field === NAME_FIELD;
+}
+
 /** The photo that shows what a fact says. */
 export function photoOf({ structured }: ImageFact): unknown {
   return (structured as { asset_id?: unknown } | null | undefined)?.asset_id;

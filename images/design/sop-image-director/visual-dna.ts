@@ -10,7 +10,7 @@ export function visualDna(
   style: Record<string, unknown>,
   anchor_asset_id: string,
 ): VisualDna {
-  const color = style.color ?? style.colors ?? ['白到浅灰的背景', '强调色取自商品本身'];
+  const color = style.color ?? style.colors ?? ['干净的白色', '偏冷的浅灰'];
   const typography = style.typography ?? '清晰简洁的中文无衬线层级';
   const signatures = ['稳定的文字层级', '清晰的实物边界'];
   const suite = {
@@ -19,7 +19,7 @@ export function visualDna(
       base: color,
       accent: '商品固有色',
       neutral: '白/浅灰',
-      ratio: '背景约七成，商品约两成半，强调色不超过半成',
+      ratio: '浅色最多，商品固有色其次，强调色只用在一处',
     },
     background_art_direction:
       style.background_art_direction ?? '素色台面或真实使用环境的一角，颜色比商品浅，细节比商品少',
