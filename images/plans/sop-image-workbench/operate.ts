@@ -1,5 +1,5 @@
-import type { BaseRevisions, ImageDraft } from '../../../contract/image-plans.ts';
-import type { CountContract } from '../../../contract/image-suite.ts';
+import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { CountContract, StyleReferences } from '../../../contract/image-suite.ts';
 import type { ProductPlanRecord } from '../../../contract/preparation.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -7,7 +7,7 @@ import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
 import { withEdits } from './edits.ts';
 import { generateDraft } from './layout-v1.ts';
-import { withSkuPhotos } from './photos.ts';
+import { presentSelection, withSkuPhotos } from './photos.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
@@ -15,7 +15,7 @@ import { bindContent } from './references.ts';
 import { newDraftSelection, sourcesSnapshot } from './sources.ts';
 import { isFinished } from './stale.ts';
 import { settledStyles } from './style-primaries.ts';
-import { noStyles } from './styles.ts';
+import { noStyles, syncStyleDomains } from './styles.ts';
 import { currentPlan, designSuite } from './suite.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
@@ -62,20 +62,20 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
   }
   checkRevisions(product, request, stored);
   if (request.operation === 'create')
-    return resultOf(operation_plan, finished(product, stored, create(product, request, stored)));
+    return resultOf(operation_plan, checked(product, stored, create(product, request, stored)));
 
   if (!stored) throw refuse('请先创建可编辑图片规划');
   switch (request.operation) {
     case 'save':
-      return resultOf(operation_plan, finished(product, stored, edited(product, request, stored)));
+      return resultOf(operation_plan, checked(product, stored, edited(product, request, stored)));
     case 'generate': {
       const draft = generate(product, request, edited(product, request, stored));
-      return resultOf(operation_plan, finished(product, stored, draft));
+      return resultOf(operation_plan, checked(product, stored, draft));
     }
     case 'apply': {
       checkSeen(product, stored);
       const draft = isFinished(stored) ? stored : edited(product, request, stored);
-      const complete = finished(product, stored, draft);
+      const complete = checked(product, stored, draft);
       checkComplete(product, complete);
       return { draft: complete, operation_plan: promote(product, complete, planning) };
     }
@@ -109,20 +109,27 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
     return reopened;
   }
   const { operation_plan = {} } = product.preparation;
-  const plan = currentPlan(product);
-  const style_references = (operation_plan.style_references ??
-    operation_plan.proposed?.style_references ??
-    noStyles()) as ImageDraft['style_references'];
+  const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
+  const style_references = syncStyleDomains((earlier as StyleReferences) ?? noStyles(), product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings = {
     revision: operation_plan.revision,
-    material_selection: newDraftSelection(product.sources, skusOf(product)),
+    material_selection: firstSelection(product, stored),
     style_references,
     reference_mode: hasStyles ? ('reference' as const) : ('none' as const),
   };
   if (!isDesigned) return buildDraft(product, { ...settings, images: [] });
-  const count_contract = request.count_contract ?? stored?.count_contract ?? plan.count_contract;
+  const count_contract =
+    request.count_contract ?? stored?.count_contract ?? currentPlan(product).count_contract;
   return buildDraft(product, { ...settings, ...designSuite(product, { ...settings, count_contract }) });
+}
+
+/** When several photos could be the main one, the seller's last choice holds. */
+function firstSelection(product: PlannedProduct, stored: ImageDraft | null): MaterialSelection {
+  const selection = newDraftSelection(product.sources, skusOf(product));
+  if (selection.primary_asset_id || !stored) return selection;
+  const { primary_asset_id } = presentSelection(product, stored.material_selection);
+  return { ...selection, primary_asset_id };
 }
 
 /** The stored draft with the seller's changes. */
@@ -170,7 +177,7 @@ function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDr
 }
 
 /** Every draft that is stored fits the product and has passed the checks. */
-function finished(product: PlannedProduct, stored: ImageDraft | null, draft: ImageDraft): ImageDraft {
+function checked(product: PlannedProduct, stored: ImageDraft | null, draft: ImageDraft): ImageDraft {
   const { preparation, builder_revision, sources } = product;
   const base_revisions: BaseRevisions = {
     preparation_revision: preparation.revision ?? 0,

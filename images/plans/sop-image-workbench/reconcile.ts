@@ -6,7 +6,8 @@ import { draftDigest, plannedContents } from './build-draft.ts';
 import { syncBundle } from './bundle.ts';
 import { businessCountContract } from './count-contract.ts';
 import { presentSelection } from './photos.ts';
-import { renewImages, withReport } from './renew.ts';
+import { renewImages } from './renew.ts';
+import { newDraftSelection } from './sources.ts';
 import { isFinished } from './stale.ts';
 import { settledStyles } from './style-primaries.ts';
 import { currentPlan } from './suite.ts';
@@ -20,7 +21,7 @@ export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): Imag
   const present = withPresentSettings(product, draft);
   const followed = withImagesOfSkus(product, present);
   const conflicts = skuConflicts(present, followed);
-  const updated = conflicts.length > 0 ? withReport(present, conflicts, []) : renewImages(product, followed);
+  const updated = renewImages(product, conflicts.length > 0 ? present : followed, conflicts);
   const contents = plannedContents(product, currentPlan(product), draft);
   const result = syncBundle({ ...updated, ...contents }, product.form);
   const digest = draftDigest(result);
@@ -34,7 +35,7 @@ export function withPresentSettings(product: PlannedProduct, draft: ImageDraft):
   return { ...present, ...settledStyles(product, present) };
 }
 
-/** Why a draft can't follow the product's SKUs. Then the seller has to decide, and no image changes before. */
+/** Why the images can't follow the product's SKUs. The seller has to decide. */
 function skuConflicts({ images }: ImageDraft, followed: ImageDraft): RefreshFailure[] {
   const report = (slots: ImageSlot[], reason: string) => slots.map(({ id }) => ({ slot_id: id, reason }));
   const most = LIMITS.max_slots;
@@ -53,26 +54,32 @@ function skuConflicts({ images }: ImageDraft, followed: ImageDraft): RefreshFail
 function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraft {
   // The images of an empty plan are still to come.
   if (!draft.image_content_version) return draft;
-  const skus = skusOf(product).map(({ id }) => id);
+  const skus = skusOf(product);
+  const isPresent = (id: string) => skus.some(sku => sku.id === id);
   const shown = new Set(draft.images.flatMap(({ kind, sku_ids }) => (kind === 'sku' ? sku_ids : [])));
-  const added = skus.filter(id => !shown.has(id));
+  const added = skus.filter(({ id }) => !shown.has(id));
   const images = [
-    ...draft.images.filter(({ kind, sku_ids }) => kind !== 'sku' || sku_ids.every(id => skus.includes(id))),
-    ...added.map(id => ({
-      id: `sku-${id}`,
-      kind: 'sku' as const,
-      image_type: 'sku' as const,
-      order: skus.indexOf(id) + 1,
-      ...{ width: 1024, height: 1024 },
-      sku_ids: [id],
-      ...{ copy: '', scene: '', fact_ids: [], reference_ids: [], source_refs: [] },
-    })),
+    ...draft.images.filter(({ kind, sku_ids }) => kind !== 'sku' || sku_ids.every(isPresent)),
+    ...added.map(({ id }) => emptyImage(id, skus.findIndex(sku => sku.id === id) + 1)),
   ];
+  const { material_selection } = draft;
+  const sku_bindings = {
+    ...newDraftSelection(product.sources, added).sku_bindings,
+    ...material_selection.sku_bindings,
+  };
   const contract = businessCountContract(product, draft);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {
     ...draft,
     images,
+    material_selection: { ...material_selection, sku_bindings },
     ...(contract && draft.count_contract && !isSameContract && { count_contract: contract }),
+  };
+}
+
+function emptyImage(sku: string, order: number): ImageSlot {
+  return {
+    ...{ id: `sku-${sku}`, kind: 'sku', image_type: 'sku', order, width: 1024, height: 1024 },
+    ...{ sku_ids: [sku], copy: '', scene: '', fact_ids: [], reference_ids: [], source_refs: [] },
   };
 }

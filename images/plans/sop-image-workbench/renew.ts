@@ -7,7 +7,7 @@ import { bindSlots } from './build-draft.ts';
 import { layOut } from './layout-v1.ts';
 import { withOwnPhotos } from './photos.ts';
 import { attachPromptBundles } from './prompts.ts';
-import { neededUpdates, withMark } from './stale.ts';
+import { isFinished, neededUpdates, withMark } from './stale.ts';
 import { successors, type Wish } from './successors.ts';
 import { currentPlan, designSuite, photosForDesign } from './suite.ts';
 import { typedTexts } from './texts.ts';
@@ -20,8 +20,12 @@ interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'directo
 
 const NO_SUCCESSOR = '这张图片引用的资料已变化，现有资料不足以重新规划。请补充资料，或移除这张图片';
 
-/** Plans the images anew that need it. Those that can't be are reported with the reason. */
-export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+/** Plans the images anew that need it. Those that can't be are reported with the reason, after the given `conflicts`. */
+export function renewImages(
+  product: PlannedProduct,
+  draft: ImageDraft,
+  conflicts: RefreshFailure[],
+): ImageDraft {
   const all = [...draft.images, ...draft.deleted_images];
   const updateOf = neededUpdates(product, draft);
   const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
@@ -37,11 +41,13 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
   const plans = successors(all, wishOf, fresh.images);
   const withOwnContents = ownContents(product, draft);
   const images = draft.images.map(slot => {
+    if ([undefined, 'prompt'].includes(updates.get(slot.id))) return slot;
     const plan = isPlannedAgain(slot) ? plans.get(slot.id) : slot;
-    return plan && updates.get(slot.id) ? withOwnContents(slot, plan) : slot;
+    return plan ? withOwnContents(slot, plan) : slot;
   });
-  const failures = draft.images
-    .filter(slot => wishOf(slot) === 'new' && !plans.has(slot.id))
+  const known = new Set(conflicts.map(({ slot_id }) => slot_id));
+  const unplanned = draft.images
+    .filter(slot => wishOf(slot) === 'new' && !plans.has(slot.id) && !known.has(slot.id))
     .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
 
   const changed = images.filter(
@@ -49,7 +55,7 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
   );
   const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
   const prompted = images.filter(
-    slot => updates.get(slot.id) && !failures.some(({ slot_id }) => slot_id === slot.id),
+    slot => updates.get(slot.id) && (wishOf(slot) !== 'new' || plans.has(slot.id)),
   );
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
@@ -62,16 +68,16 @@ export function renewImages(product: PlannedProduct, draft: ImageDraft): ImageDr
     product,
     prompted.map(({ id }) => id),
   );
-  return withReport(renewed, failures, [...bound.keys()]);
+  return withReport(renewed, [...conflicts, ...unplanned], [...bound.keys()]);
 }
 
 /** Marks the images that couldn't be updated, and tells why. */
-export function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ImageDraft {
+function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ImageDraft {
   const stale_slot_ids = failures.map(({ slot_id }) => slot_id);
   const isKnown = changed.length === 0 && isDeepStrictEqual(failures, draft.refresh_failures ?? []);
   return {
     ...draft,
-    images: draft.images.map(slot => withMark(slot, stale_slot_ids.includes(slot.id))),
+    images: draft.images.map(slot => withMark(slot, stale_slot_ids.includes(slot.id) && !isFinished(slot))),
     stale_slot_ids,
     refresh_failures: failures,
     refresh_summary: (isKnown && draft.refresh_summary) || {

@@ -63,7 +63,8 @@ export function neededUpdates(
     const isCurrent =
       (slot.source_refs ?? []).every(reference => current(reference) === reference.digest) &&
       followsSettings(slot, draft) &&
-      comparesAll(slot, skus);
+      comparesAll(slot, skus) &&
+      saysWhatIsMissing(slot);
     if (!isCurrent) return 'plan';
     if (hasNewContents && isWaiting(slot)) return 'fill';
     if (isEdited(slot)) return 'edit';
@@ -104,6 +105,11 @@ function comparesAll({ recipe }: ImageSlot, skus: string[]): boolean {
     structured.rows.map(({ sku_id }) => sku_id),
     skus,
   );
+}
+
+/** The reason goes when the seller types something, and has to come back with the old text. */
+function saysWhatIsMissing({ needs_input, needs_processing }: ImageSlot): boolean {
+  return needs_input !== true || needs_processing !== undefined;
 }
 
 /** Whether the seller has typed a text or chosen a photo that the image wasn't planned with yet. */

@@ -92,11 +92,12 @@ export function checkSettings(
   const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings, asset_roles } =
     material_selection;
   const photos = new Map(product.sources.map(source => [source.asset_id, source]));
-  const isStyle = (id: string) => {
+  const usedAs = (id: string) => {
     const photo = photos.get(id);
-    return photo && roleOf(photo, asset_roles) === 'style_reference';
+    return photo && roleOf(photo, asset_roles);
   };
-  const showsProduct = (id: string) => photos.has(id) && !isStyle(id);
+  const isStyle = (id: string) => usedAs(id) === 'style_reference';
+  const showsProduct = (id: string) => ![undefined, 'style_reference', 'unused'].includes(usedAs(id));
 
   for (const domain of STYLE_DOMAINS) {
     const { asset_ids, primary_asset_id: primary } = style_references[domain];
@@ -109,7 +110,7 @@ export function checkSettings(
   for (const [id, role] of Object.entries(asset_roles))
     if (!photos.has(id) || (role !== null && !(role in ASSET_ROLES))) throw refuse('素材用途映射无效');
   if (![...auxiliary_asset_ids, ...detail_asset_ids, ...Object.values(sku_bindings)].every(showsProduct))
-    throw refuse('角度图、细节图和SKU图必须来自当前商品素材，不能是风格参考图');
+    throw refuse('角度图、细节图和SKU图必须来自当前商品素材，不能是风格参考图或不使用的图片');
 
   const skus = new Set(skusOf(product).map(({ id }) => id));
   for (const [sku, id] of Object.entries(sku_bindings)) {
