@@ -52,3 +52,15 @@ export function skuValues({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'
     .filter(value => value !== '')
     .join(' / ');
 }
+
+/** What makes a SKU another one to buyers. Its price and stock don't. */
+export function skuIdentity(sku: DraftSku) {
+  return {
+    id: sku.id ?? null,
+    value1: sku.value1 ?? null,
+    value2: sku.value2 ?? null,
+    source_specification: sku.source_specification ?? null,
+    source_quantity: sku.source_quantity ?? null,
+    source_unit: sku.source_unit ?? null,
+  };
+}

@@ -8,6 +8,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { skuIdentity } from '../fact-texts.ts';
 
 /** The plan that a seller has confirmed gets a contract even when nobody has asked for numbers. */
 const CONFIRMED_PLAN = 'confirmed_product_plan';
@@ -114,15 +115,6 @@ function sourceOf(
 ): CountSource {
   const source = { kind, id: id ?? planId ?? null, revision, ...(follows && { current_sku: true as const }) };
   if (digest && !follows) return { ...source, digest };
-  const sku_fingerprint = skus
-    .map(sku => ({
-      id: sku.id ?? null,
-      value1: sku.value1 ?? null,
-      value2: sku.value2 ?? null,
-      source_specification: sku.source_specification ?? null,
-      source_quantity: sku.source_quantity ?? null,
-      source_unit: sku.source_unit ?? null,
-    }))
-    .sort((a, b) => (String(a.id) < String(b.id) ? -1 : 1));
+  const sku_fingerprint = skus.map(skuIdentity).sort((a, b) => (String(a.id) < String(b.id) ? -1 : 1));
   return { ...source, digest: canonicalDigest({ kind, id: source.id, sku_fingerprint }) };
 }

@@ -40,7 +40,7 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
       message: option,
       task,
       text_goal,
-      change: `基于“${option.lines[0]}”采用不同证据构图`,
+      change: `基于“${option.lines[0] ?? option.facts[0]?.field}”采用不同证据构图`,
     });
   }
   const known = new Set(chosen.map(({ role }) => role));
@@ -89,5 +89,5 @@ function candidates({ name, points, features, topics, parts }: Messages): Messag
   const pieces = ORDER.flatMap(topic =>
     WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
-  return [...name.slice(0, 1), ...points, ...features, ...pieces, ...parts];
+  return [...(name ? [name] : []), ...points, ...features, ...pieces, ...parts];
 }

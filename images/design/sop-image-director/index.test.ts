@@ -105,6 +105,12 @@ test('a new product gets its standard image; each other one says what it waits f
   assert.equal(image_support.missing_reasons.length, waiting.length);
 });
 
+test('a name that is too long for an image stays off it', () => {
+  const name = fact('name', '商品名称', '纳米双面胶带强力无痕固定透明防水可水洗家用车用');
+  const first = named(build(product({ facts: [name] })).images, /detail-1-detail/);
+  assert.deepEqual([first.copy, first.needs_input], ['', undefined]);
+});
+
 test('a selling point and the fact that it retells never fill two main images', () => {
   const { images } = build(product());
   const lines = finished(images, 'main').flatMap(linesOf);
@@ -329,9 +335,10 @@ test('a count contract follows the SKUs only when it says so', () => {
     assert.throws(() => validateCounts(contract, list, '验收'), message);
 });
 
-test('the same product gives the same suite, and its style only depends on the store', () => {
+test('the same product gives the same suite, whatever it costs, and its style depends on the store alone', () => {
   const input = product();
-  assert.equal(canonicalDigest(build(input)), canonicalDigest(build(structuredClone(input))));
+  const dearer = product({ skus: [sku('s1', '3米', { price: 9, stock: 0 })] });
+  assert.equal(canonicalDigest(build(input)), canonicalDigest(build(dearer)));
   const style = (changes: Partial<DirectorInput>) => build(product(changes)).visual_dna.id;
   assert.equal(style({ facts: [] }), style({}));
   assert.notEqual(style({ store_style: { colors: ['红'] } }), style({}));

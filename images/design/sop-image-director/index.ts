@@ -1,5 +1,5 @@
 export { resolveCountContract, validateCounts } from './count-contract.ts';
-export { compositionLabel, FRAMEWORKS } from './frameworks.ts';
+export { FRAMEWORKS } from './frameworks.ts';
 export { METHODS, ROLE_LABELS } from './roles.ts';
 export { COMPONENTS } from './speech.ts';
 export { build, type DirectorInput } from './suite.ts';

@@ -17,7 +17,7 @@ export interface Message {
 
 /** Everything that the images of a product can say. Each message has one line. */
 export interface Messages {
-  name: Message[];
+  name: Message | undefined;
   /** Selling points, those with an action first. */
   points: Message[];
   /** Features that no selling point speaks of. */
@@ -70,9 +70,9 @@ export function messagesOf(
     const fitting = facts.filter(fact => isAbout(fact, words));
     return [topic, ofFacts(topic as Topic, fitting)];
   });
-  const names = facts.filter(({ field }) => field === NAME_FIELD).slice(0, 1);
+  const name = facts.find(fact => isName([fact]) && factText(fact.value) !== '');
   return {
-    name: ofFacts('detail', names),
+    name: name && nameMessage(name),
     points: [...ordered.filter(isAction), ...ordered.filter(point => !isAction(point))],
     features: said.filter(feature => !isAction(feature)),
     topics: Object.fromEntries(topics) as Messages['topics'],
@@ -90,6 +90,13 @@ export function messagesOf(
 
 export function message(role: ImageRole, lines: string[], facts: ImageFact[], point?: SellingPoint): Message {
   return { role, lines, facts, ...(point && { point }), keys: lines.map(key) };
+}
+
+/** The name, unless it is one of those long ones that are made for search. */
+function nameMessage(name: ImageFact): Message {
+  const text = factText(name.value);
+  const named = message('detail', [text], [name]);
+  return isReadable(text) ? named : { ...named, lines: [] };
 }
 
 /** Whether an image introduces the product by its name. */

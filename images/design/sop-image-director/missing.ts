@@ -20,9 +20,10 @@ const ADVICE: Record<Topic | 'benefit', string> = {
 
 /** Why an image waits. The image workbench leads to the facts by the words before the semicolon. */
 export function missingFacts(role: ImageRole, { unreadable, topics, points, features }: Messages): string {
-  const reason = unreadable.find(text => text.role === role)?.reason;
+  const about = role === 'marketing_hero' ? 'benefit' : role;
+  const reason = unreadable.find(text => text.role === about)?.reason;
   if (reason) return reason;
-  const known = role === 'benefit' ? [...points, ...features] : (topics[role as Topic] ?? []);
+  const known = about === 'benefit' ? [...points, ...features] : (topics[role as Topic] ?? []);
   const used = known.length > 0 ? '，已有的都用在其他图上了' : '';
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
   return `缺少${ROLE_LABELS[role]}的商品事实或真实素材${used}；请补充当前商品的确认事实或营销资料：${advice}`;

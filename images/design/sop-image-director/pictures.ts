@@ -46,10 +46,13 @@ const MAIN_PICTURES: Partial<Record<ImageRole, Picture[]>> = {
     text => `不看字也能看懂${text}，商品停在用它的那一刻，相关的部位朝向镜头，受光最亮`,
     text => `用实物说明${text}，一只手指向相关的部位，指尖停在旁边，不遮住它`,
     text => `让${text}看得见，画面里只有商品和用到它的东西，别的都拿开`,
+    text => `只用一个细节讲${text}，这个细节受光最亮，商品其余部分完整但不抢眼`,
+    text => `把${text}推到最前面，商品的相关部位离镜头最近，其余部分自然后退`,
   ],
   usage: [
     () => '商品正用在该用的位置，和周围的东西实际接触，接触处朝向镜头',
     () => '刚用上商品的那一刻，手还没离开，周围只留两三件那里常见的东西',
+    () => '商品和用到它的东西一起入画，两者的大小比例真实，背景只交代地点',
   ],
   material: [() => '用料受着侧光，颜色自然，纹理和粗细都看得清，商品轮廓留在画面里'],
   detail: [text => `${text}所说的地方最清楚，旁边连着一截主体，看得出它在商品的哪里`],
@@ -61,6 +64,7 @@ const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Pic
     text => `把${text}放回日常里，商品用在平常的地方，手或物品正碰着它`,
     text => `凑近看${text}，只留相关的那一处，背景干净，边缘受光最亮`,
     text => `用一个动作说明${text}，手从旁边伸进来，停在相关的地方`,
+    text => `对着光看${text}，相关部位的厚薄和边缘最清楚，别处压暗一点`,
   ],
   usage: [
     () => '商品已经在起作用，旁边的东西摆放自然，像有人刚刚用过',
@@ -87,7 +91,7 @@ const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Pic
 };
 
 const STEPS = '每一步一个小画面，按先后排好，手的位置一步接一步；每句话写在它那一步旁边';
-const NAME = '商品完整入画，微微侧转，正面和厚度一眼看全；除了名称，不写别的';
+const NAME = '商品完整入画，微微侧转，正面和厚度一眼看全，四周留出空白';
 
 /** The subject is the text that the picture explains. */
 export function pictureOf(

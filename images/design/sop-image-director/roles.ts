@@ -42,7 +42,7 @@ export const TOPICS = {
 } satisfies Partial<Record<ImageRole, string[]>>;
 export type Topic = keyof typeof TOPICS;
 
-export const FEATURE_WORDS = ['特点', '卖点'];
+export const FEATURE_WORDS = ['特点', '卖点', '功能'];
 
 export const NAME_FIELD = '商品名称';
 

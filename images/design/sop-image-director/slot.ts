@@ -12,7 +12,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { EXTREME, factText } from '../fact-texts.ts';
+import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
 import { actionIn, isStateClaim } from './claims.ts';
 import { chooseFramework, compositionLabel, type Usage } from './frameworks.ts';
 import { type Message, photoOf } from './messages.ts';
@@ -101,17 +101,14 @@ export function addSlot(suite: Suite, brief: Brief): void {
     copy: '',
     fact_ids: [],
   };
-  suite.images.push(frozen(slot, design, message, suite.identity, waits, brief.sku));
+  suite.images.push(frozen(slot, design, { message, identity: suite.identity, waits, sku: brief.sku }));
 }
 
 /** The slot with its design and everything that follows from it. Nobody changes a design after this. */
 export function frozen(
   slot: ImageSlot,
   { topology_fingerprint: _, fingerprint: __, ...composition }: ImageDesign,
-  message: Message | undefined,
-  identity: string,
-  waits?: string,
-  sku?: DraftSku,
+  { message, identity, waits, sku }: Pick<Brief, 'message' | 'waits' | 'sku'> & Pick<Suite, 'identity'>,
 ): ImageSlot {
   const { role, role_label, allowed_text_exact: allowed } = composition;
   const facts = message?.facts ?? [];
@@ -142,7 +139,7 @@ export function frozen(
       main_decision_task: design.main_decision_task,
       persuasion_stage: design.persuasion_stage,
     }),
-    copy: allowed.join(TEXT_BREAK),
+    copy: copyOf(allowed),
     fact_ids: facts.map(({ id }) => id),
     ...(binding && { selling_point_binding_id: binding }),
     recipe: {
@@ -155,7 +152,7 @@ export function frozen(
         allowed,
         evidence: design.evidence_binding,
         references: slot.reference_ids,
-        sku,
+        sku: sku && skuIdentity(sku),
       }),
       requires_depicted_quantity: facts.some(
         ({ structured }) =>

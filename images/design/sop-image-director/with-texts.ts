@@ -50,7 +50,7 @@ export function withTexts(
     hasPhotos: design.components.some(({ type }) => type === 'photo_evidence'),
   });
   const identity = identityOf(design.visual_dna, facts);
-  return frozen(slot, { ...composition, ...said }, next, identity, flaw(texts));
+  return frozen(slot, { ...composition, ...said }, { message: next, identity, waits: flaw(texts) });
 }
 
 interface Origin {

@@ -92,13 +92,13 @@ function pteOf(role: ImageRole, { lines, facts }: Message, subject: string): Wor
       text: lines.length === 1 ? `只显示已确认动作：${subject}` : rule,
       evidence: '手的位置、动作方向和做完的样子都在画面里',
     };
-  return { product, text: rule, evidence: isName(facts) ? '名称和实物一眼对得上' : evidence };
+  return { product, text: rule, evidence: isName(facts) ? '商品全貌没有被裁掉或挡住' : evidence };
 }
 
 /** What a detail image helps to decide. */
 export function detailTask({ role, lines, facts }: Message): Task {
   const text = listed(lines, role);
-  if (role === 'detail' && isName(facts)) return { task: '认识商品', text_goal: '让用户把名称和实物对上' };
+  if (role === 'detail' && isName(facts)) return { task: '认识商品', text_goal: '让用户看清商品全貌' };
   const { title, goal } = DETAIL_TOPICS[role as Topic] ?? DETAIL_TOPICS.detail;
   return { task: `${title}：${text}`, text_goal: role === 'benefit' ? goal : `${goal}（${text}）` };
 }
