@@ -17,7 +17,7 @@ const ACTION = done('裁剪|撕下|粘贴|贴附|安装|使用(?!寿命|年限|�
 
 /** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
 export function done(verbs: string): RegExp {
-  return new RegExp(`(?<!免|无需|无须|不用|不需|不需要|不可|不能|不要|请勿|禁止)(?:${verbs})`);
+  return new RegExp(`(?<!免|不|勿|无需|无须|不用|不需要|不可|不能|不要|禁止)(?:${verbs})`);
 }
 
 /** What the buyer has to see done, as far as the text names it. */

@@ -9,7 +9,15 @@ import { detailTask } from './wording.ts';
 const ORDER = Object.keys(TOPICS) as Topic[];
 
 /** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
-const WHOLE: Topic[] = ['material', 'steps', 'dimensions', 'specification', 'package', 'notice'];
+const WHOLE: Topic[] = [
+  'material',
+  'steps',
+  'dimensions',
+  'specification',
+  'package',
+  'compatibility',
+  'notice',
+];
 const MOST_LINES = 6;
 
 /** What most products can tell comes first. */

@@ -1,7 +1,7 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
-import { actionIn } from './claims.ts';
 import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
+import { gestureIn } from './pictures.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
 
@@ -31,7 +31,7 @@ const SCHEDULE: readonly Row[] = [
   },
   { role: 'detail', task: '做工细节：放大一处买家会凑近看的地方', text_goal: '确认局部做工' },
   { role: 'dimensions', task: '尺寸判断：让数字和实物对得上', text_goal: '判断大小、容量或适配空间' },
-  { role: 'specification', task: '规格核对：参数紧跟它说明的部位', text_goal: '核对规格是不是自己要的' },
+  { role: 'specification', task: '规格核对：参数和实物放在一起看', text_goal: '核对规格是不是自己要的' },
   { role: 'steps', task: '使用动作：展示一个已确认动作及其结果关系', text_goal: '理解如何使用' },
 ];
 const FURTHER: Row = {
@@ -135,7 +135,7 @@ function proofs(shown: Message | undefined, { features, topics }: Messages): Mes
 }
 
 function isDrawn({ lines: [text = ''] }: Message): boolean {
-  return actionIn(text) !== undefined;
+  return gestureIn(text, true) !== undefined;
 }
 
 function rotated<T>(list: T[], start: number): T[] {

@@ -5,7 +5,8 @@ import { isName, type Message } from './messages.ts';
 /** What a hand does when a text names it: the moment itself, and the one after. */
 const GESTURES: [RegExp, string, string][] = [
   [
-    done('裁剪|剪下|剪多'),
+    // Clothes have a cut, too, but nobody cuts them.
+    done('(?:可|随意|任意|自由|自己|随手|长度|按需)裁?剪|剪下|剪多'),
     '剪刀停在剪到一半的位置，切边朝向镜头，剪下的一截就在旁边',
     '剪好的两三段长短不同，并排放着，剪刀搁在一旁',
   ],
@@ -15,7 +16,7 @@ const GESTURES: [RegExp, string, string][] = [
     '已经揭开大半，手还捏着揭起的一头，下面的表面完全露出来',
   ],
   [
-    done('粘贴|贴附|贴上|贴到'),
+    done('粘贴|贴附|贴上|贴到|贴好'),
     '手正把商品贴上去，位置已经对准，只差最后一点距离',
     '已经贴好，手刚松开，贴合的边缘看得清',
   ],
@@ -53,11 +54,15 @@ const MAIN_PICTURES: Partial<Record<ImageRole, Picture[]>> = {
     () => '商品正用在该用的位置，和周围的东西实际接触，接触处朝向镜头',
     () => '刚用上商品的那一刻，手还没离开，周围只留两三件那里常见的东西',
     () => '商品和用到它的东西一起入画，两者的大小比例真实，背景只交代地点',
+    () => '这个地方平常的样子里多了这件商品，它的轮廓最清楚，别的都安静',
+    () => '商品在日常物品之间派上用场，光只亮在它和接触的地方',
   ],
   material: [() => '用料受着侧光，颜色自然，纹理和粗细都看得清，商品轮廓留在画面里'],
   detail: [text => `${text}所说的地方最清楚，旁边连着一截主体，看得出它在商品的哪里`],
-  dimensions: [() => '商品摆正，每个数字紧挨着它量的地方，旁边不摆别的东西'],
-  specification: [() => '每个参数紧跟它说明的部位，不排成表格；商品上的印字照原样保留'],
+  dimensions: [() => '商品摆正，完整入画，数字排在旁边，一行一个，不摆别的东西'],
+  specification: [() => '商品正面清楚，参数在旁边一行一个，不画表格线；商品上的印字照原样保留'],
+  structure: [text => `拍${text}平时用着的样子，手不挡住它和商品相连的地方`],
+  compatibility: [() => '商品正用在文字所说的对象上，两者都完整入画，接触处朝向镜头'],
 };
 const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Picture[]> = {
   benefit: [
@@ -76,14 +81,14 @@ const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Pic
     text => `手指轻轻点在${text}所说的地方旁边，侧光照出边缘和接缝`,
     text => `${text}所说的地方正对镜头，指尖放在旁边，看得出大小`,
   ],
-  dimensions: [() => '商品放在平时用它的位置，和周围物体的大小关系真实；数字写在它量的地方旁边'],
-  specification: [() => '每个参数用一条短线连到商品上它说明的地方，别处不标注'],
+  dimensions: [() => '商品放在平时用它的位置，和周围物体的大小关系真实；数字在空处一行一个'],
+  specification: [() => '商品斜放，露出两个面，参数在空处一行一个，别处不标注'],
   steps: [text => `只拍${text}这一步，手停在动作中间，手指落点清楚，做完的部分留在画面里`],
   structure: [
     text => `商品转到能看清${text}的角度，连接处不被手和文字挡住，看不见的内部不画`,
     text => `一只手扶住商品，露出${text}和与它相连的部分，阴影不盖住接缝`,
   ],
-  compatibility: [text => `商品和${text}所说的对象摆在一起，接触的地方朝向镜头，不出现别的对象`],
+  compatibility: [() => '商品和文字所说的对象摆在一起，接触的地方朝向镜头，不出现别的对象'],
   package: [() => '清单里的物品从大到小平铺，互不遮挡，件数和清单一致，不摆别的东西'],
   comparison: [text => `同一件商品的两个状态，角度和光线一致，只有${text}所说的地方不同`],
   notice: [() => '商品照平常的样子放好，旁边的空处写清提醒；不演示错误用法，不画警示符号'],
@@ -118,7 +123,8 @@ export function pictureOf(
   return (pictures[order % pictures.length] as Picture)(text);
 }
 
-function gestureIn(text: string, isMain: boolean): string | undefined {
+/** What a hand does to show the text, as far as the text names something to do. */
+export function gestureIn(text: string, isMain: boolean): string | undefined {
   const [, during, after] = GESTURES.find(([words]) => words.test(text)) ?? [];
   return isMain ? during : after;
 }
