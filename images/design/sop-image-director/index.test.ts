@@ -134,6 +134,7 @@ test("texts that would mislead or can't be read stay off the images", () => {
     [fact('f', '规格', 5), /^$/, /只写了“5”/],
     [fact('f', '材质', '棉'.repeat(2000)), /^$/, /太长/],
     [fact('f', '规格', '1,200毫升'), /^1,200毫升$/, /^$/],
+    [fact('f', '使用步骤', '["擦净墙面","按压10秒"]'), /^擦净墙面$|^按压10秒$/, /^$/],
     [fact('f', '材质', '大号用的是铁', { sku_ids: ['s1'] }), /^$/, /^$/],
   ];
   for (const [known, allowed, reason] of cases) {
