@@ -222,6 +222,8 @@ export interface ImagePlanConfig
       | 'image_support'
       | 'design_qa_version'
       | 'visual_dna'
+      | 'director'
+      | 'detail_plan'
     >
   > {
   version: 1 | 2;

@@ -3,6 +3,7 @@ import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
+import { ownPhotos } from '../sop-image-workbench/photos.ts';
 
 /** What is stored of a version: which images it has, and what the seller has made of them. */
 
@@ -19,12 +20,13 @@ const SLOT_FIELDS = [
   'height',
   'order',
   'sku_ids',
-  'reference_ids',
+  'copy',
+  'manual',
+  'manual_theme',
   'selling_point_binding_id',
   'description_ref',
   'audience_ids',
   'fact_ids',
-  'manual_theme',
 ] as const satisfies (keyof ImageSlot)[];
 
 const RECIPE_FIELDS = [
@@ -40,33 +42,34 @@ const RECIPE_FIELDS = [
 ] as const satisfies (keyof SlotRecipe)[];
 
 const DRAFT_FIELDS = [
+  'image_system_version',
+  'image_content_version',
   'count_contract',
   'material_selection',
   'style_references',
   'reference_mode',
   'style_domains',
   'style_primary_edits',
+  'design_qa_version',
+  'image_support',
+  'visual_dna',
+  'director',
 ] as const satisfies (keyof ImageDraft)[];
-
-const DESIGN_FIELDS = ['design_qa_version', 'image_support', 'visual_dna'] as const;
 
 const MOST_BYTES = 1024 * 1024;
 
 export function compactDraft(draft: ImageDraft): ImagePlanConfig {
-  const isDesigned = draft.image_system_version === 2;
-  if (draft.images.length > LIMITS.max_slots)
+  const { images, deleted_images, detail_plan } = draft;
+  if (images.length > LIMITS.max_slots)
     throw new Refusal(`图片规划最多支持${LIMITS.max_slots}张图片，请减少图片`, {
       code: 'image_plan_slot_limit',
     });
   const config: ImagePlanConfig = {
-    version: isDesigned ? 2 : 1,
-    ...(isDesigned
-      ? { image_system_version: 2, image_content_version: draft.image_content_version ?? 3 }
-      : { image_content_version: 2 }),
-    images: draft.images.map(compactSlot),
-    deleted_images: draft.deleted_images.map(compactSlot),
+    version: draft.image_system_version ?? 1,
     ...only(draft, DRAFT_FIELDS),
-    ...(isDesigned && only(draft, DESIGN_FIELDS)),
+    ...(detail_plan && { detail_plan: { ...detail_plan, items: [] } }),
+    images: images.map(compactSlot),
+    deleted_images: deleted_images.map(compactSlot),
   };
   if (Buffer.byteLength(JSON.stringify(config)) > MOST_BYTES)
     throw new Refusal('图片规划配置异常偏大，请在图片明细检查重复的人工内容；已保存资料保持不变', {
@@ -75,11 +78,11 @@ export function compactDraft(draft: ImageDraft): ImagePlanConfig {
   return config;
 }
 
-/** Texts are only kept when the seller has written them. All others are planned again. */
+/** Of the photos only those that the seller has chosen for this image. All others follow from the plan. */
 function compactSlot(slot: ImageSlot): SavedSlot {
   return {
     ...only(slot, SLOT_FIELDS),
+    reference_ids: ownPhotos(slot),
     recipe: only(slot.recipe ?? {}, RECIPE_FIELDS),
-    ...(slot.manual && { manual: true, copy: slot.copy }),
   };
 }

@@ -4,10 +4,10 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
-import { operate, type Planning } from '../sop-image-workbench/index.ts';
+import { type DraftRequest, operate, type Planning } from '../sop-image-workbench/index.ts';
 import { compactDraft } from './config.ts';
 import { changeProduction, freeze, noteProduction, producedPlan } from './production.ts';
-import { planAfresh, rebuild } from './rebuild.ts';
+import { rebuild } from './rebuild.ts';
 import { operationId, planDescription, planName, systemVersion } from './texts.ts';
 import { activate, activePlan, addPlan, contentOf, nextName } from './versions.ts';
 
@@ -24,7 +24,7 @@ export interface Saved {
   /** The active version. */
   plan: NamedImagePlan;
   changed: boolean;
-  image_draft?: ImageDraft;
+  image_draft: ImageDraft;
 }
 
 /** What a client asks for. It comes from outside. */
@@ -125,13 +125,13 @@ export function saveAs(
       throw new Refusal('本次另存内容已变化，请保留编辑并重新打开另存对话框', {
         code: 'image_plan_operation_changed',
       });
-    return switchTo(product, earlier.image_plan_id, planning);
+    return switchTo(product, earlier.image_plan_id);
   }
 
   const { plan: from } = saveCurrent(product, draft);
-  let copy = draft;
-  if (image_system_version !== draft.image_system_version) copy = planAfresh(product, config, planning);
-  else if (draft.state) copy = operate(product, { operation: 'create' }, planning).draft as ImageDraft;
+  let copy = draft.state ? planned(product, { operation: 'create' }, planning) : draft;
+  if (image_system_version !== copy.image_system_version)
+    copy = planned(withDraft(product, copy), { operation: 'generate', image_system_version }, planning);
   const plan = addPlan(product, copy, {
     ...{ plan_name, description, operation_id, operation_digest, from },
     clone_mode: 'save_as',
@@ -141,7 +141,7 @@ export function saveAs(
 }
 
 /** Makes another version the active one. Unless it is frozen, its images are planned again for the product as it is now. */
-export function switchTo(product: PlannedProduct, image_plan_id: unknown, planning: Planning): Saved {
+export function switchTo(product: PlannedProduct, image_plan_id: unknown): Saved {
   const { preparation } = product;
   const target = preparation.image_plans?.find(plan => plan.image_plan_id === image_plan_id);
   if (!target) throw new Refusal('所选图片规划不存在，请刷新后重新选择', { code: 'image_plan_not_found' });
@@ -149,7 +149,7 @@ export function switchTo(product: PlannedProduct, image_plan_id: unknown, planni
   if (draft) saveCurrent(product, draft);
   if (target === activePlan(preparation)) return saved(product, target, false);
   const { readonly_snapshot, config } = target;
-  const next = readonly_snapshot ? structuredClone(readonly_snapshot) : rebuild(product, config, planning);
+  const next = readonly_snapshot ? structuredClone(readonly_snapshot) : rebuild(product, config);
   return { ...change(product, target, next), changed: false };
 }
 
@@ -171,20 +171,41 @@ export function createFrom(
       });
     return saved(product, earlier, false);
   }
-  const { count_contract, ...config } = template.config;
+  const { count_contract, image_system_version: version } = template.config;
   const plan_name = planName(request.plan_name ?? template.plan_name);
   const description = planDescription(request.description);
-  const image_system_version = systemVersion(request.image_system_version) ?? config.image_system_version;
+  const image_system_version = systemVersion(request.image_system_version) ?? version;
 
   const before = preparation.operation_plan?.image_draft;
   if (before) saveCurrent(product, before);
-  const draft = planAfresh(product, { image_system_version, count_contract }, planning);
+  const draft = planNew(product, { image_system_version, count_contract }, planning);
   const plan = addPlan(product, draft, {
     ...{ plan_name, description, from: template },
     clone_mode: 'create_from_existing_plan',
     operation_id: typeof request.operation_id === 'string' ? request.operation_id : null,
   });
   return change(product, plan, draft);
+}
+
+/** Images that templates draw wait for a main photo. The seller can have them planned when there is one. */
+function planNew(
+  product: PlannedProduct,
+  settings: Pick<DraftRequest, 'image_system_version' | 'count_contract'>,
+  planning: Planning,
+): ImageDraft {
+  const draft = planned(withDraft(product), { operation: 'create', ...settings }, planning);
+  const isReady = settings.image_system_version || !draft.material_selection.primary_asset_id;
+  return isReady ? draft : planned(withDraft(product, draft), { operation: 'generate' }, planning);
+}
+
+function planned(product: PlannedProduct, request: DraftRequest, planning: Planning): ImageDraft {
+  return operate(product, request, planning).draft as ImageDraft;
+}
+
+function withDraft(product: PlannedProduct, image_draft?: ImageDraft): PlannedProduct {
+  const { preparation } = product;
+  const operation_plan = { ...preparation.operation_plan, image_draft };
+  return { ...product, preparation: { ...preparation, operation_plan } };
 }
 
 /** Leaves the active version for another one. */
@@ -201,7 +222,7 @@ function change(product: PlannedProduct, plan: NamedImagePlan, draft: ImageDraft
 }
 
 function saved({ preparation }: PlannedProduct, plan: NamedImagePlan, changed: boolean): Saved {
-  return { plan, changed, image_draft: preparation.operation_plan?.image_draft };
+  return { plan, changed, image_draft: preparation.operation_plan?.image_draft as ImageDraft };
 }
 
 function digestOf({

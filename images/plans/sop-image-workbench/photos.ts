@@ -49,8 +49,7 @@ export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): Image
 export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: PlanningSource[]): ImageSlot {
   const isPresent = (id: string) => sources.some(({ asset_id }) => asset_id === id);
   if (image.kind === 'sku') return { ...plan, reference_ids: plan.reference_ids.filter(isPresent) };
-  const usual = usualPhotos(image);
-  const own = image.reference_ids.filter(id => isPresent(id) && !usual.includes(id));
+  const own = ownPhotos(image).filter(isPresent);
   const showsProduct = (id: string) =>
     sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference');
   const primary_asset_id = own.find(showsProduct) ?? plan.recipe?.planning_primary_asset_id;
@@ -61,6 +60,13 @@ export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: Planni
     recipe,
     reference_ids: recipe.design ? [...new Set(designed)].filter(isPresent) : referencesOf(recipe),
   };
+}
+
+/** The photos that the seller has chosen for one image. That of a SKU's image is chosen for the SKU. */
+export function ownPhotos(image: ImageSlot): string[] {
+  if (image.kind === 'sku') return [];
+  const usual = usualPhotos(image);
+  return image.reference_ids.filter(id => !usual.includes(id));
 }
 
 /** Those that an image gets without the seller. */
