@@ -1,14 +1,16 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { Refusal } from '../../../platform/refusal.ts';
+import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
+import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
 import { isWaiting } from './bundle.ts';
 import { boundPhotos } from './photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
 import { styleDomainOf } from './styles.ts';
-import { currentPlan } from './suite.ts';
+import { currentPlan, photosForDesign } from './suite.ts';
 import { isSameText, plannedText } from './texts.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
@@ -55,7 +57,7 @@ export function neededUpdates(
 ): (slot: ImageSlot) => Update | undefined {
   const current = currentValues(product.preparation, product.form);
   const hasNewContents = contentsChanged(product, draft);
-  const skus = skusOf(product).map(({ id }) => id);
+  const isDrawnAsNow = templateCheck(product, draft);
   const hasNewPrompt = promptCheck(product, draft);
 
   return slot => {
@@ -63,8 +65,8 @@ export function neededUpdates(
     const isCurrent =
       (slot.source_refs ?? []).every(reference => current(reference) === reference.digest) &&
       followsSettings(slot, draft) &&
-      comparesAll(slot, skus) &&
-      saysWhatIsMissing(slot);
+      saysWhatIsMissing(slot) &&
+      isDrawnAsNow(slot);
     if (!isCurrent) return 'plan';
     if (hasNewContents && isWaiting(slot)) return 'fill';
     if (isEdited(slot)) return 'edit';
@@ -97,14 +99,27 @@ function followsSettings(slot: ImageSlot, draft: ImageDraft): boolean {
   return photo ? slot.reference_ids.includes(photo) : Boolean(slot.needs_input);
 }
 
-/** An image that compares the SKUs has to show all of them. */
-function comparesAll({ recipe }: ImageSlot, skus: string[]): boolean {
-  const { structured = {} } = recipe ?? {};
-  if (recipe?.detail_type !== 'D5' || !('rows' in structured) || !Array.isArray(structured.rows)) return true;
-  return isDeepStrictEqual(
-    structured.rows.map(({ sku_id }) => sku_id),
-    skus,
-  );
+/** The texts of an image that a template draws come from all of the data, so they can change without any of its own. */
+function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
+  if (draft.image_system_version === 2) return () => true;
+  const context = {
+    facts: factsOf(product),
+    skus: skusOf(product),
+    sources: photosForDesign(product, draft),
+    selling_points: sellingPointsOf(product, currentPlan(product)),
+    style_references: draft.style_references,
+  };
+  return slot => {
+    if (!contentType(slot.recipe ?? {})) return true;
+    // What the seller has typed and chosen since doesn't make the plan of the image outdated.
+    const planned = { ...slot, copy: plannedText(slot), reference_ids: boundPhotos(slot) };
+    try {
+      return validateSlot(planned, context);
+    } catch (error) {
+      if (error instanceof Refusal) return false;
+      throw error;
+    }
+  };
 }
 
 /** The reason goes when the seller types something, and has to come back with the old text. */
