@@ -45,7 +45,9 @@ export function typedTexts(
     sources,
   };
   return (copy, plan) => {
-    if (isSameText(copy, plannedText(plan))) return { ...plan, copy: plannedText(plan) };
+    // The seller's text stays his own, also while the plan happens to say the same.
+    if (isSameText(copy, plannedText(plan)))
+      return { ...plan, copy: plannedText(plan), ...(plan.kind !== 'sku' && { manual: true }) };
     const lines = linesOf(copy);
     const kept = lines.join(plan.recipe?.design ? DESIGNED_BREAK : '\n');
     const waiting = (needs_processing: string) => ({ ...plan, copy: kept, manual: true, needs_processing });
