@@ -115,6 +115,44 @@ test('a saved version comes back with the same images', () => {
   assert.equal(plan.operation_id, 'a');
 });
 
+test('images that templates draw come back, too, and can be designed in another version', () => {
+  const product = testPlannedProduct();
+  work(product, { operation: 'create' });
+  work(product, { operation: 'generate' });
+  edit(product, ({ images, deleted_images }) => {
+    (images.at(-1) as ImageSlot).copy = '手写';
+    deleted_images.push(...images.splice(0, 1));
+    images.reverse();
+  });
+  const before = draftOf(product);
+  const request = { plan_name: '设计版', operation_id: 'a', image_system_version: 2 };
+  const { image_draft } = saveAs(product, before, request, planning);
+  assert.deepEqual(
+    [image_draft.image_system_version, image_draft.count_contract?.final_delivery.main],
+    [2, 10],
+  );
+  const back = switchTo(product, before.image_plan_id).image_draft;
+  assert.deepEqual([back.images, back.deleted_images], [before.images, before.deleted_images]);
+
+  const next = { ...testPlannedProduct(), id: 'b'.repeat(64) };
+  const [template] = product.preparation.image_plans as [NamedImagePlan];
+  const started = createFrom(next, template, {}, planning).image_draft;
+  assert.equal(started.images.length, before.images.length + 1);
+});
+
+test('a removed image stays removed when others come before it', () => {
+  const product = designedProduct();
+  const isToys = ({ kind, copy }: ImageSlot) => kind === 'detail' && copy === '玩具收纳';
+  edit(product, ({ images, deleted_images }) => {
+    deleted_images.push(...images.splice(images.findIndex(isToys), 1));
+  });
+  const config = compactDraft(draftOf(product));
+  const use = product.preparation.facts?.find(({ id }) => id === 'use');
+  if (use) use.value = `书籍收纳，${use.value}`;
+  const { images, deleted_images } = rebuild(product, config);
+  assert.deepEqual([images.some(isToys), deleted_images.some(isToys)], [false, true]);
+});
+
 test('the seller goes on from a version in production in a version of its own', () => {
   const product = designedProduct();
   const { preparation } = product;
@@ -142,6 +180,16 @@ test('the seller goes on from a version in production in a version of its own', 
   const { image_draft } = switchTo(product, first);
   assert.throws(() => saveCurrent(product, { ...image_draft, images: [] }), { code: 'image_plan_readonly' });
   assert.equal(saveCurrent(product, image_draft).changed, false);
+
+  // A client may reopen a version and order images from it at once.
+  preparation.operation_plan = operate(product, { operation: 'create' }, planning).operation_plan;
+  const third = preparation.image_plans?.find(
+    ({ image_plan_id }) => image_plan_id === produce(product, 'v3'),
+  );
+  assert.deepEqual(
+    [third?.plan_name, third?.readonly, third?.origin_plan_id],
+    ['当前图片规划 3', true, first],
+  );
 });
 
 test('a repeated request finds the version that it has made', () => {
