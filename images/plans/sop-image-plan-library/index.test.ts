@@ -183,9 +183,8 @@ test('the seller goes on from a version in production in a version of its own', 
 
   // A client may reopen a version and order images from it at once.
   preparation.operation_plan = operate(product, { operation: 'create' }, planning).operation_plan;
-  const third = preparation.image_plans?.find(
-    ({ image_plan_id }) => image_plan_id === produce(product, 'v3'),
-  );
+  produce(product, 'v3');
+  const third = preparation.image_plans?.at(-1);
   assert.deepEqual(
     [third?.plan_name, third?.readonly, third?.origin_plan_id],
     ['当前图片规划 3', true, first],
