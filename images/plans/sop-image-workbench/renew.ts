@@ -30,12 +30,12 @@ export function renewImages(
   const updateOf = neededUpdates(product, draft);
   const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
   const wishOf = ({ id, manual }: ImageSlot): Wish => {
-    if (updates.get(id) === 'plan') return 'new';
-    // A text that the seller has typed waits for its own fact.
-    if (manual) return 'edited';
-    return updates.get(id) === 'fill' ? 'ready' : 'stay';
+    if (manual) return 'own text';
+    return updates.get(id) === 'plan' ? 'new' : updates.get(id) === 'fill' ? 'ready' : 'stay';
   };
-  const isPlannedAgain = (slot: ImageSlot) => ['new', 'ready'].includes(wishOf(slot));
+  // A text that the seller has typed waits for its own fact, not for another plan.
+  const isPlannedAgain = ({ id, manual }: ImageSlot) =>
+    updates.get(id) === 'plan' || (updates.get(id) === 'fill' && !manual);
 
   const fresh: FreshPlan = draft.images.some(isPlannedAgain) ? planAgain(product, draft) : { images: [] };
   const plans = successors(all, wishOf, fresh.images);
@@ -47,7 +47,7 @@ export function renewImages(
   });
   const known = new Set(conflicts.map(({ slot_id }) => slot_id));
   const unplanned = draft.images
-    .filter(slot => wishOf(slot) === 'new' && !plans.has(slot.id) && !known.has(slot.id))
+    .filter(({ id }) => updates.get(id) === 'plan' && !plans.has(id) && !known.has(id))
     .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
 
   const changed = images.filter(
@@ -55,7 +55,7 @@ export function renewImages(
   );
   const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
   const prompted = images.filter(
-    slot => updates.get(slot.id) && (wishOf(slot) !== 'new' || plans.has(slot.id)),
+    ({ id }) => updates.get(id) && (updates.get(id) !== 'plan' || plans.has(id)),
   );
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;

@@ -2,7 +2,7 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isWaiting } from './bundle.ts';
 import { linesOf } from './texts.ts';
 
-/** What an image wants of a fresh plan. */
+/** What an existing image wants of a fresh plan. */
 export type Wish =
   /** To be planned anew. */
   | 'new'
@@ -10,16 +10,18 @@ export type Wish =
   | 'ready'
   /** Nothing. What it shows must not come a second time. */
   | 'stay'
-  /** Nothing, either. The seller has given it another text, and the old one must not come back elsewhere. */
-  | 'edited';
+  /** A place for the seller's own text. The text that was planned there must not come back elsewhere. */
+  | 'own text';
+
+type Trait = (slot: ImageSlot) => string | undefined;
 
 /** In what an image and its successor are alike, from the closest resemblance to the loosest. */
-const RESEMBLANCES: Record<string, { of: (slot: ImageSlot) => string | undefined; for: Wish[] }> = {
-  text: { of: slot => (slot.manual ? undefined : shownText(slot)), for: ['new', 'ready', 'stay'] },
-  id: { of: ({ id }) => id, for: ['new', 'ready', 'edited'] },
-  type: { of: typeOf, for: ['new', 'ready'] },
-  kind: { of: () => '', for: ['new', 'ready'] },
-};
+const RESEMBLANCES: { trait: Trait; for: Wish[] }[] = [
+  { trait: shownText, for: ['new', 'ready', 'stay'] },
+  { trait: ({ id }) => id, for: ['new', 'ready', 'own text'] },
+  { trait: typeOf, for: ['new', 'ready'] },
+  { trait: anything, for: ['new', 'ready'] },
+];
 
 /**
  * Finds the freshly planned image that takes the place of an existing one, by the id of the existing one. Each is used
@@ -30,37 +32,48 @@ export function successors(
   wishOf: (image: ImageSlot) => Wish,
   planned: readonly ImageSlot[],
 ): Map<string, ImageSlot> {
-  const free = new Set([...planned.filter(slot => !isWaiting(slot)), ...planned.filter(isWaiting)]);
   const found = new Map<string, ImageSlot>();
-  const typed = new Set(images.filter(({ manual }) => manual).map(textKey));
-  const isTyped = (slot: ImageSlot) => typed.has(textKey(slot) ?? '');
+  const free = new Set([...planned.filter(slot => !isWaiting(slot)), ...planned.filter(isWaiting)]);
+  const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(shownText)));
 
-  for (const { of, for: wishes } of Object.values(RESEMBLANCES)) {
-    const candidates = Map.groupBy(free, keyOf(of));
+  for (const { trait, for: wishes } of RESEMBLANCES) {
+    const keyOf = among(trait);
+    const candidates = Map.groupBy(free, keyOf);
     for (const image of images) {
       const wish = wishOf(image);
-      const key = keyOf(of)(image);
+      const key = keyOf(image);
       if (found.has(image.id) || !wishes.includes(wish) || !key) continue;
-      const successor = candidates
-        .get(key)
-        ?.find(
-          slot =>
-            free.has(slot) && (image.manual || !isTyped(slot)) && !(wish === 'ready' && isWaiting(slot)),
-        );
+      const fits = (slot: ImageSlot) =>
+        free.has(slot) &&
+        (wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
+        !(wish === 'ready' && isWaiting(slot));
+      const successor = candidates.get(key)?.find(fits);
       if (!successor) continue;
       free.delete(successor);
       found.set(image.id, successor);
     }
   }
+
+  for (const image of images) {
+    const successor = found.has(image.id) ? undefined : substitute(image, wishOf(image), planned);
+    if (successor) found.set(image.id, successor);
+  }
   return found;
 }
 
-const textKey = keyOf(shownText);
+/** Some plans may be used twice: one that waits shows nothing, and of one with another text only the rest is seen. */
+function substitute(image: ImageSlot, wish: Wish, planned: readonly ImageSlot[]): ImageSlot | undefined {
+  const alike = (trait: Trait) => planned.filter(slot => among(trait)(slot) === among(trait)(image));
+  if (wish === 'new') return alike(anything).find(isWaiting);
+  if (wish !== 'own text') return undefined;
+  // Only a designed image can have texts of another type.
+  return alike(typeOf)[0] ?? alike(anything).find(({ recipe }) => recipe?.design);
+}
 
-/** No image takes the place of one of another kind, and none that of another SKU. */
-function keyOf(of: (slot: ImageSlot) => string | undefined): (slot: ImageSlot) => string | undefined {
+/** Images are compared only with those of the same kind and the same SKU. */
+function among(trait: Trait): Trait {
   return slot => {
-    const value = of(slot);
+    const value = trait(slot);
     return value === undefined
       ? undefined
       : JSON.stringify([slot.kind, slot.image_type, slot.sku_ids, value]);
@@ -74,4 +87,8 @@ function shownText(slot: ImageSlot): string | undefined {
 
 function typeOf({ role, detail_type, recipe }: ImageSlot): string | undefined {
   return role ?? detail_type ?? recipe?.theme_kind ?? recipe?.background;
+}
+
+function anything(): string {
+  return '';
 }
