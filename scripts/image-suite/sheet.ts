@@ -29,21 +29,30 @@ export function printChanges(before: ImageDraft, after: ImageDraft, product: Pla
 
 function printImage(slot: ImageSlot, product: PlannedProduct, mark = ''): void {
   const design = slot.recipe?.design;
+  const waits = isWaiting(slot);
   const rows: [string, string | undefined][] = [
     ['任务', design?.main_decision_task],
     ['文字', design ? design.allowed_text_exact.join(' ｜ ') || '无文字' : slot.copy],
     ...(design ? evidenceRows(design) : []),
-    ['画面', design?.visual_goal],
-    ['构图', slot.scene],
-    ['镜头', design && `${design.camera}，${design.reading_path}`],
-    ['部件', design?.components.map(({ instruction }) => instruction).join('；')],
+    // An image that waits is designed anew as soon as it has what it needs.
+    ...(waits ? [] : pictureRows(slot)),
     ['照片', slot.reference_ids.map(id => photoName(id, product)).join('、')],
     ['愿望', slot.manual_theme],
-    ['还缺', isWaiting(slot) ? slot.needs_processing || '资料' : undefined],
+    ['还缺', waits ? slot.needs_processing || '资料' : undefined],
     ['过期', slot.needs_refresh ? '商品资料已变化' : undefined],
   ];
   console.log(`\n${mark}${titleOf(slot)}  [${slot.id}]`);
   for (const [name, text] of rows) if (text) console.log(`  ${name}  ${text}`);
+}
+
+function pictureRows({ recipe, scene }: ImageSlot): [string, string | undefined][] {
+  const design = recipe?.design;
+  return [
+    ['画面', design?.visual_goal],
+    ['构图', scene],
+    ['镜头', design?.adjacent_difference?.required_changes.at(-1)],
+    ['部件', design?.components.map(({ instruction }) => instruction).join('；')],
+  ];
 }
 
 /** The fact behind each text. */

@@ -191,7 +191,8 @@ export function chooseFramework(
   shows: Shows,
 ): { framework: Framework; decision: FrameworkDecision } {
   const scored = frameworksFor(role, shows)
-    .map(framework => ({ framework, score: score(framework, usage) }))
+    // Buyers compare SKUs with each other, so all of them get the same composition.
+    .map(framework => ({ framework, score: role === 'sku' ? 100 : score(framework, usage) }))
     .sort((a, b) => b.score - a.score)
     .slice(0, 3);
   const [{ framework }] = scored as [(typeof scored)[number]];
@@ -212,7 +213,6 @@ function frameworksFor(role: ImageRole, shows: Shows): Framework[] {
       (id !== STATES || shows.states) &&
       (!CONTACT.includes(id) || shows.action),
   );
-  // Buyers compare SKUs with each other, so these images stay close to each other.
   if (fitting.length >= 3 || role === 'sku') return fitting;
   const made = VARIANTS.map(variant => ({ ...variant, id: `custom_${role}_${variant.id}`, roles: [role] }));
   return [...fitting, ...made];
