@@ -43,7 +43,8 @@ export function printLife(): void {
   });
   step('增加一个SKU', () => {
     const [first] = product.form.skus ?? [];
-    if (first) product.form.skus?.push({ ...first, id: 's4', code: 's4', value2: '20米×1卷' });
+    const longer = { value2: '20米×1卷', source_specification: '透明 20米×1卷' };
+    if (first) product.form.skus?.push({ ...first, ...longer, id: 's4', code: 's4' });
     return read();
   });
   step('另存为新版本', () => {
@@ -64,7 +65,7 @@ export function printLife(): void {
     product.form.title = '透明双面胶带 整卷';
     return run(product, { operation: 'create' });
   });
-  step('在新版本里继续', () => save({ images: withText(draft.images, '撕下后墙面无残胶') }));
+  step('在新版本里继续', () => save({ images: withText(draft.images, '可按长度裁剪') }));
   console.log(product.preparation.image_plans?.map(({ plan_name, readonly }) => [plan_name, readonly]));
 }
 
