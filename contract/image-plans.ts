@@ -135,6 +135,30 @@ export interface StylePrimaryEdit {
   touched: true;
 }
 
+/** The place in an image plan that a photo is uploaded for. */
+export interface PhotoTarget {
+  kind:
+    | 'global_primary'
+    | 'auxiliary'
+    | 'detail'
+    | 'sku_binding'
+    | 'slot_reference'
+    | 'style_assets'
+    | 'style_primary'
+    /** The place follows from the purpose. */
+    | 'material_item';
+  purpose?: 'primary' | 'front' | 'back' | 'side' | 'detail' | 'sku' | 'style';
+  /** What the photo shows, when neither the place nor the purpose says it. */
+  material_role?: AssetRole;
+  sku_id?: string;
+  slot_id?: string;
+  /** The kind of image that follows the photo's style. */
+  domain?: StyleDomain;
+  /** The photo whose place the new one takes, and the same by an older name. */
+  replace_asset_id?: string;
+  asset_id?: string;
+}
+
 export interface RefreshFailure {
   slot_id: string;
   reason: string;
@@ -199,6 +223,11 @@ export interface NamedImagePlan {
   /** Of the edit that came with the request. */
   save_as_digest?: string;
 }
+
+/** The same as clients see it in a list: without the images. */
+export type ListedImagePlan = Partial<
+  Omit<NamedImagePlan, 'config' | 'readonly_snapshot' | 'production_link' | 'source_refs' | 'dependency_refs'>
+> & { product_name?: string };
 
 export interface PromptSummary {
   refs: { id: string; prompt_digest: CompactPrompt['prompt_digest'] }[];

@@ -1,4 +1,5 @@
 import type { Draft, DraftAsset, DraftCheck, DraftForm } from './drafts.ts';
+import type { ListedImagePlan } from './image-plans.ts';
 import type { PreparationRecord } from './preparation.ts';
 import type { RunReply, TaskExecutionStatus } from './tasks.ts';
 
@@ -60,7 +61,8 @@ export type JobState =
 export const EDITABLE_JOB_STATES: readonly JobState[] = ['editing', 'checked'];
 
 /** A job as it is read: with its draft, and how its tasks go. */
-export interface JobView extends ListingJob {
+export interface JobView extends Omit<ListingJob, 'preparation'> {
+  preparation?: PreparationRecord<ListedImagePlan>;
   form?: DraftForm | null;
   revision?: Draft['revision'];
   assets?: DraftAsset[];

@@ -23,7 +23,7 @@ import type { QualificationControl, StoreObservation } from './store-observation
  * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
  * A field that only one subsystem reads and writes has its type in that subsystem.
  */
-export interface PreparationRecord {
+export interface PreparationRecord<Plan = NamedImagePlan> {
   /** Counts the accepted changes. */
   revision?: number;
   /** What the seller calls the product. */
@@ -72,7 +72,7 @@ export interface PreparationRecord {
   confirmed?: Confirmed | null;
   operation_plan?: ProductPlanRecord;
   /** The versions of the image plan that the seller has saved. */
-  image_plans?: NamedImagePlan[];
+  image_plans?: Plan[];
   /** The version that the seller works on. */
   active_image_plan_id?: string;
   /** How the product's images shall look, as its store wants it. */

@@ -1,4 +1,5 @@
 import type { DraftForm } from '../drafts.ts';
+import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
@@ -26,7 +27,17 @@ export const preparationCommands = {
   >(),
   'sop.preparation_intake_recognize': page.toHost<IntakeRequest, IntakeReceipt>(),
   /** The seller chooses the files in a dialog. Null when it was cancelled. */
-  'sop.preparation_attach': page.toHost<ShownProduct & { role?: 'style_reference' }, JobView | null>(),
+  'sop.preparation_attach': page.toHost<
+    ShownProduct & {
+      role?: 'style_reference';
+      /** Then one photo is chosen, and it is stored together with the draft as the page has it. */
+      target?: PhotoTarget;
+      draft?: ImageDraft;
+      draft_revision?: number;
+      plan_revision?: number;
+    },
+    JobView | null
+  >(),
   'sop.preparation_save': page.toHost<
     ShownProduct & { data?: ProductData; form?: DraftForm; restore_sku_id?: string },
     JobView

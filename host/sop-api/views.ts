@@ -44,7 +44,7 @@ export async function listRows({ jobs, invoke }: Service): Promise<readonly JobV
   const titles = new Map(drafts.map(({ id, title }) => [id, title]));
   return jobs.all().map(({ id, external_request_id, code, state, error, builder_id = '', preparation }) => {
     const title = titles.get(builder_id);
-    const { name, revision, status, operation_plan: plan } = preparation ?? {};
+    const { name, revision, status, operation_plan: plan, image_plans } = preparation ?? {};
     return {
       id,
       external_request_id,
@@ -53,7 +53,18 @@ export async function listRows({ jobs, invoke }: Service): Promise<readonly JobV
       error,
       form: title === undefined ? null : { title },
       ...(preparation && {
-        preparation: { name, revision, status, ...(plan && { operation_plan: { state: plan.state } }) },
+        preparation: {
+          ...{ name, revision, status },
+          ...(plan && { operation_plan: { state: plan.state } }),
+          ...(image_plans && {
+            image_plans: image_plans.map(
+              ({ image_plan_id, product_id, plan_name, created_at, updated_at }) => ({
+                ...{ image_plan_id, product_id, plan_name, created_at, updated_at },
+                product_name: name,
+              }),
+            ),
+          }),
+        },
       }),
     };
   });

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
 import type { Filling, Host, Workbench } from '../collaborators.ts';
@@ -113,7 +113,7 @@ async function workbench(
   { stores = () => [], meanwhile }: { stores?: () => Payload[]; meanwhile?: () => Promise<void> } = {},
 ) {
   const materials = join(folder, '商品素材', 'P7');
-  const job = { id: 'job', code: 'P7', builder_id: 'draft', materials_directory: materials } as JobView;
+  const job = { id: 'job', code: 'P7', builder_id: 'draft', materials_directory: materials } as ListingJob;
   const requests = new Set<unknown>();
   const sent: [type: string, payload: { form?: DraftForm }][] = [];
   const draft = { id: 'draft', code: 'P7', revision: 1, form: { brand: '暖屿' } } as Draft;

@@ -100,7 +100,9 @@ function dependencyDigests(plan: ProductPlan, product: Product): (image: ImageSl
 function dependenciesOf(image: ImageSlot, plan: ProductPlan, product: Product): Dependencies {
   const { source_refs = [], recipe } = image;
   if (source_refs.length > 0) {
-    return { source_refs: source_refs.map(({ kind, id, revision, digest }) => ({ kind, id, revision, digest })) };
+    return {
+      source_refs: source_refs.map(({ kind, id, revision, digest }) => ({ kind, id, revision, digest })),
+    };
   }
   const { source_refs: _, ...own }: Dependencies = image.dependency_refs ?? {};
   const { form } = product;
@@ -110,8 +112,8 @@ function dependenciesOf(image: ImageSlot, plan: ProductPlan, product: Product): 
     typeof value === 'string' &&
     value.trim().length >= shortest &&
     text.includes(JSON.stringify(value).slice(1, -1));
-  const shownOf = <T>(list: T[], valueOf: (entry: T) => unknown) =>
-    [...list.keys()].filter(index => shows(valueOf(list[index] as T)));
+  const shownOf = <T>(list: T[], contentOf: (entry: T) => unknown) =>
+    [...list.keys()].filter(index => shows(contentOf(list[index] as T)));
   return {
     sku_ids: image.sku_ids ?? [],
     point_indexes: shownOf(points, point => point.text),

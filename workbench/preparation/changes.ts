@@ -1,8 +1,10 @@
 import type { AdoptedSkuCopy, AdoptedText } from '../../contract/copy-skills.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
+import { refresh } from '../plan/p6-product-plan-dependencies.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
+import { plannedProduct } from './planned-images.ts';
 import { remainingInput } from './production-input.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
@@ -16,6 +18,7 @@ export async function changed({ job, persist }: Work, draft: ProductDraft): Prom
 /** What was confirmed, checked or ordered for the earlier product doesn't hold any more. */
 export function markChanged(job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
+  refresh(plannedProduct(job, draft));
   preparation.revision += 1;
   Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
   Object.assign(job, { checked_digest: undefined, state: 'editing', error: null });

@@ -13,8 +13,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Attachment } from '../../contract/attachments.ts';
+import { buildDraft } from '../../images/plans/sop-image-workbench/index.ts';
 import { bytesDigest, type KnownDigests } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
 import {
   assertAttachmentsUnchanged,
   attachmentPath,
@@ -128,15 +130,29 @@ test('a plan gets the photos that were selected for it, and knows its main one',
   job.preparation.material_template = {
     reference_bindings: [{ attachment_id: certificate.id, kind: '资质图' }],
   };
-  const frozen = (selected?: Attachment[]) =>
-    freezeImages(root, job, selected).map(({ id, planning_primary }) => [id, planning_primary]);
-  assert.deepEqual(
-    frozen(),
-    photos.map(({ id }) => [id, undefined]),
-  );
-  const [front, back] = photos as [Attachment, Attachment];
-  assert.deepEqual(frozen([front, { ...back, planning_primary: true }]), [
+  const frozen = () =>
+    freezeImages(root, job).map(({ id, planning_primary }) => [id, planning_primary] as const);
+  const all = photos.map(({ id }) => [id, undefined]);
+  assert.deepEqual(frozen(), all);
+
+  const { preparation } = job;
+  const planned = { ...job, preparation, form: {}, builder_revision: 1, sources: freezeSources(photos) };
+  const draft = buildDraft(planned, { images: [] });
+  Object.assign(draft.material_selection, {
+    primary_asset_id: '背面.png',
+    auxiliary_asset_ids: ['正面.png'],
+  });
+  const image_draft = { ...draft, version_id: 'v1' };
+  job.preparation.operation_plan = { proposed: { image_draft_version_id: 'v1' }, image_draft };
+  const selected = [
     ['正面.png', false],
     ['背面.png', true],
-  ]);
+  ];
+  assert.deepEqual(frozen(), selected);
+  // A photo that the plan doesn't use.
+  Object.assign(photos[2] ?? {}, { role: 'unused' });
+  assert.deepEqual(frozen(), selected);
+  // The seller goes on with other images.
+  job.preparation.operation_plan.image_draft = draft;
+  assert.deepEqual(frozen(), all);
 });

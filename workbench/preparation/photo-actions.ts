@@ -1,13 +1,15 @@
+import type { Attachment } from '../../contract/attachments.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { classify, isQualification } from '../sources/sop-source-images.ts';
-import { changed } from './changes.ts';
+import { markChanged } from './changes.ts';
+import { same } from './digests.ts';
+import { followPhotos, startNextVersion } from './planned-images.ts';
 import { viewProduct } from './view.ts';
 import type { Step } from './work.ts';
 
 /** Changes what the seller's photos show, and which SKUs and how many pieces are in them. */
-export const reclassifyPhotos: Step<JobView> = async (work, services) => {
-  const { job, draft, body } = work;
-  const { attachments, material_template } = job.preparation;
+export const reclassifyPhotos: Step<JobView> = async ({ job, draft, body, persist }, services) => {
+  const { attachments, material_template, operation_plan: plan } = job.preparation;
   const bindings = material_template?.reference_bindings ?? [];
   const photos = attachments.filter(photo => {
     const rows = bindings.filter(({ attachment_id }) => attachment_id === photo.id);
@@ -15,7 +17,24 @@ export const reclassifyPhotos: Step<JobView> = async (work, services) => {
     return photo.dimensions && !isQualification([{ kind: photo.kind }, ...rows]);
   });
   const skuIds = draft.form.skus.map(({ id }) => id);
+  const before = photos.map(depicted);
   classify(photos, body, skuIds);
-  await changed(work, draft);
+  // The plan's photos have to be confirmed again before anything else is made from it.
+  if (plan?.adopted) plan.image_anchor_reclassification = true;
+
+  const images = plan?.image_draft;
+  if (images?.state && !same(before, photos.map(depicted))) {
+    startNextVersion(job, draft, images, body.images ?? body.source_images);
+    markChanged(job, draft);
+    job.preparation.status = '待重新确认当前图片版本';
+  } else {
+    markChanged(job, draft);
+    followPhotos(job, draft);
+  }
+  await persist();
   return viewProduct(services, job, draft);
 };
+
+function depicted({ depicted_quantity, depicted_unit }: Attachment): unknown[] {
+  return [depicted_quantity, depicted_unit];
+}

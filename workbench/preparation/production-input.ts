@@ -1,5 +1,7 @@
 import type { ProductPlan } from '../../contract/preparation.ts';
 import type { ProductionInput, ProductionModule, ProductionRequest } from '../../contract/production.ts';
+import { VERSION } from '../../images/design/sop-image-prompt-orchestrator/index.ts';
+import { requirement } from '../../images/plans/sop-image-lineage.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { attachmentPath, freezeImages, jobFolder } from './files.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -54,6 +56,7 @@ export function frozenInput(
     ...(plan && plannedInput(preparation, plan)),
     source_images,
     ...imageSnapshots(source_images),
+    lineage_requirement: requirement({ source_images }),
   });
 }
 
@@ -84,6 +87,7 @@ function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan)
       ...Object.fromEntries(fields.map(field => [field, plan[field]])),
     }),
     publication_authorized: false,
+    prompt_orchestrator_version: VERSION,
     copy_content_pool: {
       version: 1,
       source_revision: revision,

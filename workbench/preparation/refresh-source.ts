@@ -11,7 +11,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { read } from '../sources/sop-snapshot/index.ts';
 import { prepare } from '../sources/sop-source-refresh.ts';
 import { columns } from '../sources/sop-source-skus/index.ts';
-import { MOST_ATTACHMENTS } from './attach.ts';
+import { MOST_ATTACHMENTS } from './add-file.ts';
 import { changed } from './changes.ts';
 import { attachmentPath, jobFolder } from './files.ts';
 import type { ProductJob } from './record.ts';

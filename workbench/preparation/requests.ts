@@ -9,10 +9,12 @@ import {
   type ProgressStatus,
 } from '../../contract/production.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { assertCurrent } from '../plan/p6-product-plan-dependencies.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
 import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
+import { plannedProduct } from './planned-images.ts';
 import { priceFaults } from './price-faults.ts';
 import { frozenInput, requirementsFor } from './production-input.ts';
 import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
@@ -38,6 +40,7 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   if (!module) throw refuse('生产模块无效', 400);
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
+  if (module === 'images') assertCurrent(plannedProduct(job, draft), preparation.operation_plan?.adopted);
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
   const { pricing } = preparation;
   if (!isConfirmed(preparation, draft)) throw refuse('先审核并确认当前准备方向');

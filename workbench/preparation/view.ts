@@ -2,6 +2,8 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
+import { list } from '../../images/plans/sop-image-plan-library/index.ts';
+import { planInForce } from '../plan/plan-in-force.ts';
 import { effectiveDigest, type InputDigests, inputDigests, isConfirmed, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';
@@ -33,6 +35,7 @@ export async function viewProduct(
       requests: Object.fromEntries(requests),
       options: checkedOptions(preparation.options, form),
       confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
+      image_plans: list(preparation),
       ...(plan?.adopted && {
         operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
       }),
@@ -65,8 +68,7 @@ function imageLayers(
   order?: ProductionRequest,
 ): ImageLayers {
   const sources = plan?.adopted?.source_images ?? confirmed?.source_images ?? [];
-  const shown = plan?.state === '已采用方案' ? plan.adopted : (plan?.proposed ?? plan?.adopted);
-  const planned = listLength(shown?.images);
+  const planned = planInForce(plan)?.images?.length ?? 0;
   const accepted = order?.state === 'completed' ? acceptedImages(receipts, order) : 0;
   return {
     input: { state: sources.length > 0 ? 'confirmed' : 'empty', count: sources.length },
@@ -82,8 +84,4 @@ function acceptedImages(receipts: Record<string, AcceptedReceipt>, { id, input }
     .flatMap(({ assets }) => assets)
     .filter(({ kind, visual_checked }) => kind !== 'qualification' && visual_checked);
   return Array.isArray(input.image_plan) && input.image_plan.length !== images.length ? 0 : images.length;
-}
-
-function listLength(value: unknown): number {
-  return Array.isArray(value) ? value.length : 0;
 }

@@ -130,8 +130,6 @@ test('files are added only to the product that the seller sees', async t => {
   await attach(photo);
   const old = { revision, preparation_revision: 0 };
   await assert.rejects(service.attach(id, old, [photo]), { message: '资料版本冲突，请重新打开当前任务' });
-  const bound = { revision, preparation_revision: 1, target: { kind: 'detail' } };
-  await assert.rejects(service.attach(id, bound, [photo]), /图片方案功能尚未开放/);
 });
 
 test('files stay in the folder of their product', { skip: noLinks }, async t => {

@@ -69,7 +69,10 @@ test('a plan finds the photos of its draft until one of them is another', () => 
   const image_draft = {
     version_id: 'v1',
     source_bindings: sourcesSnapshot(sources),
-    material_selection: newDraftSelection(sources, [testSku('s1', '小号')]),
+    material_selection: {
+      ...newDraftSelection(sources, [testSku('s1', '小号')]),
+      auxiliary_asset_ids: ['large'],
+    },
     reference_mode: 'none',
     style_references: { ...noStyles(), hero: { asset_ids: ['style'], primary_asset_id: 'style' } },
     images: [],
@@ -82,6 +85,7 @@ test('a plan finds the photos of its draft until one of them is another', () => 
   assert.deepEqual(found, [
     ['front', '/photos/front.png', true],
     ['small', '/photos/small.png', false],
+    ['large', '/photos/large.png', false],
   ]);
   assert.equal(resolveDraftSources({}, {}), null);
   assert.throws(() => resolve({}, 'v0'), /来源版本无效/);
@@ -90,6 +94,7 @@ test('a plan finds the photos of its draft until one of them is another', () => 
   const changed = (id: string, change: object) =>
     attachments.map(photo => (photo.id === id ? { ...photo, ...change } : photo));
   assert.ok(resolve({ attachments: changed('front', { role: 'product_side' }) }), 'the draft says its role');
+  assert.ok(resolve({ attachments: changed('style', { role: 'unused' }) }), 'the plan does not use it');
   const broken = [
     changed('large', { role: 'product_side' }),
     changed('large', { sku_ids: ['s1'] }),

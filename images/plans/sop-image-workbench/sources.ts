@@ -54,7 +54,7 @@ export function projectSources(
 
 /**
  * The photos of a plan that came from a draft, as that draft binds them. Null when the plan came from no draft. Fails when
- * a photo isn't what it was any more.
+ * a photo that it uses isn't what it was any more.
  */
 export function resolveDraftSources(
   plan: ProductPlan | undefined,
@@ -67,18 +67,21 @@ export function resolveDraftSources(
   const { material_selection, style_references, images, reference_mode } = draft;
   const { attachments = [], material_template } = preparation;
   const photos = freezeSources(attachments, undefined, material_template?.reference_bindings);
-  const bound = draft.source_bindings.map(binding => {
+  const selection: SourceSelection = {
+    ...material_selection,
+    images,
+    style_references: reference_mode === 'reference' ? style_references : noStyles(),
+  };
+  const used = new Set(projectSources(draft.source_bindings, selection).map(({ asset_id }) => asset_id));
+  const bindings = draft.source_bindings.filter(({ asset_id }) => used.has(asset_id));
+  const bound = bindings.map(binding => {
     const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
     if (!photo || !isSame(photo, binding, material_selection))
       throw refuse(`图片“${binding.name}”已更换、删除或改了用途，请重新确认图片规划`);
     const attachment = attachments.find(({ asset_id, id }) => (asset_id || id) === binding.asset_id);
     return { ...attachment, ...photo, path: binding.path, binding_id: binding.binding_id };
   });
-  return projectSources(bound, {
-    ...material_selection,
-    images,
-    style_references: reference_mode === 'reference' ? style_references : noStyles(),
-  });
+  return projectSources(bound, selection);
 }
 
 /** The photos that an image is made from, in the order in which an image model gets them. */

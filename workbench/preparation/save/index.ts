@@ -5,8 +5,9 @@ import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
-import { changed, saveForm, syncCopySkills } from '../changes.ts';
+import { markChanged, saveForm, syncCopySkills } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
+import { reopenImages } from '../planned-images.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../removed-skus.ts';
 import { viewProduct } from '../view.ts';
@@ -48,7 +49,9 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   Object.assign(preparation, changes);
   if (form) followForm(preparation, draft.form, saved.form);
   preparation.options = checkedOptions(data.options, options, saved.form);
-  await changed(work, saved);
+  markChanged(job, saved);
+  reopenImages(job, saved);
+  await persist();
 
   const { title } = saved.form;
   const adopted = preparation.copy_skills?.title?.adopted;

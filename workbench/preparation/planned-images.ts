@@ -1,0 +1,80 @@
+import type { ImageDraft } from '../../contract/image-plans.ts';
+import type { PlannedProduct } from '../../images/plans/planned-product.ts';
+import { saveAs } from '../../images/plans/sop-image-plan-library/index.ts';
+import { type DraftRequest, operate } from '../../images/plans/sop-image-workbench/index.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { Refusal } from '../../platform/refusal.ts';
+import { capture } from '../plan/p6-product-plan-dependencies.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
+import type { ProductDraft, ProductJob } from './record.ts';
+
+const LONGEST_NAME = 80;
+const NEW_PHOTOS = '-素材更新';
+
+/** The product as its images are planned from it. A plan knows photos by their digests, so it doesn't need their paths. */
+export function plannedProduct(
+  { id, preparation }: ProductJob,
+  { form, revision }: ProductDraft,
+): PlannedProduct {
+  const { attachments, material_template } = preparation;
+  const sources = freezeSources(attachments, undefined, material_template?.reference_bindings);
+  return { id, preparation, form, builder_revision: revision, sources };
+}
+
+/** Changes the images that the seller plans for the product. */
+export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): void {
+  const { operation_plan } = operate(plannedProduct(job, draft), request, { capture });
+  job.preparation.operation_plan = operation_plan;
+}
+
+/** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */
+export function reopenImages(job: ProductJob, draft: ProductDraft): void {
+  const { operation_plan } = job.preparation;
+  const images = operation_plan?.image_draft;
+  if (images?.state !== 'promoted') return;
+  unlessRefused(() => planImages(job, draft, { operation: 'create' }));
+  const reopened = job.preparation.operation_plan?.image_draft;
+  // The change may concern none of them.
+  if (JSON.stringify(reopened?.images) === JSON.stringify(images.images))
+    job.preparation.operation_plan = operation_plan;
+}
+
+/** Lets the images that the seller works on follow the photos. */
+export function followPhotos(job: ProductJob, draft: ProductDraft): void {
+  const images = job.preparation.operation_plan?.image_draft;
+  if (images && !images.state) unlessRefused(() => planImages(job, draft, { operation: 'save' }));
+}
+
+/** Starts a new version of images that were handed over. The same `photos` lead to the same version again. */
+export function startNextVersion(
+  job: ProductJob,
+  draft: ProductDraft,
+  images: ImageDraft,
+  photos: unknown,
+): void {
+  const product = plannedProduct(job, draft);
+  const { plan_name = '图片规划', version_id, image_plan_id = '' } = images;
+  const version = (version_id ?? image_plan_id).replace(/[^\w-]/g, '').slice(0, 36);
+  const request = {
+    plan_name: plan_name.slice(0, LONGEST_NAME - NEW_PHOTOS.length) + NEW_PHOTOS,
+    description: '图示数量或单位变化后自动建立可编辑规划',
+    operation_id: `source-reclassify-${version}-${canonicalDigest(photos).slice(0, 24)}`,
+  };
+  unlessRefused(() => {
+    const preparation = structuredClone(job.preparation);
+    saveAs({ ...product, preparation }, images, request, { capture });
+    job.preparation = preparation;
+  });
+}
+
+/**
+ * Nobody is kept from changing a product because its images can't be planned from it yet. They stay as they are, and the
+ * seller learns the reason as soon as they go on with them.
+ */
+function unlessRefused(plan: () => void): void {
+  try {
+    plan();
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+  }
+}
