@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
+import { build } from '../../../images/design/sop-image-director/index.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
+import { drawImages, openFilledOrders } from '../test-order.ts';
+
+/** A product with a photo of all SKUs and one of each, whose images were designed and ordered. */
+async function orderSuite(t: TestContext) {
+  const product = await openFilledOrders(t);
+  const { attachNew, act, read, store, claim, root, id } = product;
+  const photos = await Promise.all([1, 2, 3].map(shade => testPhoto('photo.png', { shade })));
+  const files = photos.map(({ data }, index) => [`${index}.png`, Buffer.from(data, 'base64')] as const);
+  const { preparation } = await attachNew(Object.fromEntries(files));
+  const shown = [[], ['s1'], ['s2']];
+  const images = preparation.attachments?.map((attachment, index) => {
+    return { attachment_id: attachment.id, role: 'product_primary', sku_ids: shown[index] };
+  });
+  await act('source_images_reclassify', { images });
+
+  const { form, preparation: filled } = await read();
+  const { facts = [], attachments = [] } = filled;
+  const source_images = freezeSources(
+    attachments,
+    ({ relative = '' }) => `${root}/runtime/sop-api/jobs/${id}/${relative}`,
+  );
+  const suite = build({
+    facts,
+    skus: form?.skus,
+    sources: source_images,
+    count_source: { kind: 'confirmed_product_plan' },
+  });
+  await store({ operation_plan: { adopted: { ...suite, source_images } } });
+  return { ...product, order: await claim('images') };
+}
+
+/** What the producer of designed images says about them. */
+function report({ input }: ProductionRequest, assets: DeliveredAsset[]): Payload {
+  const slots = input.image_plan as ImageSlot[];
+  const planned_slots = slots.map(({ id: slot_id, recipe, ...slot }, index) => {
+    const { role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id } = slot;
+    const observed = [{ observed_role_id: role, observed_image_type: image_type }];
+    const asset_sha256 = assets[index]?.sha256;
+    return {
+      ...{ slot_id, role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id },
+      design_digest: writtenDigest(recipe?.design),
+      quality_review: { passed: true, anchor_verified: true, asset_sha256, observed },
+    };
+  });
+  return { ...input, assets, planned_slots, set_qa: { status: 'passed' } };
+}
+
+test('designed images are accepted only as they were designed, from the photos of the product', async t => {
+  const { order, hand } = await orderSuite(t);
+  const assets = await drawImages(order);
+  const good = report(order, assets);
+  const [first, second, ...others] = assets as [DeliveredAsset, DeliveredAsset, ...DeliveredAsset[]];
+  const [slot, ...slots] = good.planned_slots as [Payload, ...Payload[]];
+  const skus = assets.filter(({ kind }) => kind === 'sku') as [DeliveredAsset, DeliveredAsset];
+  const [white, blue] = skus;
+  const swapped = assets.map(image =>
+    image.kind === 'sku' ? { ...image, sku_ids: (image === white ? blue : white).sku_ids } : image,
+  );
+  const lineage = first.lineage as { source_refs: Payload[] };
+  const otherPhoto = { ...lineage, source_refs: [{ ...lineage.source_refs[0], sha256: 'f'.repeat(64) }] };
+  const review = slot.quality_review as Payload;
+
+  const cases: [what: string, changes: Payload, message: RegExp][] = [
+    ['another photo', { assets: [{ ...first, lineage: otherPhoto }, second, ...others] }, /来源或SHA/],
+    ['no trace', { assets: [{ ...first, lineage: null }, second, ...others] }, /缺少lineage/],
+    [
+      'another design',
+      { planned_slots: [{ ...slot, design_digest: 'd' }, ...slots] },
+      /设计制作的：主图第1张/,
+    ],
+    ['a missing image', { assets: assets.toSpliced(9, 1) }, /缺少图片计划中的图片：主图第10张/],
+    ['images of other SKUs', { assets: swapped }, /SKU与图片计划不一致：SKU图第1张/],
+    // The review was of another file.
+    [
+      'another file',
+      { assets: [{ ...second, order: 1 }, { ...first, order: 2 }, ...others] },
+      /尚未通过复核/,
+    ],
+    [
+      'an image that failed',
+      { planned_slots: [{ ...slot, quality_review: { ...review, passed: false } }, ...slots] },
+      /尚未通过复核：主图第1张/,
+    ],
+    [
+      'an image that looks like another one',
+      {
+        planned_slots: [
+          { ...slot, quality_review: { ...review, observed: [{ observed_role_id: 'notice' }] } },
+          ...slots,
+        ],
+      },
+      /复核看到的图片用途/,
+    ],
+    ['a suite that failed', { set_qa: { status: 'no_verdict' } }, /整套图片尚未通过复核/],
+    ['another suite', { visual_dna: {} }, /视觉DNA/],
+  ];
+  for (const [what, changes, message] of cases)
+    await assert.rejects(hand(order, { ...good, ...changes }), message, what);
+
+  const { preparation, form, assets: shown = [] } = await hand(order, good);
+  assert.equal(preparation.requests?.[order.id]?.state, 'completed');
+  assert.equal(shown.length, assets.length);
+  const images = form?.skus?.map(({ image }) => shown.find(asset => asset.id === image)?.sha256);
+  assert.deepEqual(images, [white.sha256, blue.sha256]);
+});
