@@ -63,10 +63,9 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
     ...added.map(({ id }) => emptyImage(id, skus.findIndex(sku => sku.id === id) + 1)),
   ];
   const { material_selection } = draft;
-  const sku_bindings = {
-    ...newDraftSelection(product.sources, added).sku_bindings,
-    ...material_selection.sku_bindings,
-  };
+  const clear = newDraftSelection(product.sources, skus).sku_bindings;
+  const sku_bindings = { ...material_selection.sku_bindings };
+  for (const { id } of added) if (clear[id]) sku_bindings[id] ??= clear[id];
   const contract = businessCountContract(product, draft);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {

@@ -12,8 +12,8 @@ const [front, small, large, style] = sources as [SourceImage, SourceImage, Sourc
 
 test('a draft starts only with photos that leave no doubt', () => {
   const skus = [testSku('s1', '小号'), testSku('s2', '大号')];
-  const chosen = (photos: SourceImage[]) => {
-    const { primary_asset_id, sku_bindings } = newDraftSelection(photos, skus);
+  const chosen = (photos: SourceImage[], listed = skus) => {
+    const { primary_asset_id, sku_bindings } = newDraftSelection(photos, listed);
     return [primary_asset_id, sku_bindings];
   };
   const second = { ...front, asset_id: 'second', id: 'second' };
@@ -24,6 +24,9 @@ test('a draft starts only with photos that leave no doubt', () => {
   assert.deepEqual(chosen([view, small, large]), ['front', both], 'only a front view');
   assert.deepEqual(chosen([view, { ...second, role: 'product_front' }]), [null, {}]);
   assert.deepEqual(chosen([style]), [null, {}]);
+  const only = skus.slice(0, 1);
+  assert.deepEqual(chosen([front], only), ['front', { s1: 'front' }], 'the main photo shows the only SKU');
+  assert.deepEqual(chosen([front, small], only), ['front', { s1: 'small' }]);
 });
 
 test('each photo has the part in a plan that the seller has chosen, else the one that follows from its use', () => {

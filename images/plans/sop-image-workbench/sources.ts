@@ -124,14 +124,18 @@ export function slotReferences(
   };
 }
 
-/** The photos that a new draft starts with: those that leave no doubt. The seller chooses the others. */
+/**
+ * The photos that a new draft starts with: those that leave no doubt. The seller chooses the others. A product's only SKU
+ * without a photo of its own is shown by the main one.
+ */
 export function newDraftSelection(
   sources: readonly SourceImage[],
   skus: readonly DraftSku[],
 ): MaterialSelection {
   const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
   const bound = skus.flatMap(({ id }) => {
-    const photo = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.includes(id)));
+    const own = sources.filter(({ sku_ids = [] }) => sku_ids.includes(id));
+    const photo = own.length === 0 && skus.length === 1 ? primary : clearest(own);
     return photo ? [[id, photo.asset_id] as const] : [];
   });
   const chosen = [...(primary ? [primary.asset_id] : []), ...bound.map(([, asset_id]) => asset_id)];
