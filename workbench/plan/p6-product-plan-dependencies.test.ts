@@ -4,6 +4,7 @@ import type { DraftSku } from '../../contract/drafts.ts';
 import type { ImageSlot, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductPlan } from '../../contract/preparation.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
+import { operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../images/plans/test-planned-product.ts';
 import { assertCurrent, capture, refresh } from './p6-product-plan-dependencies.ts';
 
@@ -85,6 +86,25 @@ test('an image is outdated as long as something that it shows is another one', (
   ] as const) {
     refresh(Object.assign(product, { preparation: { ...product.preparation, attachments: photos } }));
     assert.deepEqual(outdated(product.plan), expected);
+  }
+});
+
+test('images that were handed over stay as they were, and others are outdated only for a reason', () => {
+  const product = testPlannedProduct();
+  const { preparation } = product;
+  const { operation_plan } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
+  const { image_draft: draft } = operation_plan;
+  assert.ok(draft);
+  preparation.operation_plan = operation_plan;
+  refresh(product);
+  assert.deepEqual(operation_plan.image_draft?.stale_slot_ids, []);
+
+  const promoted = { ...draft, state: 'promoted' as const };
+  for (const image_draft of [draft, promoted]) {
+    preparation.operation_plan = { image_draft };
+    preparation.facts = [];
+    refresh(product);
+    assert.equal(preparation.operation_plan.image_draft === image_draft, image_draft === promoted);
   }
 });
 

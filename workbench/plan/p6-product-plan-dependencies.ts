@@ -2,10 +2,9 @@ import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts'
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductPlan } from '../../contract/preparation.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
-import { currentValues, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
+import { currentPlan, currentValues, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { planInForce } from './plan-in-force.ts';
 
 /** What planned images show of a product. When that changes, they are outdated until they are planned again. */
 
@@ -56,8 +55,8 @@ export function refresh(product: PlannedProduct): void {
 /** Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. */
 export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void {
   refresh(product);
-  const judged = plan ?? planInForce(product.preparation.operation_plan);
-  const outdated = judged?.images?.filter(({ needs_refresh }) => needs_refresh) ?? [];
+  const { images = [] } = plan ?? currentPlan(product);
+  const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
   const message = `图片计划已过期，请先重新生成受影响图片方案：${image_ids.join('、')}`;

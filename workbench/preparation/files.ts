@@ -3,11 +3,10 @@ import type { Attachment } from '../../contract/attachments.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
-import { resolveDraftSources } from '../../images/plans/sop-image-workbench/index.ts';
+import { currentPlan, resolveDraftSources } from '../../images/plans/sop-image-workbench/index.ts';
 import { currentDigest, type KnownDigests, readUnchanged } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { planInForce } from '../plan/plan-in-force.ts';
 import { freezeSources, isQualification } from '../sources/sop-source-images.ts';
 
 const JOBS = 'runtime/sop-api/jobs';
@@ -100,9 +99,9 @@ export async function readAttachment(root: string, jobId: string, attachment: At
 /** The photos that images are made from now: those that the plan in force has selected, or all. */
 export function freezeImages(root: string, { id, preparation }: JobFiles): SourceImage[] {
   const { operation_plan, attachments, material_template } = preparation;
-  const plan = planInForce(operation_plan);
+  const plan = currentPlan({ preparation });
   // As soon as the seller works on other images, nobody knows the plan's selection any more.
-  const isKnown = plan?.image_draft_version_id === operation_plan?.image_draft?.version_id;
+  const isKnown = plan.image_draft_version_id === operation_plan?.image_draft?.version_id;
   const selected = isKnown && resolveDraftSources(plan, preparation);
   const folder = jobFolder(root, id);
   const photos = freezeSources(

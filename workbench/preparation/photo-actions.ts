@@ -2,7 +2,6 @@ import type { Attachment } from '../../contract/attachments.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { classify, isQualification } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { same } from './digests.ts';
 import { followPhotos, startNextVersion } from './planned-images.ts';
 import { viewProduct } from './view.ts';
 import type { Step } from './work.ts';
@@ -17,24 +16,21 @@ export const reclassifyPhotos: Step<JobView> = async ({ job, draft, body, persis
     return photo.dimensions && !isQualification([{ kind: photo.kind }, ...rows]);
   });
   const skuIds = draft.form.skus.map(({ id }) => id);
-  const before = photos.map(depicted);
+  const before = structuredClone(photos);
   classify(photos, body, skuIds);
+  const changedIn = (...keys: (keyof Attachment)[]) =>
+    photos.filter((photo, index) =>
+      keys.some(key => String(photo[key] ?? '') !== String(before[index]?.[key] ?? '')),
+    );
   // The plan's photos have to be confirmed again before anything else is made from it.
   if (plan?.adopted) plan.image_anchor_reclassification = true;
 
   const images = plan?.image_draft;
-  if (images?.state && !same(before, photos.map(depicted))) {
-    startNextVersion(job, draft, images, body.images ?? body.source_images);
-    markChanged(job, draft);
-    job.preparation.status = '待重新确认当前图片版本';
-  } else {
-    markChanged(job, draft);
-    followPhotos(job, draft);
-  }
+  const isOutdated = images?.state && changedIn('depicted_quantity', 'depicted_unit').length > 0;
+  if (isOutdated) startNextVersion(job, draft, images, body.images ?? body.source_images);
+  markChanged(job, draft);
+  if (isOutdated) job.preparation.status = '待重新确认当前图片版本';
+  followPhotos(job, draft, changedIn('role', 'sku_ids'));
   await persist();
   return viewProduct(services, job, draft);
 };
-
-function depicted({ depicted_quantity, depicted_unit }: Attachment): unknown[] {
-  return [depicted_quantity, depicted_unit];
-}

@@ -2,8 +2,8 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
+import { currentPlan } from '../../images/plans/sop-image-workbench/index.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
-import { planInForce } from '../plan/plan-in-force.ts';
 import { effectiveDigest, type InputDigests, inputDigests, isConfirmed, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';
@@ -63,12 +63,10 @@ function imageOrder(
   return current.find(({ id }) => id === plan?.image_request_id) ?? current.at(-1);
 }
 
-function imageLayers(
-  { operation_plan: plan, confirmed, receipts }: Preparation,
-  order?: ProductionRequest,
-): ImageLayers {
+function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {
+  const { operation_plan: plan, confirmed, receipts } = preparation;
   const sources = plan?.adopted?.source_images ?? confirmed?.source_images ?? [];
-  const planned = planInForce(plan)?.images?.length ?? 0;
+  const planned = currentPlan({ preparation }).images?.length ?? 0;
   const accepted = order?.state === 'completed' ? acceptedImages(receipts, order) : 0;
   return {
     input: { state: sources.length > 0 ? 'confirmed' : 'empty', count: sources.length },

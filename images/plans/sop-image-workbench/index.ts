@@ -17,4 +17,5 @@ export {
 } from './sources.ts';
 export { markDraftStale } from './stale.ts';
 export { noStyles, syncStyleDomains } from './styles.ts';
+export { currentPlan } from './suite.ts';
 export { validateDraft } from './validate.ts';

@@ -37,7 +37,7 @@ export function photosForDesign(
 }
 
 /** The plan that the seller works on beside its images. */
-export function currentPlan({ preparation }: PlannedProduct): ProductPlan {
+export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
   const { state, proposed, adopted } = preparation.operation_plan ?? {};
   return (state === '已采用方案' ? adopted : proposed) ?? proposed ?? adopted ?? {};
 }
