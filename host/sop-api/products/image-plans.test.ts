@@ -116,20 +116,20 @@ test('a photo is uploaded for one place in the image plan, or nothing changes', 
 });
 
 test('images that were handed over stay, and the seller goes on with a new version when the product changes', async t => {
-  const { save, read, stored, planned, plan, handOver, confirm, act } = await openImages(t);
+  const { save, read, stored, planned, plan, handOver, act } = await openImages(t);
   await handOver();
   const ordered = imagesOf(await stored());
   const skus = (await read()).form?.skus ?? [];
 
-  await save({ skus: skus.map(sku => ({ ...sku, price: 99 })), brand: '暖屿' });
-  assert.deepEqual(imagesOf(await stored()), ordered, 'no image shows a price or a brand');
+  await save({ skus: skus.map(sku => ({ ...sku, price: 99 })), title: '折叠收纳箱大号' });
+  assert.deepEqual(imagesOf(await stored()), ordered, 'no image shows a price or the title');
 
   await save({ skus: skus.map(sku => ({ ...sku, value1: `深${sku.value1}` })) });
   const next = imagesOf(await stored());
   assert.deepEqual([next.state, next.revision], [undefined, ordered.revision + 1]);
   const changed = next.images.filter((slot, index) => slot.copy !== ordered.images[index]?.copy);
   assert.deepEqual([...new Set(changed.map(({ kind }) => kind))], ['sku']);
-  await confirm();
+  await act('confirm');
   await assert.rejects(act('request', { module: 'images' }), /图片计划已过期/);
   await act('request', { module: 'title' });
 
@@ -141,7 +141,7 @@ test('images that were handed over stay, and the seller goes on with a new versi
 });
 
 test('the images follow what the seller says about the photos', async t => {
-  const { roles, classify, stored, handOver, main, sku } = await openImages(t);
+  const { service, roles, classify, stored, handOver, main, sku } = await openImages(t);
   const [first, second, third] = roles;
   await classify([first, { ...second, role: 'unused' }, third] as object[]);
   const own = imagesOf(await stored()).images.find(({ sku_ids }) => sku_ids.includes('s1'));
@@ -161,6 +161,13 @@ test('the images follow what the seller says about the photos', async t => {
   );
   assert.equal(next.material_selection.primary_asset_id, main);
   assert.ok(preparation.image_plans?.every(plan => !('config' in plan)));
+  const [row] = await service.rows();
+  const listed = row?.preparation?.image_plans?.map(({ plan_name, product_name }) => [
+    plan_name,
+    product_name,
+  ]);
+  assert.deepEqual(listed?.[1], [next.plan_name, '折叠收纳箱']);
+  assert.ok(JSON.stringify(row).length < 2000);
 });
 
 test('an order for planned images says how they have to be made', async t => {
