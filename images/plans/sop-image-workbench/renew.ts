@@ -26,6 +26,34 @@ export function renewImages(
   draft: ImageDraft,
   conflicts: RefreshFailure[],
 ): ImageDraft {
+  const { updates, plans, fresh } = plansFor(product, draft);
+  const isStuck = ({ id }: ImageSlot) => updates.get(id) === 'plan' && !plans.has(id);
+  const reported = new Set(conflicts.map(({ slot_id }) => slot_id));
+  const stuck = draft.images
+    .filter(slot => isStuck(slot) && !reported.has(slot.id))
+    .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
+
+  const withOwnContents = ownContents(product, draft);
+  const changed = draft.images.flatMap(slot => {
+    const update = updates.get(slot.id);
+    const plan = plans.get(slot.id);
+    if (!update || update === 'prompt' || !plan) return [];
+    const renewed = withOwnContents(slot, plan);
+    return update === 'edit' || !isDeepStrictEqual(renewed, slot) ? renewed : [];
+  });
+  const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
+  const images = draft.images.map(slot => bound.get(slot.id) ?? slot);
+  const prompted = images.filter(slot => updates.get(slot.id) && !isStuck(slot)).map(({ id }) => id);
+
+  const { visual_dna = draft.visual_dna, director } = fresh;
+  const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
+  const renewed = { ...draft, images, ...(hasNewMainPhoto && { visual_dna, director }) };
+  const failures = [...conflicts, ...stuck];
+  return withReport(attachPromptBundles(renewed, product, prompted), failures, [...bound.keys()]);
+}
+
+/** Which update each image needs, and the plan that it is updated with: a fresh one, or its own. */
+function plansFor(product: PlannedProduct, draft: ImageDraft) {
   const all = [...draft.images, ...draft.deleted_images];
   const updateOf = neededUpdates(product, draft);
   const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
@@ -34,41 +62,13 @@ export function renewImages(
     return updates.get(id) === 'plan' ? 'new' : updates.get(id) === 'fill' ? 'ready' : 'stay';
   };
   // A text that the seller has typed waits for its own fact, not for another plan.
-  const isPlannedAgain = ({ id, manual }: ImageSlot) =>
-    updates.get(id) === 'plan' || (updates.get(id) === 'fill' && !manual);
+  const keepsPlan = ({ id, manual }: ImageSlot) =>
+    updates.get(id) === 'fill' ? manual : updates.get(id) !== 'plan';
 
-  const fresh: FreshPlan = draft.images.some(isPlannedAgain) ? planAgain(product, draft) : { images: [] };
+  const fresh: FreshPlan = draft.images.every(keepsPlan) ? { images: [] } : planAgain(product, draft);
   const plans = successors(all, wishOf, fresh.images);
-  const withOwnContents = ownContents(product, draft);
-  const images = draft.images.map(slot => {
-    if ([undefined, 'prompt'].includes(updates.get(slot.id))) return slot;
-    const plan = isPlannedAgain(slot) ? plans.get(slot.id) : slot;
-    return plan ? withOwnContents(slot, plan) : slot;
-  });
-  const known = new Set(conflicts.map(({ slot_id }) => slot_id));
-  const unplanned = draft.images
-    .filter(({ id }) => updates.get(id) === 'plan' && !plans.has(id) && !known.has(id))
-    .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
-
-  const changed = images.filter(
-    (slot, index) => updates.get(slot.id) === 'edit' || !isDeepStrictEqual(slot, draft.images[index]),
-  );
-  const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
-  const prompted = images.filter(
-    ({ id }) => updates.get(id) && (updates.get(id) !== 'plan' || plans.has(id)),
-  );
-  const { visual_dna = draft.visual_dna, director } = fresh;
-  const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
-  const renewed = attachPromptBundles(
-    {
-      ...draft,
-      ...(hasNewMainPhoto && { visual_dna, director }),
-      images: images.map(slot => bound.get(slot.id) ?? slot),
-    },
-    product,
-    prompted.map(({ id }) => id),
-  );
-  return withReport(renewed, [...conflicts, ...unplanned], [...bound.keys()]);
+  for (const slot of all) if (keepsPlan(slot)) plans.set(slot.id, slot);
+  return { updates, plans, fresh };
 }
 
 /** Marks the images that couldn't be updated, and tells why. */
