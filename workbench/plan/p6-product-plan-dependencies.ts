@@ -72,7 +72,7 @@ function dependencyDigests(plan: ProductPlan, product: Product): (image: ImageSl
   const currentValue = currentValues(preparation, form);
   return image => {
     const { source_refs, ...shown }: Dependencies = image.dependency_refs ?? {};
-    // The text is long, and its keys never change their order.
+    // This is most of it, so it isn't sorted: its keys keep their order in every copy.
     const text = textDigest(textOf(image));
     if (source_refs) {
       const sources = source_refs.map(source => [source.kind, source.id, currentValue(source)]);

@@ -142,7 +142,7 @@ function bind(
   if (earlier && !old) throw unchanged('待替换素材不存在');
 
   const [roles, refusal] = ROLES[place];
-  const stated = target.material_role ?? (purpose && PURPOSES[purpose][1]);
+  const stated = target.material_role ?? (purpose && PURPOSES[purpose]?.[1]);
   const role = stated ?? roles.find(known => known === old?.role) ?? roles[0];
   if (!role || !roles.includes(role)) throw unchanged(refusal);
 

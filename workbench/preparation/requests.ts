@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import { skuLabel } from '../../contract/drafts.ts';
 import { isFilled } from '../../contract/payload.ts';
 import type { PreparationStatus } from '../../contract/preparation.ts';
 import {
@@ -40,7 +41,7 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   if (!module) throw refuse('生产模块无效', 400);
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
-  if (module === 'images') assertCurrent(plannedProduct(job, draft), preparation.operation_plan?.adopted);
+  if (module === 'images') requireCurrentPlan(job, draft);
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
   const { pricing } = preparation;
   if (!isConfirmed(preparation, draft)) throw refuse('先审核并确认当前准备方向');
@@ -128,6 +129,16 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
   if (!request || request.state === 'stale') return undefined;
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
+}
+
+/** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */
+function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
+  const plan = job.preparation.operation_plan?.adopted;
+  assertCurrent(plannedProduct(job, draft), plan);
+  if (!plan?.images?.length) return;
+  const shown = plan.images.flatMap(({ kind, sku_ids }) => (kind === 'sku' ? sku_ids : []));
+  const missing = draft.form.skus.find(({ id }) => !shown.includes(id));
+  if (missing) throw refuse(`图片计划还没有SKU“${skuLabel(missing)}”的图片，请先更新图片规划`);
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

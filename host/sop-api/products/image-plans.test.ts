@@ -140,6 +140,19 @@ test('images that were handed over stay, and the seller goes on with a new versi
   assert.deepEqual([version.readonly, frozen?.readonly_snapshot?.version_id], [false, ordered.version_id]);
 });
 
+test('words around the SKU texts make the images of the SKUs outdated', async t => {
+  const { act, stored } = await openImages(t);
+  const rule = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
+  const { token } = await act<{ token: string }>('sku_copy_preview', { rules: [rule] });
+  await act('sku_copy_apply', { token });
+  const { images, stale_slot_ids } = imagesOf(await stored());
+  const ofSkus = images.filter(({ kind }) => kind === 'sku').map(({ id }) => id);
+  assert.deepEqual(
+    stale_slot_ids?.filter(id => ofSkus.includes(id)),
+    ofSkus,
+  );
+});
+
 test('the images follow what the seller says about the photos', async t => {
   const { service, roles, classify, stored, handOver, main, sku } = await openImages(t);
   const [first, second, third] = roles;
@@ -170,9 +183,13 @@ test('the images follow what the seller says about the photos', async t => {
   assert.ok(JSON.stringify(row).length < 2000);
 });
 
-test('an order for planned images says how they have to be made', async t => {
-  const { handOver, confirm, act, main } = await openImages(t);
+test('planned images are ordered only for the product as it is, and with all that they have to be', async t => {
+  const { handOver, confirm, act, main, read, fill } = await openImages(t);
   await handOver();
+  const skus = (await read()).form?.skus ?? [];
+  await fill({ skus: [...skus, ...skus.map(sku => ({ ...sku, id: 's3', value1: '红色' })).slice(1)] });
+  await assert.rejects(act('request', { module: 'images' }), /还没有SKU“红色 \/ 大号”的图片/);
+  await fill({ skus });
   await confirm();
   const { input } = await act<{ input: Record<string, unknown> }>('request', { module: 'images' });
   const { lineage_requirement, prompt_orchestrator_version, image_plan, image_content_version } = input;
