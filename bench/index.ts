@@ -2,6 +2,7 @@ import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
+import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
@@ -21,6 +22,7 @@ const FIGURES = {
   'plan-list': planListFigure,
   attachments: attachmentsFigure,
   'readiness-ms': readinessFigure,
+  'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,
   'quiet-poll': quietPollFigure,
