@@ -13,7 +13,8 @@ const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|
 const HARD_FACT =
   /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
 const STATE = /无痕|残胶|不伤墙/;
-const ACTION = done('裁剪|撕下|粘贴|贴附|安装|使用(?!寿命|年限|说明|场景|范围)');
+// Clothes have a cut, too ("立体裁剪"), but nobody cuts them.
+const ACTION = done('(?<![体身型松])裁剪|撕下|粘贴|贴附|安装|使用(?!寿命|年限|说明|场景|范围)');
 
 /** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
 export function done(verbs: string): RegExp {
@@ -91,9 +92,8 @@ function claimClass(role: ImageRole, text: string, isPoint: boolean): ClaimClass
 }
 
 function relationOf(role: ImageRole, text: string): EvidenceBinding['relation'] {
-  if (role === 'usage' || role === 'steps')
-    return { action: '商品与被使用的物体实际接触', contact_required: true };
+  if (role === 'usage' || role === 'steps') return { action: '商品按真实用法用着', contact_required: true };
   if (role === 'material') return { action: 'show_confirmed_material_or_surface' };
   if (PERFORMANCE.test(text)) return { action: '只拍实物上看得见的依据，不演测试' };
-  return { action: '让文字所说的部位朝向镜头' };
+  return { action: '文字说的和画面里的商品对得上' };
 }

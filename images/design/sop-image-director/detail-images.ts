@@ -1,5 +1,5 @@
 import type { ImageFact } from '../../../contract/image-suite.ts';
-import { grouped, isShown, type Message, type Messages } from './messages.ts';
+import { grouped, isShown, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
@@ -16,11 +16,11 @@ const WHOLE: Topic[] = [
   'specification',
   'package',
   'compatibility',
+  'comparison',
   'notice',
 ];
-const MOST_LINES = 6;
 
-/** What most products can tell comes first. */
+/** What most products can tell comes first. Few have two states to compare. */
 const WANTED: (Topic | 'benefit')[] = [
   'benefit',
   'usage',
@@ -33,7 +33,6 @@ const WANTED: (Topic | 'benefit')[] = [
   'steps',
   'structure',
   'compatibility',
-  'comparison',
 ];
 
 /** Designs the promised detail images. Those that nothing is known for wait at the end, each for facts of its own. */
@@ -52,9 +51,11 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
     });
   }
   const known = new Set(chosen.map(({ role }) => role));
-  const topics = WANTED.toSorted((a, b) => +known.has(a) - +known.has(b));
+  // Another size would join the others on their image, and this one would still be empty.
+  const topics = WANTED.filter(topic => !known.has(topic) || !WHOLE.some(whole => whole === topic));
+  topics.sort((a, b) => +known.has(a) - +known.has(b));
   for (let index = chosen.length; index < count; index++) {
-    const role = topics[(index - chosen.length) % topics.length] as (typeof topics)[number];
+    const role = topics[index - chosen.length] ?? 'benefit';
     addSlot(suite, {
       id: `v2-detail-${index + 1}-${role}`,
       kind: 'detail',
@@ -62,7 +63,11 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
       task: '补充购买判断',
       text_goal: '等待补充当前商品的真实资料',
       change: '补充事实或真实素材后再确定构图',
-      waits: missingFacts(role, messages),
+      waits: missingFacts(
+        role,
+        messages,
+        suite.images.filter(({ kind }) => kind === 'detail'),
+      ),
     });
   }
 }
@@ -72,8 +77,11 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
  * any gets a second, and facts that none shows yet come first.
  */
 function chooseMessages(messages: Messages, count: number): Message[] {
-  const fresh: Message[] = [];
-  for (const option of candidates(messages)) if (!isShown(option, fresh)) fresh.push(option);
+  const { name, noun } = messages;
+  const told: Message[] = [];
+  for (const option of candidates(messages)) if (!isShown(option, told, noun)) told.push(option);
+  // "陶瓷杯" names the material, but doesn't show it.
+  const fresh = name ? [name, ...told] : told;
 
   const seen = new Set<ImageFact>();
   const isRepeated = new Map(
@@ -93,9 +101,9 @@ function chooseMessages(messages: Messages, count: number): Message[] {
   return fresh.filter(option => chosen.has(option));
 }
 
-function candidates({ name, points, features, topics, parts }: Messages): Message[] {
+function candidates({ points, features, topics, parts }: Messages): Message[] {
   const pieces = ORDER.flatMap(topic =>
     WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
-  return [...(name ? [name] : []), ...points, ...features, ...pieces, ...parts];
+  return [...points, ...features, ...pieces, ...parts];
 }

@@ -5,7 +5,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'centered_product',
     roles: ['hero', 'benefit', 'sku'],
-    instruction: '商品正面立在画面中央略偏下，四周留出均匀空白',
+    instruction: '商品放在画面中央略偏下，上方留白稍多',
     camera: 'front',
     axis: 'center',
   },
@@ -26,7 +26,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'near_and_far',
     roles: ['usage', 'benefit', 'hero'],
-    instruction: '商品在近处占住前景，使用环境退到远处虚化，中间留出距离',
+    instruction: '商品和用到它的东西在近处都清楚，环境退到远处虚化',
     camera: 'low_angle',
     axis: 'depth',
   },
@@ -54,7 +54,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'level_front',
     roles: ['dimensions', 'specification', 'sku'],
-    instruction: '商品正面平视，底边贴齐一条水平线，没有透视变形，两侧留白相等',
+    instruction: '商品正面平视，底边贴齐一条水平线，没有透视变形，一侧多留空白',
     camera: 'orthographic',
     axis: 'baseline',
   },
@@ -68,7 +68,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'editorial_space',
     roles: ['hero', 'benefit', 'material'],
-    instruction: '商品靠下居中，上方连成一片素净的空白留给文字',
+    instruction: '商品靠下居中，上方连成一片素净的空白',
     camera: 'wide',
     axis: 'center',
   },
@@ -89,14 +89,14 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'matching_views',
     roles: ['compatibility', 'structure'],
-    instruction: '两个视角并排：一边看整体，一边看连接处，细线连起同一个部位',
+    instruction: '两个视角并排：一边看整体，一边看文字说到的那一处',
     camera: 'paired_views',
     axis: 'branch',
   },
   {
     id: 'step_path',
     roles: ['steps', 'usage'],
-    instruction: '从正上方俯拍台面，动作从左边开始，结果停在右边',
+    instruction: '镜头正对操作的那一面，动作在左，结果在右',
     camera: 'top_down',
     axis: 'step_path',
   },
@@ -125,34 +125,59 @@ const VARIANTS = [
   },
   {
     id: 'context_first',
-    instruction: '先看到使用环境，再看到环境里的商品，说明写在商品旁',
+    instruction: '先看到使用环境，再看到环境里的商品，两者都清楚',
     camera: 'three_quarter',
     axis: 'depth',
   },
 ];
 
-const CONTACT = ['diagonal_action', 'human_contact', 'own_hands', 'step_path'];
-const MEASURED = 'measured_edge';
-const STATES = 'state_pair';
+/** For texts that each need a picture of their own. */
+const GRID = {
+  id: 'grid',
+  instruction: '每句话配一格画面，写在自己那一格里；格子一样大，按文字的先后排列',
+  camera: 'same_for_all',
+  axis: 'grid',
+};
+const IN_GRID: ImageRole[] = ['steps', 'compatibility', 'comparison'];
+/** Seen where the product is used. */
+const IN_CONTEXT: ImageRole[] = ['marketing_hero', 'benefit', 'usage', 'steps', 'compatibility'];
+
+/** What an image has to show for a framework that would be empty or misleading without it. */
+const NEEDS: Record<string, (shows: Shows) => boolean> = {
+  diagonal_action: ({ action }) => action,
+  human_contact: ({ action }) => action,
+  own_hands: ({ action }) => action,
+  step_path: ({ action }) => action,
+  measured_edge: ({ dimensions }) => dimensions,
+  state_pair: ({ states }) => states,
+  centered_product: ({ role }) => role !== 'sku',
+  near_and_far: ({ role }) => role !== 'hero',
+  evidence_focus: ({ role }) => role !== 'specification',
+  editorial_space: ({ role }) => role !== 'material',
+  structure_trace: ({ role }) => role !== 'compatibility',
+  grouped_parts: ({ role, lines }) => role === 'package' && lines > 1,
+  context_first: ({ role }) => IN_CONTEXT.includes(role),
+};
 
 /** How a photographer would say it. */
 const CAMERAS: Record<string, string> = {
-  front: '正面平视',
+  front: '正面略带俯视',
   three_quarter: '斜侧四十五度',
   whole_and_macro: '全景配一处近景',
   low_angle: '低机位',
-  macro: '微距',
+  macro: '近距离特写，留住商品一段轮廓',
   high_angle: '斜上方俯拍',
-  matched_pair: '同一机位拍两张',
+  matched_pair: '两边用同一机位',
   orthographic: '长焦正视，不带透视',
   hand_close_up: '手部近景',
   wide: '远景，多留空白',
   first_person: '使用者自己的视线',
   side: '侧面平视',
   paired_views: '两个视角',
-  top_down: '正上方俯拍',
+  top_down: '正对操作的那一面',
   flat_lay: '平铺俯拍',
-  close_up: '局部近景',
+  close_up: '近处取景，主体不裁切',
+  same_for_all: '各格相同',
 };
 const AXES: Record<string, string> = {
   center: '主体居中',
@@ -166,33 +191,38 @@ const AXES: Record<string, string> = {
   measured_edge: '说明贴着被量的边',
   branch: '从主体向两侧分开',
   step_path: '按动作先后排开',
-  radial: '配件围着主件摆',
+  radial: '小件围着大件摆',
   offset: '主体偏向一侧',
+  grid: '一格挨着一格',
 };
 
 export function compositionLabel({ camera, axis }: Pick<Framework, 'camera' | 'axis'>): string {
-  return `本图用${CAMERAS[camera] ?? camera}，${AXES[axis] ?? axis}`;
+  return `机位：${CAMERAS[camera] ?? camera}；排布：${AXES[axis] ?? axis}`;
 }
 
 /** How often each framework and each axis was used in a suite. */
 export type Usage = Map<string, number>;
 
-/** What an image has to show allows some frameworks that would be empty without it. */
 export interface Shows {
+  role: ImageRole;
+  /** How many texts it has. */
+  lines: number;
   dimensions: boolean;
   action: boolean;
   states: boolean;
+  /** The cameras of the image before and of one that says the same. This one needs another view. */
+  taken: string[];
 }
 
 /** Takes the framework that the suite has used least, and counts it. */
 export function chooseFramework(
-  role: ImageRole,
   usage: Usage,
   shows: Shows,
 ): { framework: Framework; decision: FrameworkDecision } {
-  const scored = frameworksFor(role, shows)
+  const { role } = shows;
+  const scored = frameworksFor(shows)
     // Buyers compare SKUs with each other, so all of them get the same composition.
-    .map(framework => ({ framework, score: role === 'sku' ? 100 : score(framework, usage) }))
+    .map(framework => ({ framework, score: role === 'sku' ? 100 : score(framework, usage, shows) }))
     .sort((a, b) => b.score - a.score)
     .slice(0, 3);
   const [{ framework }] = scored as [(typeof scored)[number]];
@@ -205,21 +235,22 @@ export function chooseFramework(
   return { framework, decision: { decision_mode: 'delegated', selected: framework.id, candidates } };
 }
 
-function frameworksFor(role: ImageRole, shows: Shows): Framework[] {
-  const fitting = FRAMEWORKS.filter(
-    ({ id, roles }) =>
-      roles.includes(role) &&
-      (id !== MEASURED || shows.dimensions) &&
-      (id !== STATES || shows.states) &&
-      (!CONTACT.includes(id) || shows.action),
-  );
-  if (fitting.length >= 3 || role === 'sku') return fitting;
-  const made = VARIANTS.map(variant => ({ ...variant, id: `custom_${role}_${variant.id}`, roles: [role] }));
-  return [...fitting, ...made];
+function frameworksFor(shows: Shows): Framework[] {
+  const { role, lines } = shows;
+  const madeFor = (variants: Omit<Framework, 'roles'>[]) =>
+    variants.map(variant => ({ ...variant, id: `custom_${role}_${variant.id}`, roles: [role] }));
+  if (lines > 1 && IN_GRID.includes(role)) return madeFor([GRID]);
+  const isFitting = ({ id }: Pick<Framework, 'id'>) => NEEDS[id]?.(shows) ?? true;
+  const fitting = FRAMEWORKS.filter(framework => framework.roles.includes(role) && isFitting(framework));
+  return fitting.length >= 3 || role === 'sku'
+    ? fitting
+    : [...fitting, ...madeFor(VARIANTS.filter(isFitting))];
 }
 
-function score(framework: Framework, usage: Usage): number {
-  return 100 - 30 * (usage.get(framework.id) ?? 0) - 7 * (usage.get(axisKey(framework)) ?? 0);
+function score(framework: Framework, usage: Usage, { taken }: Shows): number {
+  const isTaken = taken.includes(framework.camera);
+  const uses = 30 * (usage.get(framework.id) ?? 0) + 7 * (usage.get(axisKey(framework)) ?? 0);
+  return 100 - uses - (isTaken ? 100 : 0);
 }
 
 function axisKey({ axis }: Framework): string {

@@ -101,7 +101,7 @@ test('a new product gets its standard image; each other one says what it waits f
   );
   const waiting = images.filter(({ needs_input }) => needs_input);
   for (const { needs_processing, role_label } of waiting)
-    assert.ok(needs_processing?.startsWith(`缺少${role_label}的商品事实或真实素材；`), needs_processing);
+    assert.ok(needs_processing?.startsWith(`缺少${role_label}的商品事实或真实素材：`), needs_processing);
   assert.equal(image_support.missing_reasons.length, waiting.length);
 });
 
@@ -126,6 +126,47 @@ test('a selling point and the fact that it retells never fill two main images', 
   const fourth = build(product({ facts, selling_points })).images[3];
   assert.match(fourth?.main_decision_task ?? '', /同一利益点/);
   assert.deepEqual(fourth && linesOf(fourth), ['双侧卡扣'], 'what the fact behind the third image says');
+});
+
+test('each fact is on an image that suits it', () => {
+  const inBox = photo('inside', 'product_detail');
+  const cases: [facts: ImageFact[], line: string, roles: string[]][] = [
+    [[fact('f', '储存方法', '放在阴凉处')], '放在阴凉处', ['notice']],
+    [[fact('f', '适用人群', '3到8岁儿童，不适合过敏体质')], '不适合过敏体质', ['notice']],
+    [[fact('f', '净含量', '118克')], '118克', ['specification']],
+    [[fact('f', '包装清单', '面饼4块', { structured: { asset_id: 'inside' } })], '面饼4块', ['package']],
+    [[fact('f', '过敏原', '含小麦、花生')], '含小麦、花生', ['notice']],
+    [[fact('f', '特点', '立体裁剪')], '立体裁剪', ['marketing_hero', 'benefit']],
+  ];
+  for (const [facts, line, roles] of cases) {
+    const sources = [photo('main', 'product_primary'), inBox];
+    const { images } = build(product({ facts, sources, selling_points: [] }));
+    const shown = images.filter(slot => linesOf(slot).includes(line));
+    assert.deepEqual([...new Set(shown.map(({ role }) => role))], roles, line);
+    for (const { recipe } of shown) assert.notEqual(recipe?.design?.evidence_mode, 'step_sequence', line);
+  }
+});
+
+test('a table of sizes is shown whole or not at all', () => {
+  const row = (size: number) => `${size}码衣长${size - 60}厘米、胸围${size - 40}厘米`;
+  const linesFor = (sizes: number[]) =>
+    build(product({ facts: [fact('f', '尺码', sizes.map(row).join('；'))] }))
+      .images.filter(({ role }) => role === 'dimensions')
+      .map(({ copy, needs_processing }) => needs_processing ?? copy.split('\\n').length);
+  assert.deepEqual(linesFor([110, 120]).slice(0, 2), [4, 4]);
+  assert.deepEqual(linesFor([110, 120, 130]), [6], 'too much for the small main image');
+  assert.match(String(linesFor([110, 120, 130, 140])), /“尺码”的数字太多/);
+});
+
+test('images of the same text look at the product in different ways', () => {
+  const { images } = build(product());
+  const cameras = new Map<string, string[]>();
+  for (const { kind, copy, recipe } of images)
+    if (kind !== 'sku' && copy !== '')
+      cameras.set(copy, [...(cameras.get(copy) ?? []), recipe?.design?.camera ?? '']);
+  const twice = [...cameras.values()].filter(({ length }) => length > 1);
+  assert.ok(twice.length > 2);
+  for (const used of twice) assert.equal(new Set(used).size, used.length, used.join());
 });
 
 test("texts that would mislead or can't be read stay off the images", () => {

@@ -2,6 +2,7 @@ import type { ImageRole } from '../../../contract/image-suite.ts';
 import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { gestureIn } from './pictures.ts';
+import type { Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
 
@@ -52,7 +53,7 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
   const rows = Array.from({ length: count }, (_, index) => SCHEDULE[index] ?? FURTHER);
   const said: Message[] = [];
   const take = (options: Message[]) => {
-    const fresh = options.find(option => !isShown(option, said));
+    const fresh = options.find(option => !isShown(option, said, messages.noun));
     if (fresh) said.push(fresh);
     return fresh;
   };
@@ -67,22 +68,25 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
     ...detail,
   ];
 
-  for (const [index, row] of rows.entries()) {
+  for (const [index, planned] of rows.entries()) {
     const id = `v2-main-${index + 1}`;
     const shared = {
       kind: 'main' as const,
       change: index === 0 ? '建立整套视觉识别锚点' : '不重复上一张的画面重点',
     };
-    if (row.role === 'hero') {
-      addSlot(suite, { ...shared, ...row, id: `${id}-hero`, message: message('hero', [], []) });
+    if (planned.role === 'hero') {
+      addSlot(suite, { ...shared, ...planned, id: `${id}-hero`, message: message('hero', [], []) });
       continue;
     }
     const proof = index === SAME_POINT && !own[index] ? take(proofs(own[index - 1], messages)) : undefined;
     const fitting = own[index] ?? proof;
     const substitute =
-      fitting || row.role === 'marketing_hero'
+      fitting || planned.role === 'marketing_hero'
         ? undefined
         : take([...rotated(messages.points, index), ...others]);
+    // What is known about its topic fits no other image, so another reason to buy has to fill this one.
+    const isUsedUp = !fitting && messages.topics[planned.role as Topic]?.length > 0;
+    const row = isUsedUp ? FURTHER : planned;
     const task = substitute ? substituteTask(substitute) : proof ? { ...row, task: SAME_POINT_TASK } : row;
     const role = substitute?.role ?? row.role;
     addSlot(suite, {
@@ -91,7 +95,7 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
       id: `${id}-${role}`,
       role,
       message: fitting ?? substitute,
-      ...(!fitting && !substitute && { waits: missingFacts(row.role, messages) }),
+      ...(!fitting && !substitute && { waits: missingFacts(row.role, messages, suite.images) }),
     });
   }
 }
@@ -108,11 +112,15 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
       return [...rotated(points, index), ...features];
     case 'detail':
       return [...topics.detail, ...parts];
+    case 'dimensions': {
+      // A buyer who sees half of the sizes takes them for all.
+      const sizes = grouped(topics.dimensions, Number.POSITIVE_INFINITY);
+      return sizes.filter(({ lines }) => sizes.length === 1 && lines.length <= MOST_LINES);
+    }
     case 'material':
-    case 'dimensions':
     case 'specification':
       return grouped(
-        topics[role].filter(option => !isShown(option, said)),
+        topics[role].filter(option => !isShown(option, said, messages.noun)),
         MOST_LINES,
       );
     case 'usage':

@@ -1,7 +1,7 @@
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { factPieces, factText } from '../fact-texts.ts';
 import { actionIn, isSupported } from './claims.ts';
-import { FEATURE_WORDS, isAbout, NAME_FIELD, TOPICS, type Topic } from './roles.ts';
+import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPICS, type Topic, topicsOf } from './roles.ts';
 
 /** What an image says, and the facts that prove it. */
 export interface Message {
@@ -15,9 +15,11 @@ export interface Message {
   keys: string[];
 }
 
-/** Everything that the images of a product can say. Each message has one line. */
+/** Everything that the images of a product can say. Each message has one line, or a table. */
 export interface Messages {
   name: Message | undefined;
+  /** The last character of the name. It says what the product is, so other texts have it without being alike. */
+  noun: string;
   /** Selling points, those with an action first. */
   points: Message[];
   /** Features that no selling point speaks of. */
@@ -32,6 +34,8 @@ export interface Messages {
 /** In characters; two narrow ones need the room of one Chinese character. */
 const LONGEST_LINE = 20;
 const MOST_TEXT = 60;
+/** On a detail image. */
+export const MOST_LINES = 6;
 
 /** A SKU's text is shown as it is, as long as it can be read at all. */
 export function fitsImage(text: string): boolean {
@@ -44,14 +48,21 @@ export function messagesOf(
   sources: PlanningSource[],
 ): Messages {
   const unreadable: Messages['unreadable'] = [];
-  const ofFacts = (role: ImageRole, fitting: ImageFact[]) =>
+  const ofFacts = (role: Topic | 'benefit', fitting: ImageFact[]) =>
     fitting.flatMap(fact => {
-      const messages = clearPieces(fact)
-        .filter(isReadable)
-        .map(piece => message(role, [piece], [fact]));
-      if (messages.length === 0 && factText(fact.value) !== '')
-        unreadable.push({ role, reason: whyUnreadable(`商品事实“${fact.field}”`, factText(fact.value)) });
-      return messages;
+      const source = `商品事实“${fact.field}”`;
+      const pieces = clearPieces(fact).filter(isReadable);
+      if (isTable(pieces)) {
+        if (pieces.length <= MOST_LINES && fitsImage(pieces.join(''))) return message(role, pieces, [fact]);
+        unreadable.push({
+          role,
+          reason: `${source}的数字太多，一张图写不下，请把同一个尺码的写在一起，中间用空格`,
+        });
+        return [];
+      }
+      if (pieces.length === 0 && factText(fact.value) !== '')
+        unreadable.push({ role, reason: whyUnreadable(source, factText(fact.value)) });
+      return pieces.map(piece => message(role === 'benefit' ? role : roleOf(role, piece), [piece], [fact]));
     });
 
   const adopted = sellingPoints.filter(point => isSupported(point, facts));
@@ -62,26 +73,34 @@ export function messagesOf(
     unreadable.push({ role: 'benefit', reason: whyUnreadable('卖点', text) });
     return [];
   });
+  const name = facts.find(fact => isName([fact]) && factText(fact.value) !== '');
+  const noun = factText(name?.value).slice(-1);
   const said = ofFacts('benefit', features);
   const isAction = ({ lines: [text = ''] }: Message) => actionIn(text) !== undefined;
-  const actions = said.filter(isAction).filter(action => !isShown(action, points));
+  const actions = said.filter(isAction).filter(action => !isShown(action, points, noun));
   const ordered = [...points, ...actions];
-  const topics = Object.entries(TOPICS).map(([topic, words]) => {
-    const fitting = facts.filter(fact => isAbout(fact, words));
-    return [topic, ofFacts(topic as Topic, fitting)];
-  });
-  const name = facts.find(fact => isName([fact]) && factText(fact.value) !== '');
+  const topics = Object.keys(TOPICS) as Topic[];
+  const stated = topics.flatMap(topic =>
+    ofFacts(
+      topic,
+      facts.filter(fact => topicsOf(fact).includes(topic)),
+    ),
+  );
   return {
     name: name && nameMessage(name),
+    noun,
     points: [...ordered.filter(isAction), ...ordered.filter(point => !isAction(point))],
     features: said.filter(feature => !isAction(feature)),
-    topics: Object.fromEntries(topics) as Messages['topics'],
+    topics: Object.fromEntries(
+      topics.map(topic => [topic, stated.filter(({ role }) => role === topic)]),
+    ) as Messages['topics'],
     parts: sources
       .filter(({ role }) => role === 'product_detail')
       .flatMap(({ asset_id }) =>
         ofFacts(
           'detail',
-          facts.filter(fact => photoOf(fact) === asset_id),
+          // A photo of the package shows no part of the product.
+          facts.filter(fact => photoOf(fact) === asset_id && !topicsOf(fact).includes('package')),
         ),
       ),
     unreadable,
@@ -115,10 +134,10 @@ export function named(facts: ImageFact[], { fact_ids }: Pick<SellingPoint, 'fact
 }
 
 /** Whether other images say the same already, perhaps in other words. */
-export function isShown(message: Message, others: Message[]): boolean {
+export function isShown(message: Message, others: Message[], noun: string): boolean {
   return message.keys.every(own =>
     others.some(other =>
-      other.keys.some(key => isAlike(own, key) || (isRetold(message, other) && share(own, key))),
+      other.keys.some(key => isAlike(own, key) || (isRetold(message, other) && share(own, key, noun))),
     ),
   );
 }
@@ -131,7 +150,7 @@ function isRetold(one: Message, other: Message): boolean {
 /** Messages that belong together, on as few images as have room for them. */
 export function grouped(messages: Message[], mostLines: number): Message[] {
   const groups: Message[][] = [];
-  for (const next of messages) {
+  for (const next of messages.filter(({ lines }) => lines.length <= mostLines)) {
     const group = groups.at(-1);
     const lines = [...(group ?? []), next].flatMap(({ lines }) => lines);
     if (group && lines.length <= mostLines && fitsImage(lines.join(''))) group.push(next);
@@ -155,6 +174,12 @@ function isReadable(text: string): boolean {
   return room(text) <= LONGEST_LINE && !isBareNumber(text);
 }
 
+/** In "110码长44、胸围64；120码长47、胸围68", nobody knows whose "胸围64" is without the rest. */
+export function isTable(pieces: string[]): boolean {
+  const labels = new Set(pieces.map(piece => piece.replace(/[\d.]+/g, '')));
+  return labels.size < pieces.length;
+}
+
 function isBareNumber(text: string): boolean {
   return /^[\d.,%-]*$/.test(text);
 }
@@ -169,12 +194,12 @@ function room(text: string): number {
   return [...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.5 : 1), 0);
 }
 
-/** "不适用于墙纸、木板" forbids both, but "木板" alone would allow it. */
-const FORBIDS = /(?:不适|不可|不能|不要|不得|不含|不支持|勿|禁|避免|远离)[^，,；;。\r\n]*/g;
+/** "不适用于墙纸、木板" forbids both, but "木板" alone would allow it. "含小麦、花生" can't be taken apart either. */
+const LIST = /(?:不适|不可|不能|不要|不得|含|不支持|勿|禁|避免|远离)[^，,；;。\r\n]*/g;
 
 function clearPieces({ value }: ImageFact): string[] {
   const pieces = factPieces(value);
-  const forbidden = factText(value, '\n').match(FORBIDS) ?? [];
+  const forbidden = factText(value, '\n').match(LIST) ?? [];
   const unclear = forbidden.flatMap(list => factPieces(list).slice(1));
   if (unclear.length === 0) return pieces;
   const whole = factText(value);
@@ -192,9 +217,13 @@ function isAlike(one: string, other: string): boolean {
 }
 
 /** Characters that say too little to tell what a sentence is about. */
-const COMMON = /[可不的无免一二三有用能好更最易多大小上下个时了在也就]/g;
+const COMMON = /[可不的无免一二三有用能好更最易多大小上下个时了在也就开]/g;
 
-function share(one: string, other: string): boolean {
-  const letters = one.replace(COMMON, '').match(/\p{Script=Han}/gu) ?? [];
-  return letters.some(letter => other.includes(letter));
+function share(one: string, other: string, noun: string): boolean {
+  const letters =
+    one
+      .replace(COMMON, '')
+      .replaceAll(noun, '')
+      .match(/\p{Script=Han}/gu) ?? [];
+  return letters.length === 0 || letters.some(letter => other.includes(letter));
 }

@@ -1,30 +1,36 @@
-import type { ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
 import type { Messages } from './messages.ts';
 import { ROLE_LABELS, type Topic } from './roles.ts';
 
 /** What the seller can do about it. */
 const ADVICE: Record<Topic | 'benefit', string> = {
-  benefit: '在“特点”里写一条买家用得上的好处',
+  benefit: '写一条买家用得上的“特点”',
   detail: '上传一张局部照片，并写明拍的是哪里',
-  material: '写明“材质”',
-  usage: '写明“用途”，一处写一个',
-  steps: '按先后写“使用步骤”',
-  dimensions: '写明“尺寸”，带上单位',
-  specification: '写明“规格”，带上单位',
-  structure: '在“结构”里写明由哪几部分组成',
-  compatibility: '在“适配”里写明能配什么用',
-  package: '在“包装清单”里逐件写名称和数量',
-  comparison: '在“状态对比”里写明前后有什么不同',
-  notice: '写明“注意事项”',
+  material: '写一种“材质”或“成分”',
+  usage: '写一种“用途”',
+  steps: '写一个“使用步骤”',
+  dimensions: '写一个“尺寸”，带上单位',
+  specification: '写一项“规格”，带上单位',
+  structure: '写一处“结构”，例如提手或接口',
+  compatibility: '写一种“适用对象”',
+  package: '写一件“包装清单”里的东西，带上数量',
+  comparison: '写一组“状态对比”，例如折叠前后的高度',
+  notice: '写一条“注意事项”',
 };
 
-/** Why an image waits. The image workbench leads to the facts by the words before the semicolon. */
-export function missingFacts(role: ImageRole, { unreadable, topics, points, features }: Messages): string {
+/** Why an image waits. The image workbench leads to the facts by the words before the colon. */
+export function missingFacts(
+  role: ImageRole,
+  { unreadable, topics, points, features }: Messages,
+  /** Those of the same kind. One fact can fill a main image and a detail image. */
+  images: ImageSlot[],
+): string {
   const about = role === 'marketing_hero' ? 'benefit' : role;
   const reason = unreadable.find(text => text.role === about)?.reason;
   if (reason) return reason;
   const known = about === 'benefit' ? [...points, ...features] : (topics[role as Topic] ?? []);
-  const used = known.length > 0 ? '，已有的都用在其他图上了' : '';
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
-  return `缺少${ROLE_LABELS[role]}的商品事实或真实素材${used}；请补充当前商品的确认事实或营销资料：${advice}`;
+  const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
+  const again = known.length > 0 || isAsked ? '再' : '';
+  return `缺少${ROLE_LABELS[role]}的商品事实或真实素材：${again}${advice}；请补充当前商品的确认事实或营销资料`;
 }

@@ -29,22 +29,33 @@ export const METHODS: readonly string[] = [
 /** The roles that are about one kind of fact, with the words by which its field is known. */
 export const TOPICS = {
   material: ['材质', '成分'],
-  detail: ['细节'],
+  detail: ['细节', '图案'],
   usage: ['用途', '场景'],
   steps: ['步骤', '方法'],
   dimensions: ['尺寸', '容量', '尺码'],
-  specification: ['规格', '参数'],
+  specification: ['规格', '参数', '含量', '重量', '保质期'],
   structure: ['结构'],
-  compatibility: ['兼容', '适配'],
+  compatibility: ['兼容', '适配', '适用'],
   package: ['包装', '清单'],
   comparison: ['状态对比'],
-  notice: ['注意事项', '限制', '警示'],
+  notice: ['注意事项', '限制', '警示', '储存', '保存', '洗涤', '清洗', '清洁', '保养', '过敏'],
 } satisfies Partial<Record<ImageRole, string[]>>;
 export type Topic = keyof typeof TOPICS;
 
 export const FEATURE_WORDS = ['特点', '卖点', '功能'];
 
 export const NAME_FIELD = '商品名称';
+
+/** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
+export function topicsOf(fact: ImageFact): Topic[] {
+  const topics = (Object.keys(TOPICS) as Topic[]).filter(topic => isAbout(fact, TOPICS[topic]));
+  return topics.includes('notice') ? ['notice'] : topics;
+}
+
+/** What isn't allowed is told as well, and never shown. */
+export function roleOf(topic: Topic, text: string): Topic {
+  return /^(?:不适|不可|不能|不要|不得|不支持|请?勿|切勿|禁)/.test(text) ? 'notice' : topic;
+}
 
 export function isAbout({ field }: ImageFact, words: string[]): boolean {
   return words.some(word => String(field).includes(word));

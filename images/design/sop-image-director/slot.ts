@@ -180,15 +180,18 @@ function composed(
   const isAction = actionIn(text) !== undefined;
   const isState = isStateClaim(text);
   const isName = said.evidence_binding[0]?.field === NAME_FIELD;
-  const { framework, decision } = chooseFramework(
-    frameworkRole(said.role, { isState, isAction, isName }),
-    suite.frameworks,
-    {
-      dimensions: said.dimensions.length > 0,
-      action: said.function_tuple !== null || isAction,
-      states: isState || said.role === 'comparison',
-    },
+  const copy = copyOf(said.allowed_text_exact);
+  const alike = suite.images.filter(
+    (image, index) => index === suite.images.length - 1 || (copy !== '' && image.copy === copy),
   );
+  const { framework, decision } = chooseFramework(suite.frameworks, {
+    role: frameworkRole(said.role, { isState, isAction, isName }),
+    lines: said.allowed_text_exact.length,
+    dimensions: said.dimensions.length > 0,
+    action: said.function_tuple !== null || isAction,
+    states: isState || said.role === 'comparison',
+    taken: alike.flatMap(({ recipe }) => recipe?.design?.camera ?? []),
+  });
   const isTall = size.height > size.width;
   const { dna } = suite;
   const design: ImageDesign = {
@@ -205,13 +208,16 @@ function composed(
       visual_dna_id: dna.id,
       visual_dna_digest: dna.digest,
     }),
-    product_region: { focus: '商品本体', relative_area: said.role === 'hero' ? 0.75 : 0.58 },
-    text_region: { position: isTall ? '画面上方' : '主体留白侧', maximum_area: 0.25 },
+    product_region: { focus: '画面主体', relative_area: said.role === 'hero' ? 0.75 : 0.58 },
+    text_region: {
+      position: isTall ? '画面上方；几句话分别讲几处时，每句紧挨它那一处' : '主体留白侧',
+      maximum_area: 0.25,
+    },
     alignment_axis: framework.axis,
-    reading_path: isTall ? '先读上方的字，再往下看实物' : '先看商品，再读旁边的字',
+    reading_path: isTall ? '先读字，再看实物' : '先看商品，再读字',
     camera: framework.camera,
     exception: [],
-    font_hierarchy: '最多两级：标题最大，说明约为标题的一半',
+    font_hierarchy: '几行字并列时一样大',
     color_ratio: { neutral: 0.7, product: 0.25, accent: 0.05 },
     negative_constraints: [
       '不得出现给定文字以外的字',

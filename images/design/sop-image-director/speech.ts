@@ -1,7 +1,7 @@
 import type { ImageDesign, ImageKind, ImageRole } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { claimContract } from './claims.ts';
-import type { Message } from './messages.ts';
+import { isName, type Message } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';
 import { wordingOf } from './wording.ts';
 
@@ -22,7 +22,7 @@ export interface Speech {
 
 /** What may be drawn beside the product to explain it. */
 export const COMPONENTS: Readonly<Record<string, string>> = {
-  proof_note: '写在依据旁边的一行短说明',
+  proof_note: '文字和依据一眼对得上',
   detail_window: '同一真实部位的放大视窗',
   photo_evidence: '有来源的实物证据区',
   specification_label: '与商品部位对应的规格标签',
@@ -49,7 +49,8 @@ export function speech({ counted, kind, order, role, message, task, text_goal, h
   const fact_ids = facts.map(({ id }) => id);
   const { evidence_binding, ...claim } = claimContract(role, lines[0] ?? '', facts, point !== undefined);
   const isStrict = counted && facts.length > 0 && role !== 'hero' && role !== 'sku';
-  const components = new Set(role === 'hero' ? [] : [ROLE_COMPONENTS[role] ?? 'proof_note']);
+  const isExplained = lines.length > 0 && role !== 'hero' && !isName(facts);
+  const components = new Set(isExplained ? [ROLE_COMPONENTS[role] ?? 'proof_note'] : []);
   if (hasPhotos) components.add('photo_evidence');
   if (claim.evidence_mode === 'step_sequence') components.add('micro_steps');
   if (claim.evidence_mode === 'comparison/state') components.add('state_label');

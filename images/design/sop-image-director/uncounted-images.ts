@@ -1,10 +1,9 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
+import { grouped, isShown, type Message, type Messages, MOST_LINES, message } from './messages.ts';
 import { TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 const MOST_POINTS = 3;
-const MOST_LINES = 6;
 
 /** The images of a product that nobody has promised a number of: as many as it has something to say for. */
 export function addUncountedImages(suite: Suite, messages: Messages): void {
@@ -13,7 +12,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
 
   add('v2-main-hero', 'main', message('hero', [], []));
   const points: Message[] = [];
-  for (const point of messages.points) if (!isShown(point, points)) points.push(point);
+  for (const point of messages.points) if (!isShown(point, points, messages.noun)) points.push(point);
   for (const point of points.slice(0, MOST_POINTS))
     add(`v2-main-benefit-${shortDigest(point)}`, 'main', point);
 
@@ -22,7 +21,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   const shown = first ? [first] : [];
   for (const topic of Object.keys(TOPICS) as Topic[]) {
     const [said] = grouped(
-      messages.topics[topic].filter(option => !isShown(option, shown)),
+      messages.topics[topic].filter(option => !isShown(option, shown, messages.noun)),
       MOST_LINES,
     );
     if (said) {

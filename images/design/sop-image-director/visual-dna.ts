@@ -22,7 +22,7 @@ export function visualDna(
       ratio: '浅色最多，商品固有色其次，强调色只用在一处',
     },
     background_art_direction:
-      style.background_art_direction ?? '素色台面或真实使用环境的一角，颜色比商品浅，细节比商品少',
+      style.background_art_direction ?? '素色台面或真实使用环境的一角，和商品分得开，细节比商品少',
     lighting_dna: style.lighting_dna ?? {
       direction: '左前方',
       softness: '柔和',
@@ -30,16 +30,16 @@ export function visualDna(
       contrast: '中低',
       shadow: '一道贴着商品底部的自然阴影，落向右后方',
     },
-    camera_dna: style.camera_dna ?? { lens: '自然视角', rhythm: '全景、中景、近景交替' },
+    camera_dna: style.camera_dna ?? { lens: '自然视角', rhythm: '机位端正，不夸张变形' },
     product_rendering_dna: style.product_rendering_dna ?? {
       fidelity: '外形、颜色、印字和件数与商品照片一致',
       priority: '商品主体清晰',
     },
     typography_dna: style.typography_dna ?? typography,
-    graphic_language: style.graphic_language ?? '只用细线和圆点指向部位，不加花边和底纹',
+    graphic_language: style.graphic_language ?? '字用深灰，标题加粗；只用细线和圆点指向部位，不加花边和底纹',
     visual_signatures: style.visual_signatures ?? signatures,
     copy_voice: style.copy_voice ?? '短句直说，只写已确认的内容，不用感叹号',
-    scene_language: style.scene_language ?? '真实使用地点的一角，东西少而自然，人只出现手',
+    scene_language: style.scene_language ?? '真实使用地点的一角，东西少而自然，需要人时只露出用到商品的部分',
     negative_style: style.negative_style ?? [
       '爆炸贴和满屏大字',
       '廉价促销元素',

@@ -2,7 +2,7 @@ import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../con
 import { confirmedFacts, EXTREME, factPieces, factText } from '../fact-texts.ts';
 import { isSupported } from './claims.ts';
 import { flaw, type Message, message, named } from './messages.ts';
-import { FEATURE_WORDS, isAbout, TOPICS, type Topic } from './roles.ts';
+import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';
 import { frozen } from './slot.ts';
 import { speech } from './speech.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
@@ -30,7 +30,7 @@ export function withTexts(
   const proving = new Set(texts.length > 0 ? origins.flatMap(origin => origin?.facts ?? []) : shown);
   const point = origins[0]?.point;
   const evidence = facts.filter(fact => proving.has(fact));
-  const role = roleFor(slot.role ?? design.role, origins[0]);
+  const role = roleFor(slot.role ?? design.role, texts[0], origins[0]);
   const next: Message = { ...message(role, texts, evidence, point), ...(texts.length === 0 && { subject }) };
 
   const {
@@ -66,13 +66,12 @@ function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Ori
 }
 
 /** An image about the material that now speaks of a use becomes an image about the use. */
-function roleFor(role: ImageRole, origin: Origin | undefined): ImageRole {
+function roleFor(role: ImageRole, text = '', origin?: Origin): ImageRole {
   const fact = origin?.facts[0];
   if (!fact || role === 'hero' || role === 'marketing_hero') return role;
   if (origin.point || isAbout(fact, FEATURE_WORDS)) return 'benefit';
-  if (Object.hasOwn(TOPICS, role) && isAbout(fact, TOPICS[role as Topic])) return role;
-  const topics = Object.keys(TOPICS) as Topic[];
-  return topics.find(topic => isAbout(fact, TOPICS[topic])) ?? 'detail';
+  const topics = topicsOf(fact);
+  return roleOf(topics.find(topic => topic === role) ?? topics[0] ?? 'detail', text);
 }
 
 /** The task stays unless it speaks of the old texts. */

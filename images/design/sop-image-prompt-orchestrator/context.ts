@@ -110,7 +110,14 @@ function numbers(photos: PromptReferencePhoto[]): string {
 
 export function skuLine({ name, specification, quantity, unit }: PromptSku): string {
   const amount = factText(quantity);
-  const parts = [name, !name.includes(specification) && specification, amount && `数量${amount}${unit}`];
+  const bare = (text: string) => text.replace(/[\s/]/g, '');
+  const isNamed = bare(specification).includes(bare(name));
+  const isSpecified = bare(name).includes(bare(specification));
+  const parts = [
+    !isNamed && name,
+    (isNamed || !isSpecified) && specification,
+    amount && `数量${amount}${unit}`,
+  ];
   return parts.filter(part => part).join('，') || '以实拍为准';
 }
 

@@ -1,4 +1,4 @@
-import type { ImageDesign, VisualDna } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
 import type { EvidenceContract } from './design-check.ts';
@@ -31,7 +31,7 @@ export function designText(context: PromptContext, { planned, facts, visual, pro
     sku &&
       `本图规格：${skuLine(sku)}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
     planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned, hasText))}。`,
-    `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned.visual_dna, hasText))}。`,
+    `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned, hasText))}。`,
     visual && `画面要求：${visual}`,
     proof,
     `完整成图计划：${JSON.stringify(compositionOf(planned, hasText))}。`,
@@ -60,34 +60,38 @@ export function contractText({ evidence_binding }: EvidenceContract, execution: 
 // What speaks of texts is left out of an image without any: it would ask for some.
 
 function taskOf(design: ImageDesign, hasText: boolean) {
-  const { role_label, main_decision_task, pte, visual_goal, text_goal, adjacent_difference } = design;
+  const { role_label, pte, visual_goal, adjacent_difference } = design;
   return {
     role_label,
-    main_decision_task,
-    visual_goal,
-    ...(hasText ? { text_goal, pte } : { pte: { ...pte, text: undefined } }),
+    // Its place on the page would be drawn as a text.
+    visual_goal: visual_goal?.replace(/^详情(?:第\d+步：)?/, ''),
+    pte: hasText ? pte : { ...pte, text: undefined },
     // The other changes compare the image with its neighbour, which the model doesn't see.
     composition: adjacent_difference?.required_changes.at(-1),
   };
 }
 
-function styleOf(dna: VisualDna, hasText: boolean) {
+function styleOf({ role, visual_dna: dna }: ImageDesign, hasText: boolean) {
   const { typography_dna, copy_voice, visual_signatures, graphic_language } = dna;
   return {
     suite_visual_direction: dna.suite_visual_direction,
     color_dna: dna.color_dna,
-    background_art_direction: dna.background_art_direction,
     lighting_dna: dna.lighting_dna,
     camera_dna: dna.camera_dna,
     product_rendering_dna: dna.product_rendering_dna,
-    scene_language: dna.scene_language,
+    // These have nothing around the product.
+    ...(role !== 'hero' &&
+      role !== 'sku' && {
+        background_art_direction: dna.background_art_direction,
+        scene_language: dna.scene_language,
+      }),
     negative_style: dna.negative_style,
     ...(hasText && { typography_dna, copy_voice, visual_signatures, graphic_language }),
   };
 }
 
 function compositionOf(design: ImageDesign, hasText: boolean) {
-  const { text_region, reading_path, text_roles, font_hierarchy, evidence_region, components } = design;
+  const { text_region, reading_path, font_hierarchy, components } = design;
   const { camera, alignment_axis } = design;
   return {
     framework: design.framework.instruction,
@@ -97,10 +101,11 @@ function compositionOf(design: ImageDesign, hasText: boolean) {
     ...(hasText && {
       text_region,
       reading_path,
-      text_roles,
       font_hierarchy,
-      evidence_region: evidence_region?.position,
-      components: components?.map(({ instruction }) => instruction),
+      // The others ask for texts that the image hasn't.
+      components: components
+        ?.filter(({ type }, index) => index === 0 || type === 'photo_evidence')
+        .map(({ instruction }) => instruction),
     }),
     negative_constraints: design.negative_constraints,
     dimensions: design.dimensions,

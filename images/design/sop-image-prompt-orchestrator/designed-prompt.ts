@@ -24,7 +24,7 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
   checkPhotos(context);
 
   const facts = factsFor(context, IDENTITY, slot.fact_ids);
-  const execution = contract && evidenceExecution(contract, input);
+  const execution = contract && evidenceExecution(contract, planned.allowed_text_exact, input);
   const visual = isCounted ? visualExecution(planned) : '';
   const proof = contract && execution && contractText(contract, execution);
   const base_prompt = base?.base_prompt ?? designText(context, { planned, facts, visual, proof });
