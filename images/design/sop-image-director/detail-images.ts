@@ -9,7 +9,7 @@ import { detailTask } from './wording.ts';
 const ORDER = Object.keys(TOPICS) as Topic[];
 
 /** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
-const WHOLE: Topic[] = [
+const WHOLE: (Topic | 'benefit')[] = [
   'material',
   'steps',
   'dimensions',
@@ -52,7 +52,7 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
   }
   const known = new Set(chosen.map(({ role }) => role));
   // Another size would join the others on their image, and this one would still be empty.
-  const topics = WANTED.filter(topic => !known.has(topic) || !WHOLE.some(whole => whole === topic));
+  const topics = WANTED.filter(topic => !known.has(topic) || !WHOLE.includes(topic));
   topics.sort((a, b) => +known.has(a) - +known.has(b));
   for (let index = chosen.length; index < count; index++) {
     const role = topics[index - chosen.length] ?? 'benefit';

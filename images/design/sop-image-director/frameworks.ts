@@ -167,7 +167,7 @@ const CAMERAS: Record<string, string> = {
   low_angle: '低机位',
   macro: '近距离特写，留住商品一段轮廓',
   high_angle: '斜上方俯拍',
-  matched_pair: '两边用同一机位',
+  matched_pair: '两边相同',
   orthographic: '长焦正视，不带透视',
   hand_close_up: '手部近景',
   wide: '远景，多留空白',

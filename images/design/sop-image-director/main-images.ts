@@ -62,7 +62,7 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
   const others = [
     ...messages.features,
     ...usage,
-    ...grouped(material, MOST_LINES),
+    ...whole(material),
     ...structure,
     ...compatibility,
     ...detail,
@@ -112,12 +112,9 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
       return [...rotated(points, index), ...features];
     case 'detail':
       return [...topics.detail, ...parts];
-    case 'dimensions': {
-      // A buyer who sees half of the sizes takes them for all.
-      const sizes = grouped(topics.dimensions, Number.POSITIVE_INFINITY);
-      return sizes.filter(({ lines }) => sizes.length === 1 && lines.length <= MOST_LINES);
-    }
+    case 'dimensions':
     case 'material':
+      return whole(topics[role]);
     case 'specification':
       return grouped(
         topics[role].filter(option => !isShown(option, said, messages.noun)),
@@ -131,6 +128,12 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
     default:
       return [];
   }
+}
+
+/** Nothing when it doesn't fit on one image: a buyer who sees half of the sizes takes them for all. */
+function whole(messages: Message[]): Message[] {
+  const groups = grouped(messages, MOST_LINES);
+  return groups.length === 1 ? groups : [];
 }
 
 /** What else the facts behind a selling point say. */

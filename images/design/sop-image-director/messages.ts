@@ -15,7 +15,7 @@ export interface Message {
   keys: string[];
 }
 
-/** Everything that the images of a product can say. Each message has one line, or a table. */
+/** Everything that the images of a product can say. Each message has one line, or a table of sizes. */
 export interface Messages {
   name: Message | undefined;
   /** The last character of the name. It says what the product is, so other texts have it without being alike. */
@@ -52,7 +52,7 @@ export function messagesOf(
     fitting.flatMap(fact => {
       const source = `商品事实“${fact.field}”`;
       const pieces = clearPieces(fact).filter(isReadable);
-      if (isTable(pieces)) {
+      if (role === 'dimensions' && isTable(pieces)) {
         if (pieces.length <= MOST_LINES && fitsImage(pieces.join(''))) return message(role, pieces, [fact]);
         unreadable.push({
           role,

@@ -44,9 +44,9 @@ const MAIN_PICTURES: Partial<Record<ImageRole, Picture[]>> = {
   ],
   benefit: [
     text => `拍商品派上用场的那一刻，不看字也能看懂${text}`,
-    text => `最能说明${text}的地方朝向镜头，没有被挡住，商品其余部分也认得出`,
+    text => `最能说明${text}的一面朝向镜头，没有被挡住`,
     text => `商品旁边只放能说明${text}的东西，别的都不摆`,
-    text => `从商品的样子就看得懂${text}，旁边没有多余的东西`,
+    text => `从商品的样子就看得懂${text}，画面里没有多余的东西`,
     text => `只拍最能说明${text}的那一刻，画面简单，一眼看完`,
   ],
   usage: [
@@ -65,16 +65,16 @@ const MAIN_PICTURES: Partial<Record<ImageRole, Picture[]>> = {
 };
 const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Picture[]> = {
   benefit: [
-    text => `在平常用商品的地方拍，周围的东西和商品一起说明${text}`,
-    text => `光从侧面来，最能说明${text}的地方细节清楚，别处安静`,
-    text => `旁边放一件常和商品一起用的东西，比出大小，也衬出${text}`,
+    text => `拍最用得上${text}的时候，商品看得最清楚`,
+    text => `光从侧面来，细节清楚，看得出${text}`,
+    text => `用一幕日常画面说明${text}，动作自然，东西不多`,
   ],
   usage: [
     () => '商品已经用上，旁边的东西摆放自然，像平常的一天',
     () => '正在用商品，只露出人和商品接触的部分，背景只交代地点',
-    () => '用到一半，商品和用到它的东西都留在原处，像刚停下来一会儿',
+    () => '像路过时看到的一眼，商品就在视线中间',
   ],
-  material: [() => '凑近看用料，指尖在旁边比出大小，反光压到最低'],
+  material: [() => '凑近看用料，粗细和颜色看得清，反光压到最低'],
   detail: [text => `一只手把${text}所说的地方转向镜头，手指不挡住它，看得出大小`],
   dimensions: [() => '商品放在平常用它的地方，和周围东西的大小比例真实'],
   specification: [() => '商品完整清楚，参数在空处一行一个，别处不标注'],
@@ -87,7 +87,7 @@ const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Pic
   package: [() => '清单里的物品全部摆出来，互不遮挡，件数和清单一致，不摆别的东西'],
   comparison: [text => `同一件商品的两个状态，角度和光线一致，只有${text}所说的地方不同`],
   notice: [() => '商品照平常的样子放好，提醒只写成文字；不演示错误用法，不画警示符号'],
-  sku: [() => '只拍这个规格，颜色、大小和件数照它自己的照片，商品完整入画，背景素净，各规格位置相同'],
+  sku: [() => '只拍这个规格，颜色、大小和件数照它自己的照片，商品完整入画，背景素净'],
 };
 
 /** Each text has a picture of its own. */
