@@ -65,7 +65,7 @@ const MAIN_PICTURES: Partial<Record<ImageRole, Picture[]>> = {
 };
 const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Picture[]> = {
   benefit: [
-    text => `拍最用得上${text}的时候，商品看得最清楚`,
+    text => `拍最能体会到${text}的时候，商品看得最清楚`,
     text => `光从侧面来，细节清楚，看得出${text}`,
     text => `用一幕日常画面说明${text}，动作自然，东西不多`,
   ],
@@ -75,7 +75,10 @@ const DETAIL_PICTURES: Record<Exclude<ImageRole, 'hero' | 'marketing_hero'>, Pic
     () => '像路过时看到的一眼，商品就在视线中间',
   ],
   material: [() => '凑近看用料，粗细和颜色看得清，反光压到最低'],
-  detail: [text => `一只手把${text}所说的地方转向镜头，手指不挡住它，看得出大小`],
+  detail: [
+    text => `${text}所说的地方占画面一半，细处都看得清`,
+    text => `一只手把${text}所说的地方转向镜头，手指不挡住它，看得出大小`,
+  ],
   dimensions: [() => '商品放在平常用它的地方，和周围东西的大小比例真实'],
   specification: [() => '商品完整清楚，参数在空处一行一个，别处不标注'],
   steps: [text => `只拍${text}这一步，正做到一半，商品和用到的东西都看得清`],
