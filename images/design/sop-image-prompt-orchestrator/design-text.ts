@@ -19,14 +19,16 @@ interface DesignParts {
  * draw them.
  */
 export function designText(context: PromptContext, { planned, facts, visual, proof }: DesignParts): string {
-  const { input, slot, bindings, sku } = context;
+  const { input, slot, sku } = context;
+  const photos = context.bindings.inputs.map(({ input_index, role }) => ({ input_index, role }));
+  const known = facts.map(({ field, text }) => ({ field, value: text }));
   const hasText = planned.allowed_text_exact.length > 0;
   const wish = factText(slot.manual_theme);
   return [
     `为「${input.name}」制作一张可以直接上架的商品图片。直接画出成品，不画草图、色板和占位框。`,
     photoLines(context),
-    `商品参考绑定：${JSON.stringify(bindings.inputs)}。`,
-    facts.length > 0 && `严格已确认事实：[${facts.map(({ json }) => json).join(',')}]。`,
+    `商品参考绑定：${JSON.stringify(photos)}。`,
+    known.length > 0 && `严格已确认事实：${JSON.stringify(known)}。`,
     textRule(planned),
     sku &&
       `本图规格：${skuLine(sku)}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,

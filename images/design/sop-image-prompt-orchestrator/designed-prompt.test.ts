@@ -18,8 +18,8 @@ const SKUS = [
   { id: 'red', value1: '红色', value2: '5米' },
 ] as DraftSku[];
 const PHOTOS = [
-  { asset_id: 'main', role: 'product_primary', sha256: 'a' },
-  { asset_id: 'red', role: 'product_front', sha256: 'b', sku_ids: ['red'] },
+  { asset_id: '5f0c1a7e9b3d4c62', role: 'product_primary', sha256: 'a' },
+  { asset_id: 'c81e728d9d4c2f63', role: 'product_front', sha256: 'b', sku_ids: ['red'] },
 ].map(photo => ({ id: photo.asset_id, ...photo })) as PlanningSource[];
 
 const PRODUCT = promptProduct({ name: '纳米双面胶带', facts: FACTS, form: { skus: SKUS } });

@@ -43,8 +43,6 @@ export interface PromptFact extends Pick<ImageFact, 'sku_ids' | 'requires'> {
   field: string;
   text: string;
   record: { id: string; field: string; value: unknown; structured: unknown };
-  /** The record as prompts show it. */
-  json: string;
   reference: PromptReference;
 }
 
@@ -90,7 +88,6 @@ function promptFact({ id, field, value, structured, sku_ids, requires }: ImageFa
     field: record.field,
     text: factText(value),
     record,
-    json: JSON.stringify({ field: record.field, value, structured: structured ?? undefined }),
     reference: { kind: 'fact', id, digest: canonicalDigest(record) },
   };
 }
