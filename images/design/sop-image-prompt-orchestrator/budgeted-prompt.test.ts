@@ -57,7 +57,11 @@ test('the first attempt leaves room for a correction, and the second one changes
   assert.match(second.prompt, /箱盖画反了。$/);
   assert.equal(second.base_prompt_digest, first.prompt_digest);
   assert.notEqual(second.prompt_digest, first.prompt_digest);
-  assert.throws(() => promptFor({ retry_issues: ['歪'.repeat(300)] }, { base: first }), {
+
+  const long = '歪'.repeat(300);
+  const third = promptFor({ retry_issues: [long, '箱盖画反了', '箱盖画反了'] }, { base: first });
+  assert.match(third.retry_correction, /^[^歪]*：箱盖画反了。$/);
+  assert.throws(() => promptFor({ retry_issues: [long] }, { base: first }), {
     code: 'prompt_budget_insufficient',
   });
 });

@@ -56,9 +56,9 @@ const CORRECTION_SHARE = 0.3;
  */
 export function budgetedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
   const { slot, strategy, capability } = context;
-  const correction = correctionFor(slot);
   const { hard_max_chars, recommended_zh_chars, recommended_en_words } = capability.prompt_budget ?? {};
   const most = hard_max_chars ?? Number.POSITIVE_INFINITY;
+  const correction = correctionFor(slot, text => !base || chars(base.base_prompt + text) <= most);
   const reserve = Math.max(
     Number.isFinite(most) ? Math.min(CORRECTION_CHARS, Math.floor(CORRECTION_SHARE * most)) : 0,
     chars(correction),
@@ -82,7 +82,8 @@ export function budgetedPrompt(context: PromptContext, base?: PromptBundle): Pro
 
   const base_prompt = base?.base_prompt ?? header + written(selected);
   const prompt = base_prompt + correction;
-  if (chars(prompt) > most) throw budgetRefusal('Prompt预算不足，已有base prompt不能安全追加修正');
+  if (chars(prompt) > most)
+    throw budgetRefusal('本图要修正的内容太长，超出图片渠道的字数上限。请换一个图片渠道重新制作');
 
   const dependencies = base?.dependency_refs ?? [
     { kind: 'product_name', id: 'name', digest: textDigest(context.input.name) },

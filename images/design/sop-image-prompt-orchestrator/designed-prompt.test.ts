@@ -100,6 +100,12 @@ test('a second attempt keeps the first prompt and says what has to be better', (
   ]);
 });
 
+test('an image without texts is never asked for better ones', () => {
+  const slot = { ...imageOf('hero'), retry_issues: ['画面多了标题“新品”'] };
+  const { repair_contract } = buildPrompt({ ...contextOf(slot), base_prompt_bundle: promptOf(slot) });
+  assert.doesNotMatch(JSON.stringify(repair_contract), /text_hierarchy/);
+});
+
 test('an incomplete design is never paid for', () => {
   const slot = imageOf('usage');
   const { design } = slot.recipe ?? {};

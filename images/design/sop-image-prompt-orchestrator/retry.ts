@@ -29,10 +29,11 @@ export function repairFor(slot: ImageSlot): Repair | undefined {
   if (issues.length === 0) return;
   const contract = isRecord(slot.change_contract) ? slot.change_contract : {};
   const objections = issues.join('；').toLowerCase();
+  const isTextless = slot.recipe?.design?.allowed_text_exact.length === 0;
   const changes = [
     ...texts(contract.required_design_changes),
     ...CHANGES.flatMap(([about, names]) => (about.test(objections) ? names : [])),
-  ];
+  ].filter(change => !isTextless || change !== 'text_hierarchy');
   return {
     issues,
     allowed_changes: texts(contract.allowed_changes),
@@ -41,21 +42,28 @@ export function repairFor(slot: ImageSlot): Repair | undefined {
   };
 }
 
-/** The same in words. Empty for a first attempt. */
-export function correctionFor(slot: ImageSlot): string {
+/**
+ * The same in words. Empty for a first attempt. Issues that don't fit are left out: what is still wrong then comes back
+ * with the next check.
+ */
+export function correctionFor(slot: ImageSlot, fits: (correction: string) => boolean = () => true): string {
   const repair = repairFor(slot);
   if (!repair) return '';
   const { issues, allowed_changes: allowed, forbidden_changes: forbidden } = repair;
-  const parts = [
-    ...issues,
+  const limits = [
     ...(allowed.length > 0 ? [`只允许修改：${allowed.join('、')}`] : []),
     ...(forbidden.length > 0 ? [`不得改动：${forbidden.join('、')}`] : []),
   ];
-  return `上一次成图有问题，本次修正：${parts.join('；')}。`;
+  const correction = (told: string[]) => `上一次成图有问题，本次修正：${[...told, ...limits].join('；')}。`;
+  const fitting: string[] = [];
+  for (const issue of issues) if (fits(correction([...fitting, issue]))) fitting.push(issue);
+  return correction(fitting.length > 0 ? fitting : issues);
 }
 
+/** Each once: an image is checked part by part, and every part may be told the same. */
 function texts(values: unknown): string[] {
-  return asList(values)
-    .map(value => factText(isRecord(value) ? (value.reason ?? value.message) : value))
-    .filter(text => text !== '');
+  const told = asList(values).map(value =>
+    factText(isRecord(value) ? (value.reason ?? value.message) : value).replace(/[。；]+$/, ''),
+  );
+  return [...new Set(told)].filter(text => text !== '');
 }
