@@ -472,32 +472,29 @@ export interface CopyEntry {
 export interface PromptBundle {
   prompt: string;
   prompt_digest: string;
+  /** The prompt of the first attempt. Later ones keep it and add what has to be better. */
   base_prompt: string;
   base_prompt_digest: string;
   orchestrator_version: string;
   strategy: string;
   hard_constraints: Record<string, unknown>;
-  selected_copy_refs: unknown[];
-  source_refs: PromptReference[];
-  /** The same value as `source_refs`. */
   dependency_refs: PromptReference[];
   reference_bindings: ReferenceBindings;
+  /** The only texts that may appear in the image. */
   visible_text: string[];
   /** What a second attempt has to do better; empty in the first. */
   retry_correction: string;
-  provider_budget: Record<string, unknown>;
-  /** The same value as `provider_budget`. */
-  compaction_evidence: Record<string, unknown>;
+  provider_budget: {
+    final_chars: number;
+    /** Texts that had no room, and those that would have misled buyers. */
+    omitted_copy_refs?: object[];
+    filtered_copy_refs?: object[];
+  };
 
-  /** The next ones are only for an image that was designed. */
-  image_system_version?: 2;
-  /** The design as it was written into the prompt. */
+  /** The next ones are only for an image that was designed: the design that the prompt tells. */
   planned?: ImageDesign;
-  allowed_text_exact?: string[];
-  visual_dna?: VisualDna;
-  fingerprint?: string;
-  design?: ImageDesign;
-  [key: string]: unknown;
+  /** What has to change in it for a second attempt. */
+  repair_contract?: Record<string, unknown>;
 }
 
 /** Something that a prompt was made from. */

@@ -1,5 +1,5 @@
 import type { ImageSlot, PromptBundle, PromptReference } from '../../../contract/image-suite.ts';
-import { canonicalDigest, textDigest } from '../../../platform/digest.ts';
+import { textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { EXTREME, factText } from '../fact-texts.ts';
 import {
@@ -12,6 +12,7 @@ import {
   slotReferences,
 } from './context.ts';
 import type { CopyText, PromptFact, PromptSku } from './product.ts';
+import { chars, promptDigest } from './prompt-text.ts';
 import { correctionFor } from './retry.ts';
 import { STRATEGIES } from './strategies.ts';
 import { VERSION } from './version.ts';
@@ -25,6 +26,12 @@ interface Candidate {
   text: string;
   use: keyof typeof USES;
 }
+
+/** What later attempts keep. */
+type FirstAttempt = Omit<
+  PromptBundle,
+  'prompt' | 'prompt_digest' | 'orchestrator_version' | 'retry_correction' | 'provider_budget'
+> & { provider_budget: Omit<PromptBundle['provider_budget'], 'final_chars'> };
 
 interface LeftOut extends Pick<Candidate, 'id' | 'part'> {
   reason: string;
@@ -55,102 +62,94 @@ const CORRECTION_SHARE = 0.3;
  * has room for. A text is never cut.
  */
 export function budgetedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
-  const { slot, strategy, capability } = context;
-  const { hard_max_chars, recommended_zh_chars, recommended_en_words } = capability.prompt_budget ?? {};
-  const most = hard_max_chars ?? Number.POSITIVE_INFINITY;
-  const correction = correctionFor(slot, text => !base || chars(base.base_prompt + text) <= most);
-  const reserve = Math.max(
-    Number.isFinite(most) ? Math.min(CORRECTION_CHARS, Math.floor(CORRECTION_SHARE * most)) : 0,
-    chars(correction),
-  );
+  const most = context.capability.prompt_budget?.hard_max_chars ?? Number.POSITIVE_INFINITY;
+  const correction = correctionFor(context.slot, text => !base || chars(base.base_prompt + text) <= most);
+  const first: FirstAttempt = base ?? firstAttempt(context, most - reservedChars(most, correction));
+  const prompt = first.base_prompt + correction;
+  const final_chars = chars(prompt);
+  if (final_chars > most)
+    throw budgetRefusal('本图要修正的内容太长，超出图片渠道的字数上限。请换一个图片渠道重新制作');
+  return {
+    ...first,
+    prompt,
+    prompt_digest: promptDigest(prompt, first),
+    orchestrator_version: VERSION,
+    retry_correction: correction,
+    provider_budget: { ...first.provider_budget, final_chars },
+  };
+}
 
-  const { candidates, filtered } = candidatesFor(context);
-  const identity = factsFor(context, IDENTITY);
+function reservedChars(most: number, correction: string): number {
+  const least = Number.isFinite(most) ? Math.min(CORRECTION_CHARS, Math.floor(CORRECTION_SHARE * most)) : 0;
+  return Math.max(least, chars(correction));
+}
+
+function firstAttempt(context: PromptContext, most: number): FirstAttempt {
+  const { input, strategy, bindings, sku, capability } = context;
+  const identity = strategy === 'background' ? [] : factsFor(context, IDENTITY);
+  const { candidates, filtered } = candidatesFor(context, identity);
   const isTextless = !candidates.some(({ use }) => use === 'shown');
   const header = headerFor(context, identity, isTextless);
-  if (!base && chars(header) > most - reserve)
+  if (chars(header) > most)
     throw budgetRefusal(
       '商品名称、规格或确认资料太长，超出图片渠道的字数上限。请精简后重试，或换一个图片渠道',
     );
 
-  const isChinese = CHINESE.test(context.input.name);
-  const recommended = isChinese ? recommended_zh_chars : null;
+  const { recommended_zh_chars, recommended_en_words } = capability.prompt_budget ?? {};
+  const recommended = CHINESE.test(input.name) ? recommended_zh_chars : null;
   const { selected, omitted } = select(candidates, header, {
-    chars: Math.min(most - reserve, recommended ? Math.max(chars(header), recommended) : most),
+    chars: Math.min(most, recommended ? Math.max(chars(header), recommended) : most),
     words: recommended ? null : recommended_en_words,
   });
-
-  const base_prompt = base?.base_prompt ?? header + written(selected);
-  const prompt = base_prompt + correction;
-  if (chars(prompt) > most)
-    throw budgetRefusal('本图要修正的内容太长，超出图片渠道的字数上限。请换一个图片渠道重新制作');
-
-  const dependencies = base?.dependency_refs ?? [
-    { kind: 'product_name', id: 'name', digest: textDigest(context.input.name) },
-    ...identity.map(({ reference }) => reference),
-    ...skuReferences(context),
-    ...photoReferences(context),
-    ...selected.map(copyReference),
-    ...slotReferences(context),
-  ];
-  const bindings = base?.reference_bindings ?? context.bindings;
-  const digestOf = (text: string) => canonicalDigest({ prompt: text, dependencies, bindings });
-  const budget = {
-    hard_max_chars: hard_max_chars ?? null,
-    recommended_zh_chars: recommended_zh_chars ?? null,
-    recommended_en_words: recommended_en_words ?? null,
-    final_chars: chars(prompt),
-    base_chars: chars(base_prompt),
-    correction_reserved_chars: reserve,
-    omitted_copy_refs: omitted,
-    filtered_copy_refs: filtered,
-    simple_truncation: false,
-    soft_budget_exceeded_for_identity: Boolean(recommended && chars(header) > recommended),
+  const base_prompt = header + written(selected);
+  const made = {
+    dependency_refs: [
+      { kind: 'product_name', id: 'name', digest: textDigest(input.name) },
+      ...identity.map(({ reference }) => reference),
+      ...skuReferences(context),
+      ...photoReferences(context),
+      ...selected.map(copyReference),
+      ...slotReferences(context),
+    ],
+    reference_bindings: bindings,
   };
   return {
-    prompt,
-    prompt_digest: digestOf(prompt),
-    orchestrator_version: VERSION,
-    strategy,
-    hard_constraints: base?.hard_constraints ?? {
-      identity: identity.map(({ field, text }) => `${field}=${text}`),
-      sku: context.sku,
-      no_new: ['品牌', '认证', '赠品', 'SKU事实'],
-      subject_reference_ids: context.bindings.anchor_asset_ids,
-    },
-    selected_copy_refs:
-      base?.selected_copy_refs ?? selected.map(({ id, part, kind }) => ({ id, part, kind })),
-    source_refs: dependencies,
-    dependency_refs: dependencies,
-    reference_bindings: bindings,
-    visible_text: base?.visible_text ?? selected.filter(({ use }) => use === 'shown').map(({ text }) => text),
-    retry_correction: correction,
-    provider_budget: budget,
-    compaction_evidence: budget,
     base_prompt,
-    base_prompt_digest: base?.base_prompt_digest ?? digestOf(base_prompt),
+    base_prompt_digest: promptDigest(base_prompt, made),
+    strategy,
+    ...made,
+    hard_constraints: {
+      identity: identity.map(({ field, text }) => `${field}=${text}`),
+      sku,
+      no_new: ['品牌', '认证', '赠品', 'SKU事实'],
+      subject_reference_ids: bindings.anchor_asset_ids,
+    },
+    visible_text: selected.filter(({ use }) => use === 'shown').map(({ text }) => text),
+    provider_budget: { omitted_copy_refs: omitted, filtered_copy_refs: filtered },
   };
 }
 
 /** What the image model must know in any case. */
 function headerFor(context: PromptContext, identity: PromptFact[], isTextless: boolean): string {
   const { input, slot, strategy, sku } = context;
-  const isBackground = strategy === 'background';
   const lines = [`为「${input.name}」制作${STRATEGIES[strategy]}。`];
   if (slot.width && slot.height) lines.push(`画幅${slot.width}:${slot.height}。`);
-  if (!isBackground) lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
+  if (strategy !== 'background') lines.push('保持真实主体结构、颜色、材质、Logo、包装及部件。');
   if (isTextless) lines.push(NO_TEXT);
   lines.push(photoLines(context));
   if (sku) lines.push(`本规格：${skuLine(sku)}。`);
   const background = strategy === 'standard_hero' ? '' : '；背景构图可自由发挥';
   lines.push(`不虚构品牌、认证、赠品或SKU事实${background}。`);
-  if (identity.length > 0 && !isBackground)
+  if (identity.length > 0)
     lines.push(`已知身份：${identity.map(({ field, text }) => `${field}=${text}`).join('；')}。`);
   return lines.join('');
 }
 
 /** The texts that could go into the prompt, the most important ones first. */
-function candidatesFor(context: PromptContext): { candidates: Candidate[]; filtered: LeftOut[] } {
+function candidatesFor(
+  context: PromptContext,
+  told: PromptFact[],
+): { candidates: Candidate[]; filtered: LeftOut[] } {
   const { input, slot, strategy, sku } = context;
   const filtered: LeftOut[] = [];
   const known = new Set<string>();
@@ -175,7 +174,7 @@ function candidatesFor(context: PromptContext): { candidates: Candidate[]; filte
     ...(TEMPLATE.test(slot.scene) ? [] : piecesOf('slot-scene', 'scene', slot.scene)),
     ...piecesOf('slot-label', 'label', slot.label),
     ...input.facts
-      .filter(({ id }) => factIds(slot).includes(id))
+      .filter(fact => factIds(slot).includes(fact.id) && !told.includes(fact))
       .flatMap(({ id, text }) => piecesOf(id, 'fact', text)),
     // Half a wish can mean the opposite, so it isn't taken apart.
     ...(wish ? [{ id: 'manual-theme', part: 0, kind: 'theme', text: wish, use: 'wish' } as const] : []),
@@ -249,13 +248,6 @@ function written(selected: Candidate[]): string {
 
 function copyReference({ id, part, text }: Candidate): PromptReference {
   return { kind: 'copy', id, part, digest: textDigest(text) };
-}
-
-/** As people and services count them. */
-export function chars(text: string): number {
-  let count = 0;
-  for (const _ of text) count++;
-  return count;
 }
 
 function words(text: string): number {

@@ -1,7 +1,6 @@
 import type { ImageDesign } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
-import type { EvidenceContract } from './design-check.ts';
 import { CONTACT_RULE } from './execution.ts';
 import type { PromptFact } from './product.ts';
 
@@ -54,7 +53,7 @@ export function textRule({ allowed_text_exact: texts }: ImageDesign): string {
 }
 
 /** Which fact supports the image, and how it is seen. The facts themselves are told before. */
-export function contractText({ evidence_binding }: EvidenceContract, execution: string): string {
+export function proofText({ evidence_binding }: ImageDesign, execution: string): string {
   const bound = evidence_binding.map(({ field, relation }) => ({ field, relation }));
   return `V1 claim/evidence合同：${JSON.stringify(bound)}。\n证据执行要求：${execution}。`;
 }

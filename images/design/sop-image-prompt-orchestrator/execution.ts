@@ -1,5 +1,4 @@
 import type { EvidenceMode, ImageDesign, ImageRole } from '../../../contract/image-suite.ts';
-import type { EvidenceContract } from './design-check.ts';
 import type { PromptProduct } from './product.ts';
 
 /** How the product touches what it is used on. */
@@ -32,15 +31,13 @@ const VISUALS: Partial<Record<ImageRole, string>> = {
 const ACTION_VISUAL = '按该动作证据重新构图，不得退化为普通商品照加标题。';
 const OTHER_VISUAL = '按本图framework、镜头和可见证据完成独立购买任务，不重复邻图结构。';
 
-/** How an image proves what its texts claim. */
-export function evidenceExecution(
-  { evidence_mode: mode }: EvidenceContract,
-  texts: string[],
-  { is_adhesive }: PromptProduct,
-): string {
+/** How an image proves what its texts claim. Empty when it claims nothing. */
+export function evidenceExecution(design: ImageDesign, { is_adhesive }: PromptProduct): string {
+  const { evidence_contract_version, evidence_mode: mode, allowed_text_exact } = design;
+  if (!evidence_contract_version || !mode) return '';
   if (mode !== 'step_sequence')
     return EVIDENCE[mode] + (mode === 'use_relationship' && is_adhesive ? SHOW_ADHESIVE : '');
-  const actions = texts.join('、');
+  const actions = allowed_text_exact.join('、');
   return `展示真实操作步骤：${actions || '合同绑定的动作关系'}，每步只做一个动作${CUTTING.test(actions) ? SHOW_CUTTING : ''}`;
 }
 

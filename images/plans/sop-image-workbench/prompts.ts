@@ -78,7 +78,7 @@ function compact(bundle: PromptBundle): CompactPrompt {
   const { prompt_digest, orchestrator_version, strategy, dependency_refs, provider_budget } = bundle;
   return {
     prompt_digest,
-    prompt_chars: Number(provider_budget.final_chars),
+    prompt_chars: provider_budget.final_chars,
     orchestrator_version,
     strategy,
     dependency_refs,
