@@ -11,7 +11,10 @@ export function confirmedFacts<Fact extends ImageFact>(facts: Fact[] = []): Fact
 
 /** What a value says: a text, a number, or a list of these. Any other value says nothing. */
 export function factText(value: unknown, separator = '；'): string {
-  if (typeof value === 'string') return factText(listIn(value), separator) || value.trim();
+  if (typeof value === 'string') {
+    const stored = storedValue(value);
+    return stored === undefined ? value.trim() : factText(stored, separator);
+  }
   if (typeof value === 'number') return String(value);
   if (!Array.isArray(value)) return '';
   return value
@@ -20,22 +23,14 @@ export function factText(value: unknown, separator = '；'): string {
     .join(separator);
 }
 
-/** Steps are stored as the JSON of a list. */
-function listIn(text: string): unknown {
-  if (!text.trimStart().startsWith('["')) return undefined;
+/** Lists and records are stored as their JSON. */
+function storedValue(text: string): unknown {
+  if (!/^\s*(?:[[{]|(?:null|true|false)\s*$)/.test(text)) return undefined;
   try {
     return JSON.parse(text);
   } catch {
     return undefined;
   }
-}
-
-/** The same piece by piece. Each piece can stand on an image by itself. The comma in 20,000 separates nothing. */
-export function factPieces(value: unknown): string[] {
-  const pieces = factText(value, '\n')
-    .split(/(?:[、，；;。\r\n]|,(?!\d{3}(?!\d))|(?<!\d),)+/)
-    .map(piece => piece.trim());
-  return [...new Set(pieces)].filter(piece => piece !== '');
 }
 
 /** How a SKU is called on its image. */

@@ -85,7 +85,7 @@ test("data that a type can't use decline this type alone", () => {
     [value('使用步骤', '拉出胶带\n贴住封口'), {}],
     // Nobody can tell where a step ends.
     [value('使用步骤', '拉出胶带，贴住封口'), { D6: 'steps_invalid' }],
-    [value('使用步骤', '[]'), { D6: 'steps_invalid' }],
+    [value('使用步骤', '[]'), { D6: 'missing_confirmed_field' }],
     [value('使用步骤', Array(21).fill('拉')), { D6: 'steps_invalid' }],
     [input => (input.requested_types = []), { D4: 'explicit_detail_purpose_required' }],
     [input => input.sources.push(photo('b', 'product_detail')), { D4: 'detail_photo_not_unique' }],

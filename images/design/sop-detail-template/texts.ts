@@ -8,7 +8,8 @@ import type {
   SellingPoint,
 } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
-import { confirmedFacts, factPieces, factText } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { confirmedFacts, factText } from '../fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 
 /** What detail images are made from. */

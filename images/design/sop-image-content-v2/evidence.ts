@@ -8,7 +8,8 @@ import type {
   ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { confirmedFacts, factPieces } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { confirmedFacts } from '../fact-texts.ts';
 import { closeUpFacts, fitsImage, lineOf, says } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */

@@ -7,7 +7,8 @@ import type {
   ImageRole,
   SellingPoint,
 } from '../../../contract/image-suite.ts';
-import { factPieces, factText } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { factText } from '../fact-texts.ts';
 
 const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|无痕固定|牢固/;
 const HARD_FACT =

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CountContract, ImageFact, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { factPieces, factText, skuText } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { factText, skuText } from '../fact-texts.ts';
 import {
   build,
   type DirectorInput,
@@ -171,7 +172,11 @@ test('images of the same text look at the product in different ways', () => {
 
 test("texts that would mislead or can't be read stay off the images", () => {
   const cases: [ImageFact, RegExp, RegExp][] = [
-    [fact('f', '用途', `挂相框，不适用于墙纸、木板，${'很'.repeat(25)}`), /^挂相框$|^不适用于墙纸$/, /木板/],
+    [
+      fact('f', '用途', `挂相框，不适用于墙纸、木板，${'很'.repeat(25)}`),
+      /^挂相框$|^不适用于墙纸、木板$/,
+      /^$/,
+    ],
     [fact('f', '规格', 5), /^$/, /只写了“5”/],
     [fact('f', '材质', '棉'.repeat(2000)), /^$/, /太长/],
     [fact('f', '规格', '1,200毫升'), /^1,200毫升$/, /^$/],

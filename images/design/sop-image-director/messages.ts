@@ -1,5 +1,6 @@
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
-import { factPieces, factText } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { factText } from '../fact-texts.ts';
 import { actionIn, isSupported } from './claims.ts';
 import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPICS, type Topic, topicsOf } from './roles.ts';
 
@@ -51,7 +52,7 @@ export function messagesOf(
   const ofFacts = (role: Topic | 'benefit', fitting: ImageFact[]) =>
     fitting.flatMap(fact => {
       const source = `商品事实“${fact.field}”`;
-      const pieces = clearPieces(fact).filter(isReadable);
+      const pieces = factPieces(fact.value).filter(isReadable);
       if (role === 'dimensions' && isTable(pieces)) {
         if (pieces.length <= MOST_LINES && fitsImage(pieces.join(''))) return message(role, pieces, [fact]);
         unreadable.push({
@@ -92,7 +93,7 @@ export function messagesOf(
     points: [...ordered.filter(isAction), ...ordered.filter(point => !isAction(point))],
     features: said.filter(feature => !isAction(feature)),
     topics: Object.fromEntries(
-      topics.map(topic => [topic, stated.filter(({ role }) => role === topic)]),
+      topics.map(topic => [topic, distinct(stated.filter(({ role }) => role === topic))]),
     ) as Messages['topics'],
     parts: sources
       .filter(({ role }) => role === 'product_detail')
@@ -102,9 +103,16 @@ export function messagesOf(
           // A photo of the package shows no part of the product.
           facts.filter(fact => photoOf(fact) === asset_id && !topicsOf(fact).includes('package')),
         ),
-      ),
+      )
+      .filter(({ role }) => role === 'detail'),
     unreadable,
   };
+}
+
+/** A fact can be about two topics, and two facts can say the same. */
+function distinct(messages: Message[]): Message[] {
+  const said = new Set<string>();
+  return messages.filter(({ keys }) => !said.has(keys.join()) && said.add(keys.join()));
 }
 
 export function message(role: ImageRole, lines: string[], facts: ImageFact[], point?: SellingPoint): Message {
@@ -171,7 +179,7 @@ export function flaw(lines: string[]): string | undefined {
 }
 
 function isReadable(text: string): boolean {
-  return room(text) <= LONGEST_LINE && !isBareNumber(text);
+  return room(text) <= LONGEST_LINE && !isBare(text);
 }
 
 /** In "110码长44、胸围64；120码长47、胸围68", nobody knows whose "胸围64" is without the rest. */
@@ -180,30 +188,19 @@ export function isTable(pieces: string[]): boolean {
   return labels.size < pieces.length;
 }
 
-function isBareNumber(text: string): boolean {
-  return /^[\d.,%-]*$/.test(text);
+/** Numbers, marks and answers to a question that the image doesn't show. */
+function isBare(text: string): boolean {
+  return /^(?:[\d\s\p{P}\p{Sm}]*|[是否有无]|暂无|没有|其[他它])$/u.test(text);
 }
 
 function whyUnreadable(source: string, text: string): string {
-  if (isBareNumber(text)) return `${source}只写了“${text}”，买家看不懂，请补上名称和单位`;
+  if (isBare(text)) return `${source}只写了“${text}”，买家看不懂，请补上名称和单位`;
   const start = [...text].slice(0, 10).join('');
   return `${source}“${start}…”太长，图上看不清，请拆成${LONGEST_LINE}字以内的短句`;
 }
 
 function room(text: string): number {
   return [...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.5 : 1), 0);
-}
-
-/** "不适用于墙纸、木板" forbids both, but "木板" alone would allow it. "含小麦、花生" can't be taken apart either. */
-const LIST = /(?:不适|不可|不能|不要|不得|含|不支持|勿|禁|避免|远离)[^，,；;。\r\n]*/g;
-
-function clearPieces({ value }: ImageFact): string[] {
-  const pieces = factPieces(value);
-  const forbidden = factText(value, '\n').match(LIST) ?? [];
-  const unclear = forbidden.flatMap(list => factPieces(list).slice(1));
-  if (unclear.length === 0) return pieces;
-  const whole = factText(value);
-  return isReadable(whole) ? [whole] : pieces.filter(piece => !unclear.includes(piece));
 }
 
 function key(line: string): string {

@@ -52,9 +52,12 @@ export function topicsOf(fact: ImageFact): Topic[] {
   return topics.includes('notice') ? ['notice'] : topics;
 }
 
+const LIMIT =
+  /^(?:不适|不可|不能|不要|不得|不支持|请?勿|切勿|禁)|(?:[禁慎忌勿]用|不[适可能宜]使?用|不适合)$|除.*外/;
+
 /** What isn't allowed is told as well, and never shown. */
 export function roleOf(topic: Topic, text: string): Topic {
-  return /^(?:不适|不可|不能|不要|不得|不支持|请?勿|切勿|禁)/.test(text) ? 'notice' : topic;
+  return LIMIT.test(text) ? 'notice' : topic;
 }
 
 export function isAbout({ field }: ImageFact, words: string[]): boolean {

@@ -1,5 +1,6 @@
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
-import { confirmedFacts, EXTREME, factPieces, factText } from '../fact-texts.ts';
+import { factPieces } from '../fact-pieces.ts';
+import { confirmedFacts, EXTREME, factText } from '../fact-texts.ts';
 import { isSupported } from './claims.ts';
 import { flaw, type Message, message, named } from './messages.ts';
 import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';

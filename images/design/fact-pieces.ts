@@ -1,0 +1,73 @@
+import { factText } from './fact-texts.ts';
+
+/**
+ * What a value says, piece by piece. A piece can stand on an image alone: words that would say something else without
+ * their neighbours stay with them.
+ */
+export function factPieces(value: unknown): string[] {
+  const pieces = withoutNumbers(factText(value, '\n'))
+    .split(/[；;。\r\n]+/)
+    .flatMap(sentence => (ENGLISH_LIMIT.test(sentence) ? sentence : cut(sentence, COMMA, isOneStatement)))
+    .flatMap(statement => (isWhole(statement) ? statement : cut(statement, LIST_COMMA, isOneList)));
+  return [...new Set(pieces.map(piece => piece.trim()))].filter(piece => piece !== '');
+}
+
+/** Neither in brackets nor in 20,000. */
+const COMMA = /(?:，|,(?!\d{3}(?!\d))|(?<!\d),)(?![^（(]*[）)])/g;
+const LIST_COMMA = /、(?![^（(]*[）)])/g;
+
+/** English has one comma for both: "not for wood, glass". */
+const ENGLISH_LIMIT = /\b(?:no|not|never|without|except|only|unless|but|avoid|if)\b|n['’]t\b/i;
+
+/** "防水，但不可浸泡", "如需水洗，先拆下内胆" and "贴好后，按压30秒". */
+function isOneStatement(before: string, after: string): boolean {
+  const isTime = (text: string) => /.{2}(?:[时前后下]|的话)$/.test(text);
+  return (
+    /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)/.test(before) ||
+    /^(?:但|不过|否则|才|仅|只[限能可]|除非)|除.*外/.test(after) ||
+    (isTime(before) && !isTime(after))
+  );
+}
+
+/** The end speaks of the whole list in "孕妇、儿童禁用" and "除墙纸、木板外都能贴". */
+function isWhole(statement: string): boolean {
+  const limit = /除.*外|、[^、]+(?:禁|慎|忌|勿|不适|不宜|不[可能得要]|不支持|不含)/;
+  return statement.search(COMMA) >= 0 || limit.test(withoutBrackets(statement));
+}
+
+/** The beginning speaks of what follows in "不适用于墙纸、木板", "含小麦、花生" and "3、5米可选". */
+function isOneList(before: string, after: string): boolean {
+  const beginning =
+    /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|没|未|免|非(?!常)|勿|禁|避免|远离|[零0]添加|^(?:可能)?含|^[仅只]/;
+  const isOwnStatement = /^[不无没未免非勿禁可易]/.test(after);
+  const isNumber = /\d$/.test(before) && /^\d/.test(after);
+  return isNumber || (beginning.test(withoutBrackets(before)) && !isOwnStatement);
+}
+
+function withoutBrackets(text: string): string {
+  return text.replace(/[（(].*?[）)]/g, '');
+}
+
+/** Cuts a text at its marks, but not between parts that belong together. */
+function cut(text: string, marks: RegExp, belong: (before: string, after: string) => boolean): string[] {
+  const pieces: string[] = [];
+  let start = 0;
+  for (const { index } of text.matchAll(marks)) {
+    const [after = ''] = text.slice(index + 1).split(marks, 1);
+    if (belong(text.slice(start, index).trim(), after.trim())) continue;
+    pieces.push(text.slice(start, index));
+    start = index + 1;
+  }
+  return [...pieces, text.slice(start)];
+}
+
+/** The numbers in "1、擦净墙面 2、撕下背膜" are no part of the steps. */
+function withoutNumbers(text: string): string {
+  if (!/^\s*1[、.．)）](?!\d)/.test(text)) return text;
+  let next = 1;
+  return text.replace(/(\d+)[、.．)）](?!\d)/g, (mark, number) => {
+    if (Number(number) !== next) return mark;
+    next += 1;
+    return '\n';
+  });
+}
