@@ -10,6 +10,8 @@ import type {
 import { factPieces } from '../fact-pieces.ts';
 import { factText } from '../fact-texts.ts';
 
+/** Before a word that doesn't hold. */
+const NOT = '[免不勿无非未]|无[需须]|不[用可能要]|不需要|不具备|不支持|没有|禁止';
 const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|无痕固定|牢固/;
 const HARD_FACT =
   /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
@@ -19,7 +21,7 @@ const ACTION = done('(?<![体身型松])裁剪|撕下|粘贴|贴附|安装|使�
 
 /** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
 export function done(verbs: string): RegExp {
-  return new RegExp(`(?<!免|不|勿|无需|无须|不用|不需要|不可|不能|不要|禁止)(?:${verbs})`);
+  return new RegExp(`(?<!${NOT})(?:${verbs})`);
 }
 
 /** What the buyer has to see done, as far as the text names it. */
@@ -43,9 +45,20 @@ export function isSupported({ text, fact_ids }: SellingPoint, facts: ImageFact[]
   if (!PERFORMANCE.test(claim) && !HARD_FACT.test(claim)) return true;
   const values = named.map(({ value }) => factText(value)).filter(value => value !== '');
   return (
-    values.some(value => value.includes(claim)) ||
-    factPieces(claim).every(piece => values.some(value => value.includes(piece) || piece.includes(value)))
+    values.some(value => states(value, claim)) ||
+    factPieces(claim).every(piece => values.some(value => states(value, piece) || states(piece, value)))
   );
+}
+
+/** Whether a text holds another one. "不防水" doesn't state "防水", and neither does "15公斤" state "5公斤". */
+function states(text: string, part: string): boolean {
+  const around = text.split(part);
+  return around.slice(1).some((after, index) => {
+    const before = around[index] ?? '';
+    const isNegated = new RegExp(`(?:${NOT})$`).test(before);
+    const isCutNumber = /[\d.]$/.test(before) ? /^\d/.test(part) : /\d$/.test(part) && /^[\d.]/.test(after);
+    return !isNegated && !isCutNumber;
+  });
 }
 
 export interface Claim {

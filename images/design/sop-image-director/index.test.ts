@@ -225,6 +225,10 @@ test('a selling point with a hard claim needs a fact that says so', () => {
     [said('防水耐用', '蓝色'), said('防水', '蓝色，防水'), said('好看', '蓝色')],
     [false, true, true],
   );
+  assert.deepEqual(
+    [said('防水', '不防水'), said('5公斤', '承重15公斤'), said('承重5公斤', '5公斤')],
+    [false, false, true],
+  );
 });
 
 test('every suite follows one photo of the whole product', () => {
