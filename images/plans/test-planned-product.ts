@@ -45,7 +45,9 @@ export function testPlannedProduct(changes: PreparationRecord = {}): PlannedProd
 
 export function testAttachment(id: string, role: string, sku_ids?: string[]): Attachment {
   const dimensions = { width: 1200, height: 1200 };
-  return { id, name: `${id}.png`, sha256: textDigest(id), role, dimensions, ...(sku_ids && { sku_ids }) };
+  const name = `${id}.png`;
+  const file = { name, relative: `inputs/${name}`, sha256: textDigest(id), dimensions };
+  return { id, ...file, role, ...(sku_ids && { sku_ids }) };
 }
 
 export function testSku(id: string, size: string): DraftSku {

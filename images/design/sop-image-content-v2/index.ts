@@ -1,4 +1,4 @@
-export { build, type ContentInput, supportOf } from './build.ts';
+export { build, type ContentInput, numbered, supportOf } from './build.ts';
 export { type ContentChange, edit, rebindStyles } from './edit.ts';
 export { type EvidenceData, type EvidenceOption, evidenceOptions } from './evidence.ts';
 export { type ContentType, contentType, keyFor, referencesOf, withEvidence } from './slot.ts';

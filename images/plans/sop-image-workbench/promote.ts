@@ -1,6 +1,7 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
 import type { PreparationRecord, ProductPlan, ProductPlanRecord } from '../../../contract/preparation.ts';
+import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
@@ -75,7 +76,8 @@ function plannedImages(draft: ImageDraft, version_id: string): PlannedImages {
   const { images, style_references, revision, source_bindings } = draft;
   const count_contract = deliveredContract(draft);
   return {
-    images,
+    // The seller may have moved and removed some. What is delivered is found by its number.
+    images: numbered(images),
     style_references,
     ...(count_contract && { count_contract, ...only(draft, ['design_qa_version']) }),
     ...only(draft, [
