@@ -100,6 +100,18 @@ test('a second attempt keeps the first prompt and says what has to be better', (
   ]);
 });
 
+test('only tape is shown as tape', () => {
+  const facts = [
+    { id: 'steps', field: '使用步骤', value: '装好后用胶带封口', status: 'confirmed' },
+  ] as ImageFact[];
+  for (const [name, expected] of [
+    ['纳米双面胶带', true],
+    ['折叠纸箱', false],
+    ['胶带切割器', false],
+  ] as const)
+    assert.equal(promptProduct({ name, facts }).is_adhesive, expected, name);
+});
+
 test('an image without texts is never asked for better ones', () => {
   const slot = { ...imageOf('hero'), retry_issues: ['画面多了标题“新品”'] };
   const { repair_contract } = buildPrompt({ ...contextOf(slot), base_prompt_bundle: promptOf(slot) });

@@ -1,4 +1,5 @@
 import type { EvidenceMode, ImageDesign, ImageRole } from '../../../contract/image-suite.ts';
+import { done } from '../sop-image-director/claims.ts';
 import type { PromptProduct } from './product.ts';
 
 /** How the product touches what it is used on. */
@@ -15,7 +16,7 @@ const EVIDENCE: Record<Exclude<EvidenceMode, 'step_sequence'>, string> = {
   performance_demonstration: '展示事实所述性能在日常使用中的样子，不画测试仪器、数据和夸张效果',
 };
 
-const CUTTING = /裁切|裁剪|剪切|cut/i;
+const CUTTING = done('裁切|裁剪|剪切|\\b[Cc]ut\\b');
 const SHOW_CUTTING = '；必须看见裁切动作与裁切片结果，并保留商品边缘身份';
 const SHOW_ADHESIVE =
   '；当前确认商品为柔性胶带时，必须保留柔性胶层、裁切片或清晰边缘身份，并展示其与两表面接触；禁止刚性L形支架、亚克力件、硬塑料件、螺丝或未确认五金配件';

@@ -63,7 +63,8 @@ export interface CopyText {
 
 const COPY_KINDS = ['selling_points', 'direction', 'description', 'audiences'] as const;
 const UNNAMED = '商品';
-const ADHESIVE = /胶带|胶层|胶贴|纳米胶|adhesive|tape/i;
+/** But not what cuts, holds or stores tape. */
+const ADHESIVE = /胶带(?![切座机架盒收])|胶贴|纳米胶|adhesive tape/i;
 
 export function promptProduct(input: PromptInput): PromptProduct {
   const { form, facts = [] } = input;
@@ -75,7 +76,8 @@ export function promptProduct(input: PromptInput): PromptProduct {
     facts: confirmedFacts(facts).map(promptFact),
     skus: new Map(form?.skus?.map(sku => [sku.id, promptSku(sku)])),
     copy: COPY_KINDS.flatMap(kind => copyTexts(kind, input)),
-    is_adhesive: ADHESIVE.test([name, ...facts.map(({ value }) => factText(value))].join(' ')),
+    // Facts may speak of tape, too: a carton is closed with it.
+    is_adhesive: ADHESIVE.test(name),
   };
 }
 
