@@ -401,7 +401,8 @@ export interface DetailPlan {
   version: number;
   content_version?: 2;
   image_system_version?: 2;
-  category?: string | null;
+  /** The levels of the product's category. */
+  category?: string[] | null;
   requested_types?: DetailType[];
   items: ImageSlot[];
   decisions: object[];

@@ -13,7 +13,8 @@ import { type DetailData, detailText, needsReview } from './texts.ts';
 import { TITLES } from './types.ts';
 
 export interface DetailPlanInput extends DetailData {
-  category?: string | null;
+  /** The levels of the product's category. */
+  category?: string[] | null;
   requested_types?: DetailType[];
   /** The second one is less high. */
   canvas_version?: 1 | 2;
