@@ -9,6 +9,22 @@ export function confirmedFacts<Fact extends ImageFact>(facts: Fact[] = []): Fact
   return facts.filter(({ id, status }) => status === 'confirmed' && typeof id === 'string' && id !== '');
 }
 
+/** Those that hold for every SKU. Others would be wrong on an image of the whole product. */
+export function generalFacts({ facts, skus = [] }: { facts?: ImageFact[]; skus?: DraftSku[] }): ImageFact[] {
+  return confirmedFacts(facts).filter(fact => holdsFor(fact, skus));
+}
+
+/** Whether a fact is true of all these SKUs. */
+export function holdsFor(
+  { sku_ids = [], requires }: Pick<ImageFact, 'sku_ids' | 'requires'>,
+  skus: Pick<DraftSku, 'id' | 'value1' | 'value2'>[],
+): boolean {
+  return skus.every(
+    sku =>
+      (sku_ids.length === 0 || sku_ids.includes(sku.id)) && (!requires || skuValues(sku).includes(requires)),
+  );
+}
+
 /** What a value says: a text, a number, or a list of these. Any other value says nothing. */
 export function factText(value: unknown, separator = '；'): string {
   if (typeof value === 'string') {

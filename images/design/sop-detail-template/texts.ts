@@ -9,7 +9,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { factPieces } from '../fact-pieces.ts';
-import { confirmedFacts, factText } from '../fact-texts.ts';
+import { factText, generalFacts } from '../fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 
 /** What detail images are made from. */
@@ -35,7 +35,7 @@ const MOST_STEPS = 20;
 const LONGEST_UNIT = 16;
 
 /** The text of each kind of detail image. Refuses when the product's data don't have it. */
-const TEXTS: Record<DetailType, (data: DetailData) => DetailText> = {
+const TEXTS: Record<DetailType, (data: DetailData & { facts: ImageFact[] }) => DetailText> = {
   D1: ({ facts }) => factsText(facts, ['商品名称']),
   D2: ({ facts, selling_points }) =>
     selling_points ? sellingPointsText(facts, selling_points) : factsText(facts, ['特点']),
@@ -48,20 +48,21 @@ const TEXTS: Record<DetailType, (data: DetailData) => DetailText> = {
 };
 
 export function detailText(type: DetailType, data: DetailData): DetailText {
-  const ids = confirmedFacts(data.facts).map(({ id }) => id);
+  const facts = generalFacts(data);
+  const ids = facts.map(({ id }) => id);
   const doubled = ids.find((id, index) => ids.indexOf(id) < index);
   if (doubled !== undefined)
     throw needsReview('fact_id_not_unique', '有两条商品事实编号相同，请删除其中一条', { fact_id: doubled });
-  return TEXTS[type](data);
+  return TEXTS[type]({ ...data, facts });
 }
 
 export function needsReview(reason: string, message: string, details?: object): NeedsReviewError {
   return new NeedsReviewError(`详情需要核对：${message}`, reason, { message, ...details });
 }
 
-/** The confirmed facts about parts of the product that photos show. */
-export function closeUpFacts(facts?: ImageFact[]): (ImageFact & { structured: FactStructure })[] {
-  return confirmedFacts(facts).filter(
+/** The facts about parts of the product that photos show. */
+export function closeUpFacts(facts: ImageFact[]): (ImageFact & { structured: FactStructure })[] {
+  return facts.filter(
     (fact): fact is ImageFact & { structured: FactStructure } =>
       (fact.type === 'product_detail' || fact.field === '商品细节') &&
       fitsImage(lineOf(fact)) &&
@@ -83,7 +84,7 @@ export function lineOf({ value }: ImageFact): string {
   return factText(value, '、');
 }
 
-function factsText(facts: ImageFact[] | undefined, fields: string[]): DetailText {
+function factsText(facts: ImageFact[], fields: string[]): DetailText {
   const found = fields.flatMap(field => fieldFact(facts, field) ?? []);
   if (found.length === 0) throw missingFact(fields.join('”或“'));
   const texts = found.map(lineOf);
@@ -92,8 +93,8 @@ function factsText(facts: ImageFact[] | undefined, fields: string[]): DetailText
   return { body: texts.join('\n'), fact_ids: found.map(({ id }) => id) };
 }
 
-function fieldFact(facts: ImageFact[] | undefined, field: string): ImageFact | undefined {
-  return confirmedFacts(facts).find(fact => fact.field === field && factText(fact.value) !== '');
+function fieldFact(facts: ImageFact[], field: string): ImageFact | undefined {
+  return facts.find(fact => fact.field === field && factText(fact.value) !== '');
 }
 
 function tooLong(what: string): NeedsReviewError {
@@ -105,12 +106,12 @@ function missingFact(field: string): NeedsReviewError {
 }
 
 function sellingPointsText(
-  facts: ImageFact[] | undefined,
+  facts: ImageFact[],
   points: Pick<SellingPoint, 'text' | 'fact_ids'>[],
 ): DetailText {
   if (points.length === 0) throw needsReview('selling_points_missing', '还没有已采用的卖点，请先采用卖点');
   const selected_points = points.map(({ text, fact_ids }) => {
-    const own = confirmedFacts(facts).filter(({ id }) => Array.isArray(fact_ids) && fact_ids.includes(id));
+    const own = facts.filter(({ id }) => Array.isArray(fact_ids) && fact_ids.includes(id));
     if (!isFilled(text) || own.length === 0 || own.length < new Set(fact_ids).size)
       throw needsReview('selling_point_invalid', `卖点“${text}”缺少已确认的商品事实，请重新选择依据`);
     if (!fitsImage(text.trim())) throw tooLong(`卖点“${text.slice(0, 10)}……”`);
@@ -125,7 +126,7 @@ function sellingPointsText(
   };
 }
 
-function closeUpText(facts?: ImageFact[]): DetailText {
+function closeUpText(facts: ImageFact[]): DetailText {
   const [fact, ...others] = closeUpFacts(facts);
   if (!fact || others.length > 0)
     throw needsReview(
@@ -162,7 +163,7 @@ function isQuantity(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 1;
 }
 
-function stepsText(facts?: ImageFact[]): DetailText {
+function stepsText(facts: ImageFact[]): DetailText {
   const fact = fieldFact(facts, '使用步骤');
   if (!fact) throw missingFact('使用步骤');
   const steps = stepsOf(fact.value);

@@ -1,4 +1,3 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
 import type {
   ContentBundle,
   DetailType,
@@ -21,11 +20,7 @@ import { skuImage } from './sku-image.ts';
 import { contentSlot, evidenceOf, isDetailType, type SlotContent } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 
-export interface ContentData extends EvidenceData {
-  skus?: DraftSku[];
-}
-
-export interface ContentInput extends ContentData {
+export interface ContentInput extends EvidenceData {
   /** The plan that has the standard images and those of the SKUs. */
   base?: { images?: ImageSlot[] };
   style_references?: StyleReferences | null;
@@ -111,7 +106,7 @@ export function numbered(images: ImageSlot[]): ImageSlot[] {
 export type Content = Omit<SlotContent, 'number' | 'primary_asset_id' | 'style_ref_ids'>;
 
 /** One use, one close-up, and then what speaks for the product. No text comes twice. */
-function marketingContents(input: ContentData, missing: MissingReason[]): Content[] {
+function marketingContents(input: EvidenceData, missing: MissingReason[]): Content[] {
   const name = orReview(() => detailText('D1', input));
   const contents: Content[] = [];
   const add = (type: ThemeKind, options: EvidenceOption[]) => {
@@ -141,7 +136,7 @@ function marketingContents(input: ContentData, missing: MissingReason[]): Conten
   return contents;
 }
 
-function detailContents(input: ContentData, missing: MissingReason[]): Content[] {
+function detailContents(input: EvidenceData, missing: MissingReason[]): Content[] {
   const groups: [DetailType, number, (Content | undefined)[]][] = [
     ['D1', 1, [dataContent('D1', input)]],
     ['D2', 3, optionContents('D2', input)],
@@ -161,7 +156,7 @@ function detailContents(input: ContentData, missing: MissingReason[]): Content[]
 }
 
 /** Different facts may say the same. It is shown once. */
-function optionContents(type: DetailType, input: ContentData): Content[] {
+function optionContents(type: DetailType, input: EvidenceData): Content[] {
   const options = evidenceOptions(type, input);
   return options
     .filter(({ text }, index) => options.findIndex(option => option.text === text) === index)
@@ -179,12 +174,12 @@ export function optionContent(type: SlotContent['type'], option: EvidenceOption)
 }
 
 /** An image whose text is made from all the data at once. */
-function dataContent(type: DetailType, input: ContentData): Content | undefined {
+function dataContent(type: DetailType, input: EvidenceData): Content | undefined {
   const text = orReview(() => detailText(type, input));
   return text instanceof NeedsReviewError ? undefined : textContent(type, text, input);
 }
 
-export function textContent(type: DetailType, text: DetailText, { facts }: ContentData): Content {
+export function textContent(type: DetailType, text: DetailText, { facts }: EvidenceData): Content {
   const evidence = text.fact_ids.map((fact_id): Evidence => {
     const fact = confirmedFacts(facts).find(({ id }) => id === fact_id);
     return { fact_id, text: fact ? lineOf(fact) : '' };

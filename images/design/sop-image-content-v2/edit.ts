@@ -1,8 +1,8 @@
 import type { ContentBundle, ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
 import type { SourceImage, StyleDomain } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type ContentData, isMarketing, isTypedDetail, numbered } from './build.ts';
-import { evidenceOptions } from './evidence.ts';
+import { isMarketing, isTypedDetail, numbered } from './build.ts';
+import { type EvidenceData, evidenceOptions } from './evidence.ts';
 import { contentType, referencesOf, withEvidence } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 import { validateBundle } from './validate-bundle.ts';
@@ -38,7 +38,7 @@ export function rebindStyles(
 }
 
 /** The same plan with other texts or in another order. It is refused when two images would show the same. */
-export function edit(bundle: ContentBundle, change: ContentChange, context: ContentData): ContentBundle {
+export function edit(bundle: ContentBundle, change: ContentChange, context: EvidenceData): ContentBundle {
   const { replacements = [], image_order } = change;
   if (
     bundle.image_content_version !== 2 ||
@@ -59,7 +59,7 @@ export function edit(bundle: ContentBundle, change: ContentChange, context: Cont
 function replaced(
   image: ImageSlot | undefined,
   { fact_id, text }: { fact_id: string; text: string },
-  context: ContentData,
+  context: EvidenceData,
 ): ImageSlot {
   const type = image?.recipe && contentType(image.recipe);
   if (!image || !type || type === 'D1' || type === 'D5' || type === 'D6' || type === 'D8')

@@ -1,3 +1,4 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
 import type {
   DetailType,
   Evidence,
@@ -9,12 +10,13 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import { factPieces } from '../fact-pieces.ts';
-import { confirmedFacts } from '../fact-texts.ts';
+import { generalFacts } from '../fact-texts.ts';
 import { closeUpFacts, fitsImage, lineOf, says } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */
 export interface EvidenceData {
   facts?: ImageFact[];
+  skus?: DraftSku[];
   sources?: PlanningSource[];
   selling_points?: SellingPoint[];
 }
@@ -41,8 +43,9 @@ const FUNCTION_FIELDS = ['功能', '效果', '功效'];
 /** The texts that an image of this kind can have. The others have theirs from all the data at once. */
 export function evidenceOptions(
   kind: ThemeKind | DetailType,
-  { facts, sources, selling_points }: EvidenceData,
+  { sources, selling_points, ...data }: EvidenceData,
 ): EvidenceOption[] {
+  const facts = generalFacts(data);
   switch (kind) {
     case 'scene':
     case 'D3':
@@ -67,18 +70,18 @@ export function sellingTheme({ field = '', authored }: EvidenceOption): ThemeKin
   return FUNCTION_FIELDS.includes(field) && !authored ? 'function_value' : 'selling_point';
 }
 
-function factEntries(facts: ImageFact[] | undefined, fields: string[]): EvidenceOption[] {
-  const entries = confirmedFacts(facts)
+function factEntries(facts: ImageFact[], fields: string[]): EvidenceOption[] {
+  const entries = facts
     .filter(({ field }) => fields.includes(field))
     .flatMap(({ id, value }) => factPieces(value).map(text => ({ fact_id: id, text })));
   return distinct(entries);
 }
 
 /** The adopted selling points. One in the seller's own words needs an id, so that its changes are noticed. */
-export function sellingEntries(points: SellingPoint[] = [], facts?: ImageFact[]): EvidenceOption[] {
+function sellingEntries(points: SellingPoint[] = [], facts: ImageFact[]): EvidenceOption[] {
   const entries = points.flatMap(({ text, fact_ids, binding_id, id }): EvidenceOption[] => {
     if (!isFilled(text) || !Array.isArray(fact_ids)) return [];
-    const own = confirmedFacts(facts).filter(fact => fact_ids.includes(fact.id));
+    const own = facts.filter(fact => fact_ids.includes(fact.id));
     const source = own.find(fact => says(fact, text.trim()));
     const fact = source ?? own[0];
     const binding = binding_id || id;
@@ -97,7 +100,7 @@ export function sellingEntries(points: SellingPoint[] = [], facts?: ImageFact[])
   return distinct(entries);
 }
 
-function closeUpEntries(facts?: ImageFact[], sources: PlanningSource[] = []): EvidenceOption[] {
+function closeUpEntries(facts: ImageFact[], sources: PlanningSource[] = []): EvidenceOption[] {
   const photos = sources.filter(({ role }) => role === 'product_detail');
   return closeUpFacts(facts).flatMap(fact => {
     const named = fact.structured.asset_id;

@@ -119,6 +119,16 @@ test('a product gets an image for everything that its data support', () => {
   assert.deepEqual(bundle.images.at(-1)?.reference_ids, ['of-sku', 'style-b']);
 });
 
+test('no image shows what is true of some SKUs only', () => {
+  const data = tape();
+  data.skus.push(sku('6'));
+  data.facts.unshift({ ...fact('liner', '材质', '红色离型纸'), sku_ids: ['6'] });
+  data.selling_points.unshift({ binding_id: 'p0', text: '红色离型纸', fact_ids: ['liner'] });
+  assert.doesNotMatch(imageTexts(build(data)).join(), /红色/);
+  data.skus.shift();
+  assert.match(imageTexts(build(data)).join(), /材质与结构 \| 红色离型纸/);
+});
+
 test('an image is refused as soon as the product no longer supports it', () => {
   const bundle = build(tape());
   const change = (id: string, fields: Partial<ImageFact>) => (data: ReturnType<typeof tape>) =>

@@ -1,13 +1,14 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type ContentData, isMarketing, isTypedDetail, supportOf } from './build.ts';
+import { isMarketing, isTypedDetail, supportOf } from './build.ts';
+import type { EvidenceData } from './evidence.ts';
 import { checkSkuImage } from './sku-image.ts';
 import { styleReferences } from './style-references.ts';
 import { validateSlot } from './validate-slot.ts';
 
 /** Whether the product's current data support every image, and no two images show the same. */
-export function validateBundle(bundle: ContentBundle, context: ContentData): true {
+export function validateBundle(bundle: ContentBundle, context: EvidenceData): true {
   const { image_content_version, images, image_support, detail_plan } = bundle;
   if (
     image_content_version !== 2 ||

@@ -8,12 +8,12 @@ import type {
 import { refuse } from '../../../platform/refusal.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { detailText } from '../sop-detail-template/texts.ts';
-import { type Content, type ContentData, optionContent, textContent } from './build.ts';
-import { type EvidenceOption, evidenceOptions } from './evidence.ts';
+import { type Content, optionContent, textContent } from './build.ts';
+import { type EvidenceData, type EvidenceOption, evidenceOptions } from './evidence.ts';
 import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 
-export interface SlotContext extends ContentData {
+export interface SlotContext extends EvidenceData {
   style_references?: StyleReferences | null;
 }
 
@@ -52,7 +52,7 @@ export function validateSlot(slot: ImageSlot, context: SlotContext): true {
   return true;
 }
 
-function currentContent(type: ContentType, recipe: SlotRecipe, context: ContentData): Content {
+function currentContent(type: ContentType, recipe: SlotRecipe, context: EvidenceData): Content {
   if (type === 'D1' || type === 'D5' || type === 'D6' || type === 'D8')
     return textContent(type, detailText(type, context), context);
   const option = currentOption(type, recipe, context);
@@ -61,7 +61,7 @@ function currentContent(type: ContentType, recipe: SlotRecipe, context: ContentD
 }
 
 /** The text with what supports it now. A selling point may have got another id when the fact still says the same. */
-function currentOption(type: ContentType, recipe: SlotRecipe, context: ContentData): EvidenceOption {
+function currentOption(type: ContentType, recipe: SlotRecipe, context: EvidenceData): EvidenceOption {
   const body = recipe.text?.body ?? '';
   const [evidence] = recipe.evidence ?? [];
   const photos = (context.sources ?? []).filter(({ asset_id }) => asset_id === recipe.detail_asset_id);

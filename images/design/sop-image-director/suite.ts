@@ -12,7 +12,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { confirmedFacts, factText, skuText } from '../fact-texts.ts';
+import { confirmedFacts, factText, generalFacts } from '../fact-texts.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';
 import { resolveCountContract, validateCounts } from './count-contract.ts';
 import { addDetailImages } from './detail-images.ts';
@@ -64,7 +64,7 @@ export function build(input: DirectorInput): DirectorBundle {
     images: [],
     decisions: [],
   };
-  const messages = messagesOf(generalFacts(facts, skus), selling_points, sources);
+  const messages = messagesOf(generalFacts(input), selling_points, sources);
   if (contract) {
     addMainImages(suite, messages, contract.final_delivery.main);
     addDetailImages(suite, messages, contract.final_delivery.detail);
@@ -122,15 +122,6 @@ function planningAnchor(sources: PlanningSource[]): PlanningSource {
 export function identityOf({ identity_refs }: VisualDna, facts: ImageFact[]): string {
   const values = new Map(facts.map(({ id, value }) => [id, value]));
   return canonicalDigest(identity_refs.map(id => values.get(id) ?? null));
-}
-
-/** A fact about some of the SKUs would be wrong on an image of the whole product. */
-function generalFacts(facts: ImageFact[], skus: DraftSku[]): ImageFact[] {
-  return facts.filter(
-    ({ sku_ids = [], requires }) =>
-      (sku_ids.length === 0 || skus.every(({ id }) => sku_ids.includes(id))) &&
-      (!requires || skus.every(sku => skuText(sku).includes(requires))),
-  );
 }
 
 function supportOf(images: ImageSlot[], skus: number): DirectorBundle['image_support'] {

@@ -121,15 +121,12 @@ export function skuLine({ name, specification, quantity, unit }: PromptSku): str
   return parts.filter(part => part).join('，') || '以实拍为准';
 }
 
-/** The facts that tell what the product is, and the given ones. A fact about some SKUs would be wrong on others. */
+/** The facts that tell what the image's SKU is, or what all SKUs are. The given facts are told in any case. */
 export function factsFor({ input, sku }: PromptContext, identity: RegExp, ids: string[] = []): PromptFact[] {
   return input.facts.filter(
-    ({ id, field, text, sku_ids, requires }) =>
+    ({ id, field, text, sku_ids }) =>
       ids.includes(id) ||
-      (identity.test(field) &&
-        text !== '' &&
-        (!sku_ids || (sku && sku_ids.includes(sku.id))) &&
-        (!requires || sku?.name.includes(requires))),
+      (identity.test(field) && text !== '' && (sku ? sku_ids.has(sku.id) : sku_ids.size === input.skus.size)),
   );
 }
 

@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { confirmedFacts, factText, skuValues } from '../fact-texts.ts';
+import { confirmedFacts, factText, holdsFor, skuValues } from '../fact-texts.ts';
 
 /** A product as its images are planned, or as they were ordered. */
 export interface PromptInput {
@@ -38,8 +38,10 @@ export interface PromptProduct {
   is_adhesive: boolean;
 }
 
-export interface PromptFact extends Pick<ImageFact, 'sku_ids' | 'requires'> {
+export interface PromptFact {
   id: string;
+  /** The SKUs that it holds for. */
+  sku_ids: ReadonlySet<string>;
   field: string;
   text: string;
   record: { id: string; field: string; value: unknown; structured: unknown };
@@ -68,25 +70,26 @@ const ADHESIVE = /胶带(?![切座机架盒收])|胶贴|纳米胶|adhesive tape/
 
 export function promptProduct(input: PromptInput): PromptProduct {
   const { form, facts = [] } = input;
+  const skus = form?.skus ?? [];
   const name = factText(input.name) || factText(form?.title) || UNNAMED;
   return {
     name,
     image_system_version: input.image_system_version,
     style_references: input.style_references ?? {},
-    facts: confirmedFacts(facts).map(promptFact),
-    skus: new Map(form?.skus?.map(sku => [sku.id, promptSku(sku)])),
+    facts: confirmedFacts(facts).map(fact => promptFact(fact, skus)),
+    skus: new Map(skus.map(sku => [sku.id, promptSku(sku)])),
     copy: COPY_KINDS.flatMap(kind => copyTexts(kind, input)),
     // Facts may speak of tape, too: a carton is closed with it.
     is_adhesive: ADHESIVE.test(name),
   };
 }
 
-function promptFact({ id, field, value, structured, sku_ids, requires }: ImageFact): PromptFact {
+function promptFact(fact: ImageFact, skus: DraftSku[]): PromptFact {
+  const { id, field, value, structured } = fact;
   const record = { id, field: factText(field), value, structured: structured ?? null };
   return {
     id,
-    sku_ids,
-    requires,
+    sku_ids: new Set(skus.filter(sku => holdsFor(fact, [sku])).map(sku => sku.id)),
     field: record.field,
     text: factText(value),
     record,

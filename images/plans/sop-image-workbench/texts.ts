@@ -6,7 +6,7 @@ import {
   withEvidence,
 } from '../../design/sop-image-content-v2/index.ts';
 import { withTexts } from '../../design/sop-image-director/index.ts';
-import { factsOf, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
+import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { currentPlan } from './suite.ts';
 
 /** A designed image keeps its lines joined by these two characters. Screens show and send real line breaks. */
@@ -41,6 +41,7 @@ export function typedTexts(
 ): (copy: string, plan: ImageSlot) => ImageSlot {
   const evidence: EvidenceData = {
     facts: factsOf(product),
+    skus: skusOf(product),
     selling_points: sellingPointsOf(product, currentPlan(product)),
     sources,
   };
