@@ -4,11 +4,11 @@ import type {
   PromptReference,
   ReferenceBindings,
 } from '../../../contract/image-suite.ts';
-import type { StyleDomain } from '../../../contract/source-images.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';
 import { factText } from '../fact-texts.ts';
+import { styleDomainOf } from '../style-domain.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
 import { type Strategy, strategyFor } from './strategies.ts';
 
@@ -41,7 +41,7 @@ interface ContextParts {
 }
 
 export function buildContext({ input, slot, references, capability }: ContextParts): PromptContext {
-  const domain = domainOf(slot);
+  const domain = styleDomainOf(slot);
   const chosen = input.style_references[domain];
   const allowed = slot.style_ref_ids ?? chosen?.asset_ids;
   const photos = references.map((photo, index) => ({ ...photo, input_index: index + 1 }));
@@ -72,10 +72,6 @@ export function buildContext({ input, slot, references, capability }: ContextPar
     capability,
     sku: (strategy === 'sku' && skuId !== undefined && input.skus.get(skuId)) || null,
   };
-}
-
-function domainOf({ kind, recipe }: ImageSlot): StyleDomain {
-  return recipe?.style_domain ?? (kind === 'main' ? 'hero' : kind);
 }
 
 /** What the image model does with each photo. */

@@ -6,7 +6,8 @@ import type { SourceImage, SourceImageRole } from '../../../contract/source-imag
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-source-images.ts';
-import { noStyles, roleOf, styleDomainOf } from './styles.ts';
+import { styleDomainOf } from '../../design/style-domain.ts';
+import { noStyles, roleOf } from './styles.ts';
 
 /** What decides which photos a plan uses, and what for. */
 export type SourceSelection = Partial<MaterialSelection> & {

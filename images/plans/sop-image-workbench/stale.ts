@@ -3,13 +3,13 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
+import { styleDomainOf } from '../../design/style-domain.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
 import { isWaiting } from './bundle.ts';
 import { boundPhotos } from './photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
-import { styleDomainOf } from './styles.ts';
 import { currentPlan, photosForDesign } from './suite.ts';
 import { isSameText, plannedText } from './texts.ts';
 

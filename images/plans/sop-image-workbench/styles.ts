@@ -1,5 +1,5 @@
 import type { AssetRole } from '../../../contract/image-plans.ts';
-import type { ImageKind, ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import type { StyleReferences } from '../../../contract/image-suite.ts';
 import {
   type SourceImage,
   type SourceImageRole,
@@ -15,13 +15,6 @@ const DOMAIN_OF_ROLE: Record<Exclude<ReferenceRole, 'style_reference'>, StyleDom
   detail_reference: 'detail',
   sku_reference: 'sku',
 };
-
-const DOMAIN_OF_KIND: Record<ImageKind, StyleDomain> = { main: 'hero', detail: 'detail', sku: 'sku' };
-
-/** Whose style references an image follows. */
-export function styleDomainOf({ kind, recipe }: ImageSlot): StyleDomain {
-  return recipe?.style_domain ?? DOMAIN_OF_KIND[kind];
-}
 
 export function noStyles(): StyleReferences {
   const none = () => ({ asset_ids: [], primary_asset_id: null });
