@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Attachment } from '../../contract/attachments.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import {
   PRODUCTION_MODULES,
   type ProductionInput,
   type ProductionModule,
 } from '../../contract/production.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { readyProduct } from './test-product.ts';
@@ -69,6 +71,22 @@ test('a change makes a result outdated only when the result would now be another
       outdated,
       JSON.stringify(change),
     );
+});
+
+test('paid images stay good when the seller adds photos that their plan does not use', () => {
+  const source_images = freezeSources([PHOTO]);
+  const cases: [Attachment[], state: string][] = [
+    [[PHOTO, { ...PHOTO, id: 'p2', sha256: '2' }], 'completed'],
+    [[{ ...PHOTO, sha256: '2' }], 'stale'],
+    [[], 'stale'],
+  ];
+  for (const [attachments, state] of cases) {
+    const operation_plan = { adopted: { source_images } };
+    const { job, draft } = readyProduct({ attachments: [PHOTO], operation_plan });
+    job.preparation.attachments = attachments;
+    markChanged(job, draft);
+    assert.equal(job.preparation.requests['order-images']?.state, state);
+  }
 });
 
 test('an outdated order keeps only what its images can be ordered again from', () => {

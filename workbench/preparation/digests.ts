@@ -166,9 +166,11 @@ function productInput(preparation: PreparationRecord): Fields {
   // Those about SKUs repeat the SKUs' texts, which count themselves.
   const statements = statementsOf(facts.filter(({ matrix }) => !matrix));
   if (operation_plan?.adopted) {
+    // The seller may add other photos and certificates while images are made, and afterwards.
+    const used = new Set(plannedSources(preparation).map(({ asset_id }) => asset_id));
     return {
       facts: statements,
-      attachments: files(attachments.filter(({ dimensions }) => dimensions)),
+      attachments: files(attachments.filter(({ asset_id, id }) => used.has(asset_id || id))),
     };
   }
   return {
