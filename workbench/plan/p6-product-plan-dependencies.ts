@@ -5,6 +5,7 @@ import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { currentPlan, currentValues, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
+import { depictedOf } from '../sources/sop-source-images.ts';
 
 /** What planned images show of a product. When that changes, they are outdated until they are planned again. */
 
@@ -66,16 +67,20 @@ export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void
 /** The digest of all that an image shows, by the image. What the images of a plan share is prepared once. */
 function dependencyDigests(plan: ProductPlan, product: Product): (image: ImageSlot) => string {
   const { preparation, form } = product;
-  const { facts = [] } = preparation;
+  const { facts = [], attachments = [] } = preparation;
   const { skus = [], attributes = [] } = form;
   const { points, audiences } = copyOf(plan, product);
   const currentValue = currentValues(preparation, form);
+  const depicted = new Map(attachments.map(photo => [photo.asset_id || photo.id, depictedOf(photo)]));
   return image => {
     const { source_refs, ...shown }: Dependencies = image.dependency_refs ?? {};
     // This is most of it, so it isn't sorted: its keys keep their order in every copy.
     const text = textDigest(textOf(image));
     if (source_refs) {
-      const sources = source_refs.map(source => [source.kind, source.id, currentValue(source)]);
+      const sources = source_refs.map(source => {
+        const { kind, id } = source;
+        return [kind, id, currentValue(source), depicted.get(id)];
+      });
       return canonicalDigest({ text, sources });
     }
     const { fact_ids = image.fact_ids, sku_ids = image.sku_ids } = shown;

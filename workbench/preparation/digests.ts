@@ -101,7 +101,7 @@ export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: 
   const { category1, category2, category3, skus } = form;
   const { spu_codes, snapshot, mapping } = preparation.workflow ?? {};
   const base = {
-    ...productInput(preparation),
+    ...productInput(preparation, module),
     name: preparation.name,
     direction: preparation.direction,
     category: [category1, category2, category3],
@@ -160,12 +160,15 @@ export function plannedSources({ operation_plan, attachments = [], material_temp
   );
 }
 
-function productInput(preparation: PreparationRecord): Fields {
+function productInput(preparation: PreparationRecord, module: ProductionModule): Fields {
   const { operation_plan, facts = [], attachments = [], source, options = {} } = preparation;
-  const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
   // Those about SKUs repeat the SKUs' texts, which count themselves.
   const statements = statementsOf(facts.filter(({ matrix }) => !matrix));
-  if (operation_plan?.adopted) {
+  const plan = operation_plan?.adopted;
+  // Planned images are marked when something that they show changes, and nothing else matters for them.
+  if (module === 'images' && plan?.images?.length) return {};
+  const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
+  if (plan) {
     // The seller may add other photos and certificates while images are made, and afterwards.
     const used = new Set(plannedSources(preparation).map(({ asset_id }) => asset_id));
     return {

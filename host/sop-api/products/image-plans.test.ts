@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ImageDraft, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { PreparationRecord, ProductPlanRecord } from '../../../contract/preparation.ts';
+import type { ProductionRequest } from '../../../contract/production.ts';
 import { saveCurrent } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { type DraftRequest, operate, promote } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capture } from '../../../workbench/plan/p6-product-plan-dependencies.ts';
@@ -44,7 +45,8 @@ async function openImages(t: TestContext) {
   async function handOver(): Promise<void> {
     const { preparation, ...rest } = await planned();
     const promoted = promote({ preparation, ...rest }, imagesOf(preparation), planning);
-    preparation.operation_plan = { ...promoted, state: '已采用方案', adopted: promoted.proposed };
+    const adopted = { ...promoted.proposed, source_images: rest.sources };
+    preparation.operation_plan = { ...promoted, state: '已采用方案', adopted };
     saveCurrent({ preparation, ...rest }, promoted.image_draft);
     await store(preparation);
   }
@@ -184,17 +186,28 @@ test('the images follow what the seller says about the photos', async t => {
 });
 
 test('planned images are ordered only for the product as it is, and with all that they have to be', async t => {
-  const { handOver, confirm, act, main, read, fill } = await openImages(t);
+  const { handOver, confirm, act, main, read, fill, attachNew, photo, save, roles, classify } =
+    await openImages(t);
   await handOver();
   const skus = (await read()).form?.skus ?? [];
   await fill({ skus: [...skus, ...skus.map(sku => ({ ...sku, id: 's3', value1: '红色' })).slice(1)] });
   await assert.rejects(act('request', { module: 'images' }), /还没有SKU“红色 \/ 大号”的图片/);
   await fill({ skus });
   await confirm();
-  const { input } = await act<{ input: Record<string, unknown> }>('request', { module: 'images' });
+  const order = () => act<ProductionRequest>('request', { module: 'images' });
+  const { id, input } = await order();
   const { lineage_requirement, prompt_orchestrator_version, image_plan, image_content_version } = input;
   assert.ok(prompt_orchestrator_version && (image_plan as unknown[]).length > 0);
   assert.equal(image_content_version, 3);
-  const [photo] = (lineage_requirement as { frozen_source_refs: { id: string }[] }).frozen_source_refs;
-  assert.equal(photo?.id, main);
+  const [frozen] = (lineage_requirement as { frozen_source_refs: { id: string }[] }).frozen_source_refs;
+  assert.equal(frozen?.id, main);
+
+  await attachNew({ '新图.png': await photo(9) });
+  const { facts = [] } = (await read()).preparation;
+  await save({}, { facts: [...facts, { ...facts[0], id: 'f9', field: '保质期', value: '三年' }] });
+  await confirm();
+  assert.equal((await order()).id, id, 'no image shows the new photo or the new fact');
+  await classify([{ ...roles[0], depicted_quantity: 2, depicted_unit: '个' }]);
+  await confirm();
+  await assert.rejects(order(), /图片计划已过期/);
 });
