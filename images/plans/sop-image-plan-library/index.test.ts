@@ -178,6 +178,10 @@ test('the seller goes on from a version in production in a version of its own', 
     ['其他', false, undefined, 'v1'],
   ]);
   const { image_draft } = switchTo(product, first);
+  // Images may still be on their way.
+  saveAs(product, image_draft, { plan_name: '夏季', operation_id: 'b' }, planning);
+  assert.equal(adopted(), 'v1');
+  switchTo(product, first);
   assert.throws(() => saveCurrent(product, { ...image_draft, images: [] }), { code: 'image_plan_readonly' });
   assert.equal(saveCurrent(product, image_draft).changed, false);
 
@@ -189,6 +193,17 @@ test('the seller goes on from a version in production in a version of its own', 
     [third?.plan_name, third?.readonly, third?.origin_plan_id],
     ['当前图片规划 3', true, first],
   );
+});
+
+test('a version keeps what is made from it after it was saved', () => {
+  const product = designedProduct();
+  const { preparation } = product;
+  const first = produce(product, 'v1');
+  preparation.operation_plan = { ...preparation.operation_plan, image_request_id: 'order' };
+  work(product, { operation: 'create' });
+  produce(product, 'v2');
+  switchTo(product, first);
+  assert.equal(preparation.operation_plan?.image_request_id, 'order');
 });
 
 test('a repeated request finds the version that it has made', () => {

@@ -79,6 +79,8 @@ export function saveCurrent(
   const isNext =
     active?.readonly && !(draft.state && draft.version_id === active.readonly_snapshot?.version_id);
   const isNew = !active || isNext;
+  // Images may have been ordered since the last save.
+  if (isNext && !draft.state) noteProduction(preparation);
   const plan = isNew
     ? addPlan(product, draft, {
         plan_name: nextName(preparation, active),
@@ -135,7 +137,6 @@ export function saveAs(
   const plan = addPlan(product, copy, {
     ...{ plan_name, description, operation_id, operation_digest, from },
     clone_mode: 'save_as',
-    production_plan_id: from.production_plan_id,
   });
   return change(product, plan, copy);
 }
@@ -208,15 +209,14 @@ function withDraft(product: PlannedProduct, image_draft?: ImageDraft): PlannedPr
   return { ...product, preparation: { ...preparation, operation_plan } };
 }
 
-/** Leaves the active version for another one. */
+/** Leaves the active version for another one. What was made stays until something is made from that one. */
 function change(product: PlannedProduct, plan: NamedImagePlan, draft: ImageDraft): Saved {
   const { preparation } = product;
   noteProduction(preparation);
-  changeProduction(
-    preparation,
-    producedPlan(preparation, activePlan(preparation)),
-    producedPlan(preparation, plan),
-  );
+  const produced = producedPlan(preparation, activePlan(preparation));
+  const next = producedPlan(preparation, plan);
+  if (next) changeProduction(preparation, produced, next);
+  else plan.production_plan_id = produced?.image_plan_id;
   activate(product, plan, draft);
   return saved(product, plan, true);
 }

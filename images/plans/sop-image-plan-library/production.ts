@@ -57,11 +57,11 @@ export function noteProduction(preparation: PreparationRecord): void {
   };
 }
 
-/** Lets the product's plan stand for the production of another version, or for none. */
+/** Lets the product's plan stand for the production of another version. */
 export function changeProduction(
   preparation: PreparationRecord,
   from: NamedImagePlan | undefined,
-  to: NamedImagePlan | undefined,
+  to: NamedImagePlan,
 ): void {
   if (from === to) return;
   const kept = Object.entries(preparation.operation_plan ?? {}).filter(
@@ -69,7 +69,7 @@ export function changeProduction(
   );
   preparation.operation_plan = {
     ...Object.fromEntries(kept),
-    ...only((to?.production_link ?? {}) as ProductPlanRecord, HISTORY),
+    ...only((to.production_link ?? {}) as ProductPlanRecord, HISTORY),
   };
 }
 
