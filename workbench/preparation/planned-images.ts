@@ -1,7 +1,7 @@
 import type { Attachment } from '../../contract/attachments.ts';
 import type { ImageDraft, MaterialSelection } from '../../contract/image-plans.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
-import { saveAs } from '../../images/plans/sop-image-plan-library/index.ts';
+import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
   type DraftRequest,
   newDraftSelection,
@@ -26,22 +26,22 @@ export function plannedProduct(
   return { id, preparation, form, builder_revision: revision, sources };
 }
 
-/** Changes the images that the seller plans for the product. */
+/** Changes the images that the seller plans for the product, in their named version as well. */
 export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): void {
-  const { operation_plan } = operate(plannedProduct(job, draft), request, { capture });
-  job.preparation.operation_plan = operation_plan;
+  const product = plannedProduct(job, draft);
+  saveCurrent(product, operate(product, request, { capture }).draft);
 }
 
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */
 export function reopenImages(job: ProductJob, draft: ProductDraft): void {
-  const { operation_plan } = job.preparation;
-  const images = operation_plan?.image_draft;
+  const images = job.preparation.operation_plan?.image_draft;
   if (images?.state !== 'promoted') return;
-  unlessRefused(() => planImages(job, draft, { operation: 'create' }));
-  const reopened = job.preparation.operation_plan?.image_draft;
-  // The change may concern none of them.
-  if (JSON.stringify(reopened?.images) === JSON.stringify(images.images))
-    job.preparation.operation_plan = operation_plan;
+  unlessRefused(() => {
+    const product = plannedProduct(job, draft);
+    const reopened = operate(product, { operation: 'create' }, { capture }).draft;
+    // The change may concern none of them.
+    if (JSON.stringify(reopened?.images) !== JSON.stringify(images.images)) saveCurrent(product, reopened);
+  });
 }
 
 /**
