@@ -69,6 +69,7 @@ test('paid images are accepted as they were ordered, also when the seller has mo
 
   const { assets, planned_slots } = receipt;
   const [image, other] = assets;
+  const ofSku = assets.find(({ kind }) => kind === 'sku')?.lineage.source_refs.slice(0, 1);
   const [made] = planned_slots;
   const { quality_review: review } = made ?? {};
   const withImage = (changes: object) => ({ assets: [{ ...image, ...changes }, ...assets.slice(1)] });
@@ -80,6 +81,7 @@ test('paid images are accepted as they were ordered, also when the seller has mo
     [withImage({ order: 99 }), /图片计划中没有这张图片/],
     [withImage({ sha256: other?.sha256, lineage: other?.lineage }), /尚未通过复核：主图第1张/],
     [withImage({ lineage: undefined }), /缺少lineage/],
+    [withImage({ lineage: { ...image?.lineage, source_refs: ofSku } }), /所选的照片：主图第1张/],
     [{ set_qa: { status: 'failed' } }, /整套图片尚未通过复核/],
     [{ director: null }, /整套设计说明/],
     [{ planned_slots: planned_slots.slice(1) }, /设计记录/],

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
-import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import { asList, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/production.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { same } from '../../digests.ts';
@@ -34,7 +34,16 @@ export function requirePlanned(
   const context = planningContext(order);
   if (order.image_content_version === 3) requireDesigned(receipt, order, images, context);
   if (order.image_content_version === 2) requireStyled(receipt, order, images, context);
+  if (order.image_content_version) for (const image of images) requirePhotos(image);
   for (const image of images) requireDrawn(image, context);
+}
+
+/** Fails when an image wasn't made from the photos of its plan. It may show another SKU then. */
+function requirePhotos({ slot: { reference_ids }, image }: PlannedImage): void {
+  const { lineage, source_asset_id: subject } = image;
+  const used = asList(isRecord(lineage) && lineage.source_refs).map(photo => isRecord(photo) && photo.id);
+  if (!reference_ids.every(id => used.includes(id)) || (subject && !reference_ids.some(id => id === subject)))
+    throw refuse(`图片没有按图片计划使用所选的照片：${nameOf(image)}`);
 }
 
 /** Puts each planned image beside the delivered one. Fails when one is missing, or shows other SKUs. */

@@ -2,7 +2,7 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ContentBundle, ImageSlot } from '../../../../contract/image-suite.ts';
 import { asList, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset } from '../../../../contract/production.ts';
-import type { SourceImage, StyleDomain } from '../../../../contract/source-images.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
 import { validateDetail } from '../../../../images/design/sop-detail-template/index.ts';
 import { validateBundle } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { writtenDigest } from '../../../../platform/digest.ts';
@@ -33,14 +33,9 @@ export function requireStyled(
   const { style_references } = order;
   validateBundle({ ...order, images: images.map(({ slot }) => slot) } as ContentBundle, context);
   requireSameParts(receipt, order, PLAN_PARTS);
-  for (const { slot, image } of images) {
-    const domain = styleDomain(slot);
-    const { asset_ids = [], primary_asset_id = null } = (domain && style_references?.[domain]) ?? {};
-    const used = asList(isRecord(image.lineage) && image.lineage.source_refs).filter(isRecord);
-    if (!asset_ids.every(id => used.some(photo => photo.id === id)))
-      throw refuse(`图片没有使用已选的风格参考图：${nameOf(image)}`);
-    if (slot.kind === 'sku') requirePalette(image, context.sources, primary_asset_id ?? asset_ids[0]);
-  }
+  const { asset_ids = [], primary_asset_id = null } = style_references?.sku ?? {};
+  for (const { image } of images)
+    if (image.kind === 'sku') requirePalette(image, context.sources, primary_asset_id ?? asset_ids[0]);
 }
 
 /** Fails when an image that a template draws wasn't drawn by its recipe, or when it didn't pass its review. */
@@ -125,12 +120,6 @@ function isReviewed(image: DeliveredAsset, review: unknown, journal: unknown): b
     has(journal, { status: 'completed', output_sha256: image.sha256 }) &&
     has((journal as Payload).result, { passed: true, anchor_verified: true })
   );
-}
-
-/** Standard images have no style but their own. */
-function styleDomain({ kind, recipe }: ImageSlot): StyleDomain | undefined {
-  if (kind !== 'main') return kind;
-  return recipe?.template_id === 'M2' ? 'hero' : undefined;
 }
 
 /** Fails when the colours of a SKU's image come from another photo than the chosen one. */
