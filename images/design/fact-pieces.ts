@@ -5,11 +5,21 @@ import { factText } from './fact-texts.ts';
  * their neighbours stay with them.
  */
 export function factPieces(value: unknown): string[] {
-  const pieces = withoutNumbers(factText(value, '\n'))
-    .split(/[；;。\r\n]+/)
-    .flatMap(sentence => (ENGLISH_LIMIT.test(sentence) ? sentence : cut(sentence, COMMA, isOneStatement)))
-    .flatMap(statement => (isWhole(statement) ? statement : cut(statement, LIST_COMMA, isOneList)));
-  return [...new Set(pieces.map(piece => piece.trim()))].filter(piece => piece !== '');
+  const sentences = filled(withoutNumbers(factText(value, '\n')).split(/[；;。\r\n]+/));
+  const statements = sentences.flatMap(sentence =>
+    ENGLISH_LIMIT.test(sentence) ? sentence : cut(sentence, COMMA, isOneStatement),
+  );
+  const pieces = statements.flatMap(statement =>
+    isWhole(statement) ? statement : cut(statement, LIST_COMMA, isOneList),
+  );
+  const rows = [sentences, statements].find(({ length }) => length > 1) ?? pieces;
+  return [...new Set(isTable(pieces) ? rows : pieces)];
+}
+
+/** In "110码长44、胸围64；120码长47、胸围68", nobody knows whose "胸围64" is without the rest of its row. */
+function isTable(pieces: string[]): boolean {
+  const labels = pieces.filter(piece => /\d/.test(piece)).map(piece => piece.replace(/[\d.]+/g, ''));
+  return new Set(labels).size < labels.length;
 }
 
 /** Neither in brackets nor in 20,000. */
@@ -25,7 +35,8 @@ function isOneStatement(before: string, after: string): boolean {
   return (
     /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)/.test(before) ||
     /^(?:但|不过|否则|才|仅|只[限能可]|除非)|除.*外/.test(after) ||
-    (isTime(before) && !isTime(after))
+    (isTime(before) && !isTime(after)) ||
+    isOneLabel(before, after)
   );
 }
 
@@ -41,7 +52,14 @@ function isOneList(before: string, after: string): boolean {
     /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|没|未|免|非(?!常)|勿|禁|避免|远离|[零0]添加|^(?:可能)?含|^[仅只]/;
   const isOwnStatement = /^[不无没未免非勿禁可易]/.test(after);
   const isNumber = /\d$/.test(before) && /^\d/.test(after);
-  return isNumber || (beginning.test(withoutBrackets(before)) && !isOwnStatement);
+  return (
+    isNumber || isOneLabel(before, after) || (beginning.test(withoutBrackets(before)) && !isOwnStatement)
+  );
+}
+
+/** "色温：3000K、4000K" and "M：胸围104，衣长70". */
+function isOneLabel(before: string, after: string): boolean {
+  return /[：:]/.test(before) && /^[^：:]*\d[^：:]*$/.test(after);
 }
 
 function withoutBrackets(text: string): string {
@@ -58,7 +76,11 @@ function cut(text: string, marks: RegExp, belong: (before: string, after: string
     pieces.push(text.slice(start, index));
     start = index + 1;
   }
-  return [...pieces, text.slice(start)];
+  return filled([...pieces, text.slice(start)]);
+}
+
+function filled(texts: string[]): string[] {
+  return texts.map(text => text.trim()).filter(text => text !== '');
 }
 
 /** The numbers in "1、擦净墙面 2、撕下背膜" are no part of the steps. */

@@ -1,24 +1,12 @@
 import type { ImageFact } from '../../../contract/image-suite.ts';
 import { grouped, isShown, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
-import { TOPICS, type Topic } from './roles.ts';
+import { TOLD_WHOLE, TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { detailTask } from './wording.ts';
 
 /** The topics in the order in which a buyer reads about them. */
 const ORDER = Object.keys(TOPICS) as Topic[];
-
-/** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
-const WHOLE: (Topic | 'benefit')[] = [
-  'material',
-  'steps',
-  'dimensions',
-  'specification',
-  'package',
-  'compatibility',
-  'comparison',
-  'notice',
-];
 
 /** What most products can tell comes first. Few have two states to compare. */
 const WANTED: (Topic | 'benefit')[] = [
@@ -52,7 +40,7 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
   }
   const known = new Set(chosen.map(({ role }) => role));
   // Another size would join the others on their image, and this one would still be empty.
-  const topics = WANTED.filter(topic => !known.has(topic) || !WHOLE.includes(topic));
+  const topics = WANTED.filter(topic => !known.has(topic) || !TOLD_WHOLE.includes(topic));
   topics.sort((a, b) => +known.has(a) - +known.has(b));
   for (let index = chosen.length; index < count; index++) {
     const role = topics[index - chosen.length] ?? 'benefit';
@@ -93,7 +81,7 @@ function chooseMessages(messages: Messages, count: number): Message[] {
   for (const option of byNews) {
     const turn = counts.get(option.role) ?? 0;
     counts.set(option.role, turn + 1);
-    turns.set(option, turn);
+    turns.set(option, TOLD_WHOLE.includes(option.role) ? 0 : turn);
   }
   const chosen = new Set(
     byNews.toSorted((a, b) => (turns.get(a) ?? 0) - (turns.get(b) ?? 0)).slice(0, count),
@@ -103,7 +91,7 @@ function chooseMessages(messages: Messages, count: number): Message[] {
 
 function candidates({ points, features, topics, parts }: Messages): Message[] {
   const pieces = ORDER.flatMap(topic =>
-    WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
+    TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
   return [...points, ...features, ...pieces, ...parts];
 }

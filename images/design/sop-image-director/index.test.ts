@@ -148,15 +148,22 @@ test('each fact is on an image that suits it', () => {
   }
 });
 
-test('a table of sizes is shown whole or not at all', () => {
+test('what belongs together is shown whole or not at all', () => {
   const row = (size: number) => `${size}码衣长${size - 60}厘米、胸围${size - 40}厘米`;
-  const linesFor = (sizes: number[]) =>
-    build(product({ facts: [fact('f', '尺码', sizes.map(row).join('；'))] }))
-      .images.filter(({ role }) => role === 'dimensions')
-      .map(({ copy, needs_processing }) => needs_processing ?? copy.split('\\n').length);
-  assert.deepEqual(linesFor([110, 120]).slice(0, 2), [4, 4]);
-  assert.deepEqual(linesFor([110, 120, 130]), [6], 'too much for the small main image');
-  assert.match(String(linesFor([110, 120, 130, 140])), /“尺码”的数字太多/);
+  const shown = (field: string, value: string, role: string) => {
+    const { images } = build(product({ facts: [fact('f', field, value)] }));
+    const lines = (kind: string) =>
+      images.filter(slot => slot.kind === kind && slot.role === role).flatMap(linesOf);
+    return [lines('main'), lines('detail'), images.map(slot => slot.needs_processing).join()] as const;
+  };
+  const sizes = [110, 120, 130, 140, 150].map(row);
+  const few = shown('尺码', sizes.slice(0, 3).join('；'), 'dimensions');
+  assert.deepEqual(few.slice(0, 2), [sizes.slice(0, 3), sizes.slice(0, 3)]);
+  const many = shown('尺码', sizes.join('；'), 'dimensions');
+  assert.deepEqual(many.slice(0, 2), [[], sizes], 'too much for the small main image');
+  const [, parts, reasons] = shown('包装清单', `主机1台、${'很'.repeat(25)}1个`, 'package');
+  assert.deepEqual(parts, []);
+  assert.match(reasons, /“包装清单”“很+…”太长/);
 });
 
 test('images of the same text look at the product in different ways', () => {

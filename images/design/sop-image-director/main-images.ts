@@ -64,7 +64,7 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
     ...usage,
     ...whole(material),
     ...structure,
-    ...compatibility,
+    ...whole(compatibility),
     ...detail,
   ];
 

@@ -2,7 +2,16 @@ import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../.
 import { factPieces } from '../fact-pieces.ts';
 import { factText } from '../fact-texts.ts';
 import { actionIn, isSupported } from './claims.ts';
-import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPICS, type Topic, topicsOf } from './roles.ts';
+import {
+  FEATURE_WORDS,
+  isAbout,
+  NAME_FIELD,
+  roleOf,
+  TOLD_WHOLE,
+  TOPICS,
+  type Topic,
+  topicsOf,
+} from './roles.ts';
 
 /** What an image says, and the facts that prove it. */
 export interface Message {
@@ -16,7 +25,7 @@ export interface Message {
   keys: string[];
 }
 
-/** Everything that the images of a product can say. Each message has one line, or a table of sizes. */
+/** Everything that the images of a product can say. Each message has one line. */
 export interface Messages {
   name: Message | undefined;
   /** The last character of the name. It says what the product is, so other texts have it without being alike. */
@@ -52,18 +61,15 @@ export function messagesOf(
   const ofFacts = (role: Topic | 'benefit', fitting: ImageFact[]) =>
     fitting.flatMap(fact => {
       const source = `商品事实“${fact.field}”`;
-      const pieces = factPieces(fact.value).filter(isReadable);
-      if (role === 'dimensions' && isTable(pieces)) {
-        if (pieces.length <= MOST_LINES && fitsImage(pieces.join(''))) return message(role, pieces, [fact]);
-        unreadable.push({
-          role,
-          reason: `${source}的数字太多，一张图写不下，请把同一个尺码的写在一起，中间用空格`,
-        });
+      const pieces = factPieces(fact.value);
+      const readable = pieces.filter(isReadable);
+      const unread =
+        (TOLD_WHOLE.includes(role) && pieces.find(isTooLong)) || (readable.length === 0 && pieces[0]);
+      if (unread) {
+        unreadable.push({ role, reason: whyUnreadable(source, unread) });
         return [];
       }
-      if (pieces.length === 0 && factText(fact.value) !== '')
-        unreadable.push({ role, reason: whyUnreadable(source, factText(fact.value)) });
-      return pieces.map(piece => message(role === 'benefit' ? role : roleOf(role, piece), [piece], [fact]));
+      return readable.map(piece => message(role === 'benefit' ? role : roleOf(role, piece), [piece], [fact]));
     });
 
   const adopted = sellingPoints.filter(point => isSupported(point, facts));
@@ -179,13 +185,11 @@ export function flaw(lines: string[]): string | undefined {
 }
 
 function isReadable(text: string): boolean {
-  return room(text) <= LONGEST_LINE && !isBare(text);
+  return !isTooLong(text) && !isBare(text);
 }
 
-/** In "110码长44、胸围64；120码长47、胸围68", nobody knows whose "胸围64" is without the rest. */
-export function isTable(pieces: string[]): boolean {
-  const labels = new Set(pieces.map(piece => piece.replace(/[\d.]+/g, '')));
-  return labels.size < pieces.length;
+function isTooLong(text: string): boolean {
+  return room(text) > LONGEST_LINE;
 }
 
 /** Numbers, marks and answers to a question that the image doesn't show. */

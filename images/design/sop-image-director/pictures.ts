@@ -1,6 +1,6 @@
 import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
 import { done, isPerformanceClaim, isStateClaim } from './claims.ts';
-import { isName, isTable, type Message } from './messages.ts';
+import { isName, type Message } from './messages.ts';
 
 /** What a text names to do: how that is done, and what it looks like afterwards. */
 const GESTURES: [RegExp, string, string][] = [
@@ -123,8 +123,7 @@ export function pictureOf(
   if (role === 'steps' && gesture) return `只拍${text}这一步，${gesture}`;
   if (role === 'detail' && isName(facts)) return NAME;
   const pictures = (isMain && MAIN_PICTURES[role]) || DETAIL_PICTURES[role as keyof typeof DETAIL_PICTURES];
-  const picture = (pictures[order % pictures.length] as Picture)(text);
-  return role === 'dimensions' && isTable(lines) ? `${picture}；同一个尺码的数字写在一行` : picture;
+  return (pictures[order % pictures.length] as Picture)(text);
 }
 
 /** How the text is done, or what it looks like afterwards, as far as it names something to do. */

@@ -42,6 +42,18 @@ export const TOPICS = {
 } satisfies Partial<Record<ImageRole, string[]>>;
 export type Topic = keyof typeof TOPICS;
 
+/** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
+export const TOLD_WHOLE: ImageRole[] = [
+  'material',
+  'steps',
+  'dimensions',
+  'specification',
+  'package',
+  'compatibility',
+  'comparison',
+  'notice',
+];
+
 export const FEATURE_WORDS = ['特点', '卖点', '功能'];
 
 export const NAME_FIELD = '商品名称';
