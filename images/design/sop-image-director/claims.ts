@@ -37,10 +37,15 @@ export function isPerformanceClaim(text: string): boolean {
   return PERFORMANCE.test(text);
 }
 
+/** The facts that a selling point names. */
+export function factsBehind({ fact_ids }: SellingPoint, facts: ImageFact[]): ImageFact[] {
+  return facts.filter(({ id }) => fact_ids?.includes(id));
+}
+
 /** Whether the facts that a selling point names support it. Points without a hard claim need no more than the fact. */
-export function isSupported({ text, fact_ids }: SellingPoint, facts: ImageFact[]): boolean {
-  const claim = factText(text);
-  const named = facts.filter(({ id }) => fact_ids?.includes(id));
+export function isSupported(point: SellingPoint, facts: ImageFact[]): boolean {
+  const claim = factText(point.text);
+  const named = factsBehind(point, facts);
   if (claim === '' || named.length === 0) return false;
   if (!PERFORMANCE.test(claim) && !HARD_FACT.test(claim)) return true;
   const values = named.map(({ value }) => factText(value)).filter(value => value !== '');

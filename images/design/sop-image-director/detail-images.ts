@@ -1,5 +1,5 @@
 import type { ImageFact } from '../../../contract/image-suite.ts';
-import { grouped, isShown, type Message, type Messages, MOST_LINES } from './messages.ts';
+import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { TOLD_WHOLE, TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
@@ -65,9 +65,9 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
  * any gets a second, and facts that none shows yet come first.
  */
 function chooseMessages(messages: Messages, count: number): Message[] {
-  const { name, noun } = messages;
+  const { name, isShown } = messages;
   const told: Message[] = [];
-  for (const option of candidates(messages)) if (!isShown(option, told, noun)) told.push(option);
+  for (const option of candidates(messages)) if (!isShown(option, told)) told.push(option);
   // "陶瓷杯" names the material, but doesn't show it.
   const fresh = name ? [name, ...told] : told;
 

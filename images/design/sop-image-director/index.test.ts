@@ -117,16 +117,6 @@ test('a selling point and the fact that it retells never fill two main images', 
   const lines = finished(images, 'main').flatMap(linesOf);
   assert.ok(lines.includes('剪多长用多长'));
   assert.ok(!lines.includes('可随意裁剪'));
-
-  const facts = [fact('f', '结构', '双侧卡扣，底部滚轮')];
-  const selling_points = ['合上不弹开', '推着就走'].map((text, id) => ({
-    id: `${id}`,
-    text,
-    fact_ids: ['f'],
-  }));
-  const fourth = build(product({ facts, selling_points })).images[3];
-  assert.match(fourth?.main_decision_task ?? '', /同一利益点/);
-  assert.deepEqual(fourth && linesOf(fourth), ['双侧卡扣'], 'what the fact behind the third image says');
 });
 
 test('each fact is on an image that suits it', () => {

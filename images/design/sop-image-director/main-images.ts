@@ -1,5 +1,5 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
-import { grouped, isShown, type Message, type Messages, message } from './messages.ts';
+import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { gestureIn } from './pictures.ts';
 import type { Topic } from './roles.ts';
@@ -44,63 +44,42 @@ const FURTHER: Row = {
 /** More can't be read on a small square. */
 const MOST_LINES = 4;
 
-/** The fourth image shows the same selling point as the third when there is no other one. */
-const SAME_POINT = 3;
-const SAME_POINT_TASK = '卖点细节：从另一镜头展示同一利益点的实物依据';
-
 /** Designs the promised main images. Each says something of its own; those that have nothing left to say wait. */
 export function addMainImages(suite: Suite, messages: Messages, count: number): void {
   const rows = Array.from({ length: count }, (_, index) => SCHEDULE[index] ?? FURTHER);
   const said: Message[] = [];
   const take = (options: Message[]) => {
-    const fresh = options.find(option => !isShown(option, said, messages.noun));
+    const fresh = options.find(option => !messages.isShown(option, said));
     if (fresh) said.push(fresh);
     return fresh;
   };
-  const own = rows.map((row, index) => take(ownMessages(row.role, index, messages, said)));
-  const { usage, material, structure, compatibility, detail } = messages.topics;
-  const others = [
-    ...messages.features,
-    ...usage,
-    ...whole(material),
-    ...structure,
-    ...whole(compatibility),
-    ...detail,
-  ];
+  const own = rows.map(({ role }) => take(ownMessages(role, messages, said)));
+  const others = otherMessages(messages);
 
   for (const [index, planned] of rows.entries()) {
-    const id = `v2-main-${index + 1}`;
-    const shared = {
-      kind: 'main' as const,
-      change: index === 0 ? '建立整套视觉识别锚点' : '不重复上一张的画面重点',
-    };
-    if (planned.role === 'hero') {
-      addSlot(suite, { ...shared, ...planned, id: `${id}-hero`, message: message('hero', [], []) });
-      continue;
+    const add = (row: Row, shown: { message?: Message; waits?: string }) =>
+      addSlot(suite, {
+        ...row,
+        ...shown,
+        id: `v2-main-${index + 1}-${row.role}`,
+        kind: 'main',
+        change: index === 0 ? '建立整套视觉识别锚点' : '不重复上一张的画面重点',
+      });
+    const fitting = planned.role === 'hero' ? message('hero', [], []) : own[index];
+    const substitute = fitting || planned.role === 'marketing_hero' ? undefined : take(others);
+    if (fitting) add(planned, { message: fitting });
+    else if (substitute)
+      add({ role: substitute.role, ...substituteTask(substitute) }, { message: substitute });
+    else {
+      // What is known about its topic fits no other image, so another reason to buy has to fill this one.
+      const row = messages.topics[planned.role as Topic]?.length > 0 ? FURTHER : planned;
+      add(row, { waits: missingFacts(row.role, messages, suite.images) });
     }
-    const proof = index === SAME_POINT && !own[index] ? take(proofs(own[index - 1], messages)) : undefined;
-    const fitting = own[index] ?? proof;
-    const substitute =
-      fitting || planned.role === 'marketing_hero'
-        ? undefined
-        : take([...rotated(messages.points, index), ...others]);
-    // What is known about its topic fits no other image, so another reason to buy has to fill this one.
-    const isUsedUp = !fitting && messages.topics[planned.role as Topic]?.length > 0;
-    const row = isUsedUp ? FURTHER : planned;
-    const task = substitute ? substituteTask(substitute) : proof ? { ...row, task: SAME_POINT_TASK } : row;
-    const role = substitute?.role ?? row.role;
-    addSlot(suite, {
-      ...shared,
-      ...task,
-      id: `${id}-${role}`,
-      role,
-      message: fitting ?? substitute,
-      ...(!fitting && !substitute && { waits: missingFacts(row.role, messages, suite.images) }),
-    });
   }
 }
 
-function ownMessages(role: ImageRole, index: number, messages: Messages, said: Message[]): Message[] {
+/** What suits an image of the schedule, the best first. */
+function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Message[] {
   const { points, features, topics, parts } = messages;
   switch (role) {
     case 'marketing_hero':
@@ -109,7 +88,7 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
         role,
       }));
     case 'benefit':
-      return [...rotated(points, index), ...features];
+      return [...points, ...features];
     case 'detail':
       return [...topics.detail, ...parts];
     case 'dimensions':
@@ -117,7 +96,7 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
       return whole(topics[role]);
     case 'specification':
       return grouped(
-        topics[role].filter(option => !isShown(option, said, messages.noun)),
+        topics[role].filter(option => !messages.isShown(option, said)),
         MOST_LINES,
       );
     case 'usage':
@@ -130,26 +109,21 @@ function ownMessages(role: ImageRole, index: number, messages: Messages, said: M
   }
 }
 
+/** What can fill any image when nothing is known about its own topic. */
+function otherMessages({ points, features, topics }: Messages): Message[] {
+  const { usage, material, structure, compatibility, detail } = topics;
+  return [
+    ...[...points, ...features, ...usage],
+    ...[...whole(material), ...structure, ...whole(compatibility), ...detail],
+  ];
+}
+
 /** Nothing when it doesn't fit on one image: a buyer who sees half of the sizes takes them for all. */
 function whole(messages: Message[]): Message[] {
   const groups = grouped(messages, MOST_LINES);
   return groups.length === 1 ? groups : [];
 }
 
-/** What else the facts behind a selling point say. */
-function proofs(shown: Message | undefined, { features, topics }: Messages): Message[] {
-  if (!shown?.point) return [];
-  return [features, ...Object.values(topics)]
-    .flat()
-    .filter(({ facts }) => facts.some(fact => shown.facts.includes(fact)))
-    .map(({ lines, facts }) => message('benefit', lines, facts));
-}
-
 function isDrawn({ lines: [text = ''] }: Message): boolean {
   return gestureIn(text, true) !== undefined;
-}
-
-function rotated<T>(list: T[], start: number): T[] {
-  const first = list.length > 0 ? start % list.length : 0;
-  return [...list.slice(first), ...list.slice(0, first)];
 }

@@ -1,7 +1,8 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { skuText, skuValues } from '../fact-texts.ts';
-import { fitsImage, message } from './messages.ts';
+import { message } from './messages.ts';
+import { fitsImage } from './readable.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */

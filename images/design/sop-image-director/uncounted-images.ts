@@ -1,5 +1,5 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { grouped, isShown, type Message, type Messages, MOST_LINES, message } from './messages.ts';
+import { grouped, type Message, type Messages, MOST_LINES, message } from './messages.ts';
 import { TOPICS, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 
@@ -12,7 +12,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
 
   add('v2-main-hero', 'main', message('hero', [], []));
   const points: Message[] = [];
-  for (const point of messages.points) if (!isShown(point, points, messages.noun)) points.push(point);
+  for (const point of messages.points) if (!messages.isShown(point, points)) points.push(point);
   for (const point of points.slice(0, MOST_POINTS))
     add(`v2-main-benefit-${shortDigest(point)}`, 'main', point);
 
@@ -21,7 +21,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   const shown = first ? [first] : [];
   for (const topic of Object.keys(TOPICS) as Topic[]) {
     const [said] = grouped(
-      messages.topics[topic].filter(option => !isShown(option, shown, messages.noun)),
+      messages.topics[topic].filter(option => !messages.isShown(option, shown)),
       MOST_LINES,
     );
     if (said) {

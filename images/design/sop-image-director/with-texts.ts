@@ -1,8 +1,9 @@
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
 import { factPieces } from '../fact-pieces.ts';
 import { confirmedFacts, EXTREME, factText } from '../fact-texts.ts';
-import { isSupported } from './claims.ts';
-import { flaw, type Message, message, named } from './messages.ts';
+import { factsBehind, isSupported } from './claims.ts';
+import { type Message, message } from './messages.ts';
+import { flaw } from './readable.ts';
 import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';
 import { frozen } from './slot.ts';
 import { speech } from './speech.ts';
@@ -61,7 +62,7 @@ interface Origin {
 
 function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Origin | undefined {
   const point = points.find(point => factText(point.text) === text && isSupported(point, facts));
-  if (point) return { facts: named(facts, point), point };
+  if (point) return { facts: factsBehind(point, facts), point };
   const fact = facts.find(({ value }) => factText(value) === text || factPieces(value).includes(text));
   return fact && { facts: [fact] };
 }
