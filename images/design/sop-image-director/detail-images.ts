@@ -1,4 +1,4 @@
-import type { ImageFact } from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { TOLD_WHOLE, TOPICS, type Topic } from './roles.ts';
@@ -60,33 +60,33 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
   }
 }
 
-/**
- * What no other detail image says, in the order of the page. When there is too much, each role gets one image before
- * any gets a second, and facts that none shows yet come first.
- */
+/** What no other detail image says, in the order of the page. When there is too much, the most useful stays. */
 function chooseMessages(messages: Messages, count: number): Message[] {
   const { name, isShown } = messages;
-  const told: Message[] = [];
-  for (const option of candidates(messages)) if (!isShown(option, told)) told.push(option);
   // "陶瓷杯" names the material, but doesn't show it.
+  const isName = ({ keys }: Message) => keys.join() === name?.keys.join();
+  const told: Message[] = [];
+  for (const option of candidates(messages)) if (!isShown(option, told) && !isName(option)) told.push(option);
   const fresh = name ? [name, ...told] : told;
-
-  const seen = new Set<ImageFact>();
-  const isRepeated = new Map(
-    fresh.map(option => [option, option.facts.every(fact => seen.has(fact) || !seen.add(fact))]),
-  );
-  const byNews = fresh.toSorted((a, b) => Number(isRepeated.get(a)) - Number(isRepeated.get(b)));
-  const turns = new Map<Message, number>();
-  const counts = new Map<string, number>();
-  for (const option of byNews) {
-    const turn = counts.get(option.role) ?? 0;
-    counts.set(option.role, turn + 1);
-    turns.set(option, TOLD_WHOLE.includes(option.role) ? 0 : turn);
-  }
-  const chosen = new Set(
-    byNews.toSorted((a, b) => (turns.get(a) ?? 0) - (turns.get(b) ?? 0)).slice(0, count),
-  );
+  const topics = Map.groupBy(fresh, option => (TOLD_WHOLE.includes(option.role) ? option.role : option));
+  const chosen = new Set<Message>();
+  for (const topic of mostUseful([...topics.values()]))
+    if (chosen.size + topic.length <= count) for (const option of topic) chosen.add(option);
   return fresh.filter(option => chosen.has(option));
+}
+
+/** First one image for each role, then topics that need several, then facts that no image shows yet. */
+function mostUseful(topics: Message[][]): Message[][] {
+  const shown = new Set<ImageRole | ImageFact | undefined>();
+  const ranked = topics.map(topic => {
+    const role = topic[0]?.role;
+    const facts = topic.flatMap(({ facts }) => facts);
+    const isFirst = !shown.has(role);
+    const rank = [isFirst && topic.length === 1, isFirst, facts.some(fact => !shown.has(fact)), true];
+    for (const seen of [role, ...facts]) shown.add(seen);
+    return { topic, rank: rank.indexOf(true) };
+  });
+  return ranked.sort((a, b) => a.rank - b.rank).map(({ topic }) => topic);
 }
 
 function candidates({ points, features, topics, parts }: Messages): Message[] {

@@ -112,10 +112,7 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
 /** What can fill any image when nothing is known about its own topic. */
 function otherMessages({ points, features, topics }: Messages): Message[] {
   const { usage, material, structure, compatibility, detail } = topics;
-  return [
-    ...[...points, ...features, ...usage],
-    ...[...whole(material), ...structure, ...whole(compatibility), ...detail],
-  ];
+  return [points, features, usage, whole(material), structure, whole(compatibility), detail].flat();
 }
 
 /** Nothing when it doesn't fit on one image: a buyer who sees half of the sizes takes them for all. */

@@ -4,7 +4,6 @@ import type {
   DomainReferences,
   ImageDesign,
   ImageKind,
-  ImageRole,
   ImageSlot,
   PlanningSource,
   StyleReferences,
@@ -13,11 +12,10 @@ import type {
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
-import { actionIn, isStateClaim } from './claims.ts';
-import { chooseFramework, compositionLabel, type Usage } from './frameworks.ts';
+import { composed } from './composition.ts';
+import type { Usage } from './frameworks.ts';
 import { type Message, photoOf } from './messages.ts';
-import { NAME_FIELD } from './roles.ts';
-import { type Speech, speech } from './speech.ts';
+import { copyOf, type Speech, speech } from './speech.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {
@@ -46,9 +44,6 @@ export interface Brief extends Pick<Speech, 'role' | 'message' | 'task' | 'text_
   /** The photo of the SKU. Null when there is none for this SKU alone. */
   source?: PlanningSource | null;
 }
-
-/** Between the texts of a designed image: not a real line break. */
-const TEXT_BREAK = '\\n';
 
 /** The part photos that facts name. */
 const PART_ROLE = 'product_detail';
@@ -162,88 +157,6 @@ export function frozen(
     },
     ...(waits !== undefined && { needs_input: true, needs_processing: waits }),
   };
-}
-
-/** The texts of an image in the form in which a slot keeps them. */
-export function copyOf(lines: string[]): string {
-  return lines.join(TEXT_BREAK);
-}
-
-function composed(
-  suite: Suite,
-  kind: ImageKind,
-  size: ImageDesign['aspect_ratio'],
-  said: ReturnType<typeof speech>,
-  change: string,
-): { design: ImageDesign; decision: ReturnType<typeof chooseFramework>['decision'] } {
-  const [text = ''] = said.allowed_text_exact;
-  const isAction = actionIn(text) !== undefined;
-  const isState = isStateClaim(text);
-  const isName = said.evidence_binding[0]?.field === NAME_FIELD;
-  const copy = copyOf(said.allowed_text_exact);
-  const alike = suite.images.filter(
-    (image, index) => index === suite.images.length - 1 || (copy !== '' && image.copy === copy),
-  );
-  const { framework, decision } = chooseFramework(suite.frameworks, {
-    role: frameworkRole(said.role, { isState, isAction, isName }),
-    lines: said.allowed_text_exact.length,
-    dimensions: said.dimensions.length > 0,
-    action: said.function_tuple !== null || isAction,
-    states: isState || said.role === 'comparison',
-    taken: alike.flatMap(({ recipe }) => recipe?.design?.camera ?? []),
-  });
-  const isTall = size.height > size.width;
-  const { dna } = suite;
-  const design: ImageDesign = {
-    ...(suite.counted && { version: 3, design_qa_version: 2 }),
-    suite_copy_voice: factText(dna.copy_voice),
-    framework: { id: framework.id, instruction: framework.instruction },
-    ...said,
-    ...(suite.counted && {
-      persuasion_stage: stageOf(kind, suite.images),
-      adjacent_difference: {
-        previous_slot_id: suite.images.at(-1)?.id ?? null,
-        required_changes: [change, compositionLabel(framework)],
-      },
-      visual_dna_id: dna.id,
-      visual_dna_digest: dna.digest,
-    }),
-    product_region: { focus: '画面主体', relative_area: said.role === 'hero' ? 0.75 : 0.58 },
-    text_region: {
-      position: isTall ? '画面上方；几句话分别讲几处时，每句紧挨它那一处' : '主体留白侧',
-      maximum_area: 0.25,
-    },
-    alignment_axis: framework.axis,
-    reading_path: isTall ? '先读字，再看实物' : '先看商品，再读字',
-    camera: framework.camera,
-    exception: [],
-    font_hierarchy: '几行字并列时一样大',
-    color_ratio: { neutral: 0.7, product: 0.25, accent: 0.05 },
-    negative_constraints: [
-      '不得出现给定文字以外的字',
-      '不得改变真实商品身份',
-      '不添加装饰性伪标签或虚构尺寸线',
-      '不得多画配件、赠品和认证标志',
-    ],
-    visual_dna: dna,
-    aspect_ratio: size,
-  };
-  return { design, decision };
-}
-
-/** Some images are composed like those of another role. The one with the product's name shows all of the product. */
-function frameworkRole(
-  role: ImageRole,
-  { isState, isAction, isName }: Record<'isState' | 'isAction' | 'isName', boolean>,
-): ImageRole {
-  if (role === 'detail' && isName) return 'hero';
-  if (role !== 'benefit') return role;
-  return isState ? 'comparison' : isAction ? 'steps' : 'benefit';
-}
-
-function stageOf(kind: ImageKind, images: ImageSlot[]): string {
-  if (kind !== 'main') return 'verify';
-  return images.some(image => image.kind === 'main') ? 'persuade' : 'identify';
 }
 
 /** Says where the seller can change the text. */

@@ -15,7 +15,7 @@ import { EXTREME, skuText } from '../fact-texts.ts';
 import { validateCounts } from './count-contract.ts';
 import { METHODS, ROLE_LABELS } from './roles.ts';
 import { skusIn } from './sku-images.ts';
-import { copyOf } from './slot.ts';
+import { copyOf } from './speech.ts';
 
 /** The product as it is now. */
 export interface DesignContext {
