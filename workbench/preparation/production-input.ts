@@ -20,6 +20,7 @@ const REQUIREMENTS = {
 const PLANNED_CONTENT: Record<number, string[]> = {
   2: ['style_references', 'image_support', 'detail_plan', 'selling_points'],
   3: [
+    'style_references',
     'count_contract',
     'design_qa_version',
     'detail_plan',

@@ -4,10 +4,17 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { ProductionInput } from '../../../../contract/production.ts';
+import {
+  buildContext,
+  buildPrompt,
+  promptProduct,
+} from '../../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { create } from '../../../../images/plans/sop-image-lineage.ts';
 import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
+import { capabilityFor } from '../../../../images/providers/sop-image-capabilities.ts';
 import { textDigest, writtenDigest } from '../../../../platform/digest.ts';
+import { sourceImages } from '../../../sources/sop-source-images.ts';
 import { frozenInput } from '../../production-input.ts';
 import { newPreparation, type ProductDraft, type ProductJob } from '../../record.ts';
 import { readImages } from '../images.ts';
@@ -27,7 +34,14 @@ function orderImages() {
   const { images } = plan('create', { image_system_version: 2 });
   const [first, removed, ...others] = images.filter(({ needs_processing }) => !needs_processing);
   const waiting = images.filter(({ needs_processing }) => needs_processing);
-  plan('save', { patch: { images: [...others, first], deleted_images: [removed, ...waiting] } });
+  const style = { asset_ids: ['style'], primary_asset_id: 'style' };
+  const patch = {
+    images: [...others, first],
+    deleted_images: [removed, ...waiting],
+    reference_mode: 'reference',
+    style_references: { hero: style, detail: style, sku: style },
+  };
+  plan('save', { patch });
   plan('apply');
   preparation.operation_plan = { adopted: preparation.operation_plan?.proposed };
 
@@ -61,6 +75,19 @@ function deliver(order: ProductionInput) {
   const suite = { image_system_version: 2, image_content_version: 3, count_contract, design_qa_version };
   return { ...suite, visual_dna, director, set_qa: { status: 'passed' }, planned_slots, assets };
 }
+
+test('an order leads to the prompts that the seller has seen', () => {
+  const { order } = orderImages();
+  const input = promptProduct(order);
+  const capability = capabilityFor('ark_seedream_5_flash');
+  for (const slot of order.image_plan as ImageSlot[]) {
+    const references = slot.reference_ids.flatMap(
+      id => sourceImages(order).find(({ asset_id }) => asset_id === id) ?? [],
+    );
+    const { prompt_digest } = buildPrompt(buildContext({ input, slot, references, capability }));
+    assert.equal(prompt_digest, slot.prompt_bundle?.prompt_digest);
+  }
+});
 
 test('paid images are accepted as they were ordered, also when the seller has moved and removed some', () => {
   const { order, read } = orderImages();
