@@ -9,6 +9,7 @@ import type {
   StyleReferences,
   VisualDna,
 } from './image-suite.ts';
+import type { Packed } from './packed.ts';
 import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';
 
 /** The images of a product while the seller works on them. */
@@ -212,9 +213,9 @@ export interface NamedImagePlan {
   config: ImagePlanConfig;
   /** Images were ordered from the plan. It never changes any more. */
   readonly: boolean;
-  readonly_snapshot?: ImageDraft;
-  /** What was made from the plan. */
-  production_link?: Record<string, unknown>;
+  readonly_snapshot?: Packed<ImageDraft>;
+  /** What was made from the plan: fields of the product's plan. */
+  production_link?: Packed<Record<string, unknown>>;
   /** The frozen plan that the seller goes on from. The product stands by what was made from that one meanwhile. */
   production_plan_id?: string;
   /** The client's name for the request that has made the plan. A repeated request finds it again. */

@@ -5,6 +5,7 @@ import type { DraftSku } from './drafts.ts';
 import type { ImageDraft, NamedImagePlan, PlannedImages, ProductionHistory } from './image-plans.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
+import type { Packed } from './packed.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type { AcceptedReceipt, ProductionRequest } from './production.ts';
 import type {
@@ -299,7 +300,7 @@ export interface ProductPlanRecord {
   /** What had been planned, ordered and delivered before that draft became the plan. */
   image_draft_archive?: ProductionHistory;
   /** This record before that, without its draft and without the archives that it had. */
-  operation_archive?: ProductPlanRecord;
+  operation_archive?: Packed<ProductPlanRecord>;
   [key: string]: unknown;
 }
 

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import type { ImageDraft, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { PreparationRecord, ProductPlanRecord } from '../../../contract/preparation.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
-import { saveCurrent } from '../../../images/plans/sop-image-plan-library/index.ts';
+import { saveCurrent, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { type DraftRequest, operate, promote } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capture } from '../../../workbench/plan/p6-product-plan-dependencies.ts';
 import { plannedProduct } from '../../../workbench/preparation/planned-images.ts';
@@ -138,8 +138,9 @@ test('images that were handed over stay, and the seller goes on with a new versi
   await plan({ operation: 'save' });
   const product = await planned();
   const { plan: version } = saveCurrent(product, imagesOf(product.preparation));
-  const [frozen] = product.preparation.image_plans ?? [];
-  assert.deepEqual([version.readonly, frozen?.readonly_snapshot?.version_id], [false, ordered.version_id]);
+  assert.equal(version.readonly, false);
+  const [first] = product.preparation.image_plans ?? [];
+  assert.deepEqual(switchTo(product, first?.image_plan_id).image_draft.version_id, ordered.version_id);
 });
 
 test('words around the SKU texts make the images of the SKUs outdated', async t => {

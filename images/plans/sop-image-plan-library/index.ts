@@ -6,7 +6,7 @@ import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { type DraftRequest, operate, type Planning } from '../sop-image-workbench/index.ts';
 import { compactDraft } from './config.ts';
-import { changeProduction, freeze, noteProduction, producedPlan } from './production.ts';
+import { changeProduction, freeze, frozenDraft, noteProduction, producedPlan } from './production.ts';
 import { rebuild } from './rebuild.ts';
 import { operationId, planDescription, planName, systemVersion } from './texts.ts';
 import { activate, activePlan, addPlan, contentOf, nextName } from './versions.ts';
@@ -76,8 +76,7 @@ export function saveCurrent(
   if (!draft) throw new Refusal('请先创建图片规划', { code: 'image_plan_missing' });
   const { preparation } = product;
   const active = activePlan(preparation);
-  const isNext =
-    active?.readonly && !(draft.state && draft.version_id === active.readonly_snapshot?.version_id);
+  const isNext = active?.readonly && !(draft.state && draft.version_id === frozenDraft(active)?.version_id);
   const isNew = !active || isNext;
   // Images may have been ordered since the last save.
   if (isNext && !draft.state) noteProduction(preparation);
@@ -90,11 +89,10 @@ export function saveCurrent(
       })
     : active;
   if (draft.state) {
-    const before = canonicalDigest(plan.production_link ?? null);
-    freeze(plan, draft);
-    activate(product, plan, structuredClone(plan.readonly_snapshot ?? draft));
+    const { production_link } = plan;
+    activate(product, plan, freeze(plan, draft));
     noteProduction(preparation);
-    return saved(product, plan, before !== canonicalDigest(plan.production_link));
+    return saved(product, plan, production_link !== plan.production_link);
   }
   const content = contentOf(draft);
   const changed = isNew || forceRevision || digestOf(content) !== digestOf(plan);
@@ -149,8 +147,7 @@ export function switchTo(product: PlannedProduct, image_plan_id: unknown): Saved
   const draft = preparation.operation_plan?.image_draft;
   if (draft) saveCurrent(product, draft);
   if (target === activePlan(preparation)) return saved(product, target, false);
-  const { readonly_snapshot, config } = target;
-  const next = readonly_snapshot ? structuredClone(readonly_snapshot) : rebuild(product, config);
+  const next = frozenDraft(target) ?? rebuild(product, target.config);
   return { ...change(product, target, next), changed: false };
 }
 

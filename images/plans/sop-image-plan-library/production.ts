@@ -1,6 +1,7 @@
 import type { ImageDraft, NamedImagePlan } from '../../../contract/image-plans.ts';
 import type { PreparationRecord, ProductPlanRecord } from '../../../contract/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
+import { pack, unpack } from '../../../platform/packed.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { activePlan } from './versions.ts';
@@ -20,18 +21,24 @@ const HISTORY = [
   'task_handoff',
 ] as const satisfies (keyof ProductPlanRecord)[];
 
-/** Closes a version for ever. */
-export function freeze(plan: NamedImagePlan, draft: ImageDraft): void {
-  if (plan.readonly_snapshot) {
-    if (contentDigest(plan.readonly_snapshot) !== contentDigest(draft))
+/** Closes a version for ever. Returns its images as they were ordered. */
+export function freeze(plan: NamedImagePlan, draft: ImageDraft): ImageDraft {
+  const frozen = frozenDraft(plan);
+  if (frozen) {
+    if (contentDigest(frozen) !== contentDigest(draft))
       throw new Refusal('历史冻结规划不可修改，原成果已保留', { code: 'image_plan_readonly' });
-    return;
+    return frozen;
   }
   plan.readonly = true;
   plan.plan_status = 'archived';
   plan.production_plan_id = undefined;
-  // The draft may still be changed where it is.
-  plan.readonly_snapshot = structuredClone(draft);
+  plan.readonly_snapshot = pack(draft);
+  return draft;
+}
+
+/** The images as they were ordered from the version. Undefined when none were. */
+export function frozenDraft(plan: NamedImagePlan | undefined): ImageDraft | undefined {
+  return plan?.readonly_snapshot && unpack(plan.readonly_snapshot);
 }
 
 /**
@@ -50,11 +57,8 @@ export function producedPlan(
 export function noteProduction(preparation: PreparationRecord): void {
   const plan = producedPlan(preparation, activePlan(preparation));
   if (!plan) return;
-  plan.production_link = {
-    ...plan.production_link,
-    ...only(preparation.operation_plan ?? {}, HISTORY),
-    image_draft_version_id: plan.readonly_snapshot?.version_id ?? null,
-  };
+  const production = only(preparation.operation_plan ?? {}, HISTORY);
+  plan.production_link = pack({ ...productionOf(plan), ...production });
 }
 
 /** Lets the product's plan stand for the production of another version. */
@@ -69,8 +73,12 @@ export function changeProduction(
   );
   preparation.operation_plan = {
     ...Object.fromEntries(kept),
-    ...only((to.production_link ?? {}) as ProductPlanRecord, HISTORY),
+    ...productionOf(to),
   };
+}
+
+function productionOf({ production_link }: NamedImagePlan): Partial<ProductPlanRecord> {
+  return production_link ? unpack(production_link) : {};
 }
 
 function contentDigest(draft: ImageDraft): string {

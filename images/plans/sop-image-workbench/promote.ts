@@ -1,6 +1,7 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
 import type { PreparationRecord, ProductPlan, ProductPlanRecord } from '../../../contract/preparation.ts';
+import { pack } from '../../../platform/packed.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
@@ -39,7 +40,7 @@ export function promote(
     image_draft: _draft,
     image_draft_archive: _history,
     operation_archive: _before,
-    ...operation_archive
+    ...before
   } = record;
   // These belong to the plan before.
   const {
@@ -47,7 +48,7 @@ export function promote(
     image_request_id: _request,
     readiness_preview: _preview,
     ...kept
-  } = operation_archive;
+  } = before;
   return {
     ...kept,
     revision: (record.revision ?? 0) + 1,
@@ -55,7 +56,7 @@ export function promote(
     proposed,
     image_draft: { ...draft, version_id, state: 'promoted', promoted_at: new Date().toISOString() },
     image_draft_archive: productionHistory(preparation),
-    operation_archive,
+    operation_archive: pack(before),
   };
 }
 
