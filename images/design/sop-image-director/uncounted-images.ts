@@ -20,14 +20,14 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   if (first) add(`v2-detail-benefit-${shortDigest(first)}`, 'detail', first);
   const shown = first ? [first] : [];
   for (const topic of Object.keys(TOPICS) as Topic[]) {
-    const [said] = grouped(
+    const told = grouped(
       messages.topics[topic].filter(option => !messages.isShown(option, shown)),
       MOST_LINES,
     );
-    if (said) {
-      add(`v2-detail-${topic}-${shortDigest(said)}`, 'detail', said);
-      shown.push(said);
-    } else suite.decisions.push({ role: topic, reason: '没有这类已确认的商品事实，不做这张图' });
+    for (const said of told) add(`v2-detail-${topic}-${shortDigest(said)}`, 'detail', said);
+    shown.push(...told);
+    if (told.length === 0)
+      suite.decisions.push({ role: topic, reason: '没有这类已确认的商品事实，不做这张图' });
   }
 }
 
