@@ -23,8 +23,11 @@ function isTable(pieces: string[]): boolean {
 }
 
 /** Neither in brackets nor in 20,000. */
-const COMMA = /(?:，|,(?!\d{3}(?!\d))|(?<!\d),)(?![^（(]*[）)])/g;
-const LIST_COMMA = /、(?![^（(]*[）)])/g;
+const COMMA = /(?:，|,(?!\d{3}(?!\d))|(?<!\d),)(?![^（(]{0,60}[）)])/g;
+const LIST_COMMA = /、(?![^（(]{0,60}[）)])/g;
+
+/** Words for what the product isn't meant for. */
+export const FORBIDDING = '[禁慎忌勿]|不适|不宜|不[可能得要]|不支持';
 
 /** English has one comma for both: "not for wood, glass". */
 const ENGLISH_LIMIT = /\b(?:no|not|never|without|except|only|unless|but|avoid|if)\b|n['’]t\b/i;
@@ -33,7 +36,7 @@ const ENGLISH_LIMIT = /\b(?:no|not|never|without|except|only|unless|but|avoid|if
 function isOneStatement(before: string, after: string): boolean {
   const isTime = (text: string) => /.{2}(?:[时前后下]|的话)$/.test(text);
   return (
-    /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)/.test(before) ||
+    /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)[^，,]*$/.test(before) ||
     /^(?:但|不过|否则|才|仅|只[限能可]|除非)|除.*外/.test(after) ||
     (isTime(before) && !isTime(after)) ||
     isOneLabel(before, after)
@@ -42,20 +45,21 @@ function isOneStatement(before: string, after: string): boolean {
 
 /** The end speaks of the whole list in "孕妇、儿童禁用" and "除墙纸、木板外都能贴". */
 function isWhole(statement: string): boolean {
-  const limit = /除.*外|、[^、]+(?:禁|慎|忌|勿|不适|不宜|不[可能得要]|不支持|不含)/;
-  return statement.search(COMMA) >= 0 || limit.test(withoutBrackets(statement));
+  return statement.search(COMMA) >= 0 || SHARED_LIMIT.test(withoutBrackets(statement));
 }
+const SHARED_LIMIT = new RegExp(`除.*外|、[^、]+(?:${FORBIDDING}|不含)`);
 
 /** The beginning speaks of what follows in "不适用于墙纸、木板", "含小麦、花生" and "3、5米可选". */
 function isOneList(before: string, after: string): boolean {
-  const beginning =
-    /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|没|未|免|非(?!常)|勿|禁|避免|远离|[零0]添加|^(?:可能)?含|^[仅只]/;
   const isOwnStatement = /^[不无没未免非勿禁可易]/.test(after);
   const isNumber = /\d$/.test(before) && /^\d/.test(after);
   return (
-    isNumber || isOneLabel(before, after) || (beginning.test(withoutBrackets(before)) && !isOwnStatement)
+    isNumber || isOneLabel(before, after) || (BEGINNING.test(withoutBrackets(before)) && !isOwnStatement)
   );
 }
+
+const BEGINNING =
+  /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|没|未|免|非(?!常)|勿|禁|避免|远离|[零0]添加|^(?:可能)?含|^[仅只]/;
 
 /** "色温：3000K、4000K" and "M：胸围104，衣长70". */
 function isOneLabel(before: string, after: string): boolean {
@@ -70,11 +74,13 @@ function withoutBrackets(text: string): string {
 function cut(text: string, marks: RegExp, belong: (before: string, after: string) => boolean): string[] {
   const pieces: string[] = [];
   let start = 0;
-  for (const { index } of text.matchAll(marks)) {
-    const [after = ''] = text.slice(index + 1).split(marks, 1);
-    if (belong(text.slice(start, index).trim(), after.trim())) continue;
-    pieces.push(text.slice(start, index));
-    start = index + 1;
+  const ends = [...text.matchAll(marks)].map(({ index }) => index);
+  for (const [number, end] of ends.entries()) {
+    const before = text.slice(start, end);
+    const after = text.slice(end + 1, ends[number + 1]);
+    if (belong(before.trim(), after.trim())) continue;
+    pieces.push(before);
+    start = end + 1;
   }
   return filled([...pieces, text.slice(start)]);
 }

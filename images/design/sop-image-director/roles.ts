@@ -1,4 +1,5 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import { FORBIDDING } from '../fact-pieces.ts';
 
 /** The image's name for the seller. It also reads well in "缺少…的商品事实或真实素材". */
 export const ROLE_LABELS: Record<ImageRole, string> = {
@@ -64,8 +65,7 @@ export function topicsOf(fact: ImageFact): Topic[] {
   return topics.includes('notice') ? ['notice'] : topics;
 }
 
-const LIMIT =
-  /^(?:不适|不可|不能|不要|不得|不支持|请?勿|切勿|禁)|(?:[禁慎忌勿]用|不[适可能宜]使?用|不适合)$|除.*外/;
+const LIMIT = new RegExp(`^[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
 
 /** What isn't allowed is told as well, and never shown. */
 export function roleOf(topic: Topic, text: string): Topic {

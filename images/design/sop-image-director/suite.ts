@@ -40,7 +40,11 @@ export interface DirectorInput {
   count_source?: Partial<CountSource> | null;
 }
 
-/** Designs all images of a product together. With a count contract, there are exactly as many as it promises. */
+/**
+ * Designs all images of a product together. What its facts say becomes messages; the main, the detail and the SKU images
+ * each take their own of them, and `addSlot` designs an image for what was taken. With a count contract, there are exactly
+ * as many images as it promises.
+ */
 export function build(input: DirectorInput): DirectorBundle {
   const { base = {}, skus = [], sources = [], selling_points = [], store_style = {} } = input;
   const facts = confirmedFacts(input.facts);
