@@ -84,7 +84,9 @@ function modelOf({ profile_id, provider, service, model, model_version }: Rights
 }
 
 function changedByHand(reason: string): RightsError {
-  const message = '图片授权登记（runtime/image-rights.json）被改动过，不能使用。请恢复改动前的文件后重试';
+  const message =
+    '图片授权登记（runtime/image-rights.json）被改动过，不能使用。请恢复改动前的文件；' +
+    '没有备份时，把它移到别的文件夹，再重新登记授权并制作图片计划';
   return new RightsError(message, reason);
 }
 

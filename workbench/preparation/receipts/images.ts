@@ -135,7 +135,8 @@ function requireCertificates(
   const hasCertificate =
     images.some(({ kind }) => kind === 'qualification') ||
     assets.some(({ category }) => category === 'qualification');
-  if (qualification.status === 'required' && !hasCertificate) throw refuse('缺少要求的真实资质');
+  if (qualification.status === 'required' && !hasCertificate)
+    throw refuse('缺少要求的真实资质，请在商品填写页的资质图中添加，再重新提交这些图片');
   if (qualification.status === 'unknown' && !platform_qualification) throw refuse('资质需求尚未确认');
   const issue = qualificationIssue(preparation, form);
   if (issue) throw refuse(issue);
