@@ -2,7 +2,7 @@ import type { Attachment } from '../../contract/attachments.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { classify, isQualification } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { followPhotos, startNextVersion } from './planned-images.ts';
+import { followPhotos, reopenImages, startNextVersion } from './planned-images.ts';
 import { viewProduct } from './view.ts';
 import type { Step } from './work.ts';
 
@@ -30,6 +30,7 @@ export const reclassifyPhotos: Step<JobView> = async ({ job, draft, body, persis
   if (isOutdated) startNextVersion(job, draft, images, body.images ?? body.source_images);
   markChanged(job, draft);
   if (isOutdated) job.preparation.status = '待重新确认当前图片版本';
+  reopenImages(job, draft);
   followPhotos(job, draft, changedIn('role', 'sku_ids'));
   await persist();
   return viewProduct(services, job, draft);

@@ -136,9 +136,13 @@ function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
   const plan = job.preparation.operation_plan?.adopted;
   assertCurrent(plannedProduct(job, draft), plan);
   if (!plan?.images?.length) return;
-  const shown = plan.images.flatMap(({ kind, sku_ids }) => (kind === 'sku' ? sku_ids : []));
-  const missing = draft.form.skus.find(({ id }) => !shown.includes(id));
-  if (missing) throw refuse(`图片计划还没有SKU“${skuLabel(missing)}”的图片，请先更新图片规划`);
+  const images = plan.images.filter(({ kind }) => kind === 'sku');
+  for (const sku of draft.form.skus) {
+    const image = images.find(({ sku_ids }) => sku_ids.includes(sku.id));
+    if (!image) throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
+    // All images of an order are accepted together. The others would be paid for in vain.
+    if (image.needs_processing) throw refuse(image.needs_processing);
+  }
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

@@ -189,13 +189,16 @@ test('the images follow what the seller says about the photos', async t => {
 test('planned images are ordered only for the product as it is, and with all that they have to be', async t => {
   const { handOver, confirm, act, main, read, fill, attachNew, photo, save, roles, classify } =
     await openImages(t);
+  const order = () => act<ProductionRequest>('request', { module: 'images' });
+  await handOver();
+  await assert.rejects(order(), /蓝色 \/ 大号：缺少本规格的真实主体图/);
+  await classify([...roles.slice(0, 2), { ...roles[2], role: 'product_primary', sku_ids: ['s2'] }]);
   await handOver();
   const skus = (await read()).form?.skus ?? [];
   await fill({ skus: [...skus, ...skus.map(sku => ({ ...sku, id: 's3', value1: '红色' })).slice(1)] });
-  await assert.rejects(act('request', { module: 'images' }), /还没有SKU“红色 \/ 大号”的图片/);
+  await assert.rejects(order(), /还没有SKU“红色 \/ 大号”的图片/);
   await fill({ skus });
   await confirm();
-  const order = () => act<ProductionRequest>('request', { module: 'images' });
   const { id, input } = await order();
   const { lineage_requirement, prompt_orchestrator_version, image_plan, image_content_version } = input;
   assert.ok(prompt_orchestrator_version && (image_plan as unknown[]).length > 0);

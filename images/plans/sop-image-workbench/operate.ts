@@ -106,7 +106,13 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   const isDesigned = request.image_system_version === 2;
   if (stored && isFinished(stored) && !isDesigned) {
     const { state: _state, version_id: _version, promoted_at: _time, ...reopened } = stored;
-    return reopened;
+    const { material_selection } = reopened;
+    // Some SKUs may have got their photos since.
+    const sku_bindings = {
+      ...newDraftSelection(product.sources, skusOf(product)).sku_bindings,
+      ...material_selection.sku_bindings,
+    };
+    return { ...reopened, material_selection: { ...material_selection, sku_bindings } };
   }
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
