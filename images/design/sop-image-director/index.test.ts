@@ -342,6 +342,10 @@ test('new texts on a designed image bring their own facts, task and directions',
     assert.deepEqual([next.scene, next.reference_ids], [slot.scene, slot.reference_ids]);
     assert.notEqual(next.recipe?.instance_key, slot.recipe?.instance_key);
   }
+  const planned = withTexts(slot, ['防水'], input) as ImageSlot;
+  const cleared = withTexts(planned, [], input) as ImageSlot;
+  const again = withTexts(cleared, ['剪多长用多长'], input);
+  assert.doesNotMatch(JSON.stringify(again?.main_decision_task), /防水/);
   for (const line of ['最软的胶', '顶级']) assert.equal(withTexts(slot, ['PU胶', line], input), undefined);
 
   const waiting = named(images, /main-9-/);

@@ -41,6 +41,11 @@ const FURTHER: Row = {
   text_goal: '多知道一个购买理由',
 };
 
+/** The tasks of the schedule name no text. */
+export function suitsAnyText(task: string): boolean {
+  return [...SCHEDULE, FURTHER].some(row => row.task === task);
+}
+
 /** More can't be read on a small square. */
 const MOST_LINES = 4;
 

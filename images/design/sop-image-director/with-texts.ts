@@ -2,6 +2,7 @@ import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../con
 import { factPieces } from '../fact-pieces.ts';
 import { confirmedFacts, EXTREME, factText } from '../fact-texts.ts';
 import { factsBehind, isSupported } from './claims.ts';
+import { suitsAnyText } from './main-images.ts';
 import { type Message, message } from './messages.ts';
 import { flaw } from './readable.ts';
 import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';
@@ -76,11 +77,9 @@ function roleFor(role: ImageRole, text = '', origin?: Origin): ImageRole {
   return roleOf(topics.find(topic => topic === role) ?? topics[0] ?? 'detail', text);
 }
 
-/** The task stays unless it speaks of the old texts. */
+/** A task that was written for the old texts doesn't suit new ones. */
 function taskFor({ kind, role, recipe }: ImageSlot, next: Message): Task {
-  const { main_decision_task: task = '', text_goal = '', allowed_text_exact = [] } = recipe?.design ?? {};
-  const speaksOfOld = allowed_text_exact.some(text => task.includes(text) || text_goal.includes(text));
-  if (next.lines.length === 0 || (kind === 'main' && next.role === role && !speaksOfOld))
-    return { task, text_goal };
+  const { main_decision_task: task = '', text_goal = '' } = recipe?.design ?? {};
+  if (next.lines.length === 0 || (next.role === role && suitsAnyText(task))) return { task, text_goal };
   return kind === 'detail' ? detailTask(next) : substituteTask(next);
 }
