@@ -175,7 +175,7 @@ test('the seller goes on from a version in production in a version of its own', 
   assert.deepEqual(seen, [
     ['当前图片规划', true, 'v1', 'v1'],
     ['当前图片规划 2', true, 'v2', 'v2'],
-    ['其他', false, undefined, 'v1'],
+    ['其他', false, undefined, 'v2'],
   ]);
   const { image_draft } = switchTo(product, first);
   // Images may still be on their way.

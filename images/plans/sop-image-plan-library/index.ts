@@ -206,13 +206,12 @@ function withDraft(product: PlannedProduct, image_draft?: ImageDraft): PlannedPr
   return { ...product, preparation: { ...preparation, operation_plan } };
 }
 
-/** Leaves the active version for another one. What was made stays until something is made from that one. */
+/** Leaves the active version for another one. What was made stays, unless something else was made from that one. */
 function change(product: PlannedProduct, plan: NamedImagePlan, draft: ImageDraft): Saved {
   const { preparation } = product;
   noteProduction(preparation);
   const produced = producedPlan(preparation, activePlan(preparation));
-  const next = producedPlan(preparation, plan);
-  if (next) changeProduction(preparation, produced, next);
+  if (plan.readonly) changeProduction(preparation, produced, plan);
   else plan.production_plan_id = produced?.image_plan_id;
   activate(product, plan, draft);
   return saved(product, plan, true);
