@@ -34,7 +34,7 @@ const ENGLISH_LIMIT = /\b(?:no|not|never|without|except|only|unless|but|avoid|if
 
 /** "防水，但不可浸泡", "如需水洗，先拆下内胆" and "贴好后，按压30秒". */
 function isOneStatement(before: string, after: string): boolean {
-  const isTime = (text: string) => /.{2}(?:[时前后下]|的话)$/.test(text);
+  const isTime = (text: string) => /.{2}(?:(?<!小)时|[前后下]|的话)$/.test(text);
   return (
     /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)[^，,]*$/.test(before) ||
     /^(?:但|不过|否则|才|仅|只[限能可]|除非)|除.*外/.test(after) ||
