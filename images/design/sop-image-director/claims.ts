@@ -16,8 +16,9 @@ const PERFORMANCE = /防水|防潮|高粘|粘性|承重|耐温|耐久|不伤墙|
 const HARD_FACT =
   /品牌|型号|认证|测试|承重|包装|清单|规格|尺寸|容量|兼容|适配|数值|厘米|毫米|公斤|kg|mm|百分|倍/;
 const STATE = /无痕|残胶|不伤墙/;
-// Clothes have a cut, too ("立体裁剪"), but nobody cuts them.
-const ACTION = done('(?<![体身型松])裁剪|撕下|粘贴|贴附|安装|使用(?!寿命|年限|说明|场景|范围)');
+/** "可裁剪" and "按长度剪". Clothes have a cut, too ("立体裁剪"), but nobody cuts them. */
+export const CUT = '(?<=[一可意由己手度码需])裁?剪';
+const ACTION = done(`${CUT}|撕下|粘贴|贴附|安装|使用(?!寿命|年限|说明|场景|范围)`);
 
 /** Finds a verb, but not in "免安装", which speaks of something that nobody has to do. */
 export function done(verbs: string): RegExp {
@@ -27,14 +28,6 @@ export function done(verbs: string): RegExp {
 /** What the buyer has to see done, as far as the text names it. */
 export function actionIn(text: string): string | undefined {
   return ACTION.exec(text)?.[0];
-}
-
-export function isStateClaim(text: string): boolean {
-  return STATE.test(text);
-}
-
-export function isPerformanceClaim(text: string): boolean {
-  return PERFORMANCE.test(text);
 }
 
 /** The facts that a selling point names. */

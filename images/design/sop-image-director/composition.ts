@@ -1,8 +1,9 @@
 import type { ImageDesign, ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
-import { actionIn, isStateClaim } from './claims.ts';
+import { actionIn } from './claims.ts';
 import { chooseFramework, compositionLabel } from './frameworks.ts';
 import { isName } from './messages.ts';
+import { isNear } from './pictures.ts';
 import type { Suite } from './slot.ts';
 import { copyOf, type speech } from './speech.ts';
 
@@ -16,17 +17,16 @@ export function composed(
 ): { design: ImageDesign; decision: ReturnType<typeof chooseFramework>['decision'] } {
   const [text = ''] = said.allowed_text_exact;
   const isAction = actionIn(text) !== undefined;
-  const isState = isStateClaim(text);
   const copy = copyOf(said.allowed_text_exact);
   const alike = suite.images.filter(
     (image, index) => index === suite.images.length - 1 || (copy !== '' && image.copy === copy),
   );
   const { framework, decision } = chooseFramework(suite.frameworks, {
-    role: frameworkRole(said.role, { isState, isAction, isName: isName(said.evidence_binding) }),
+    role: frameworkRole(said.role, isAction, isName(said.evidence_binding)),
     lines: said.allowed_text_exact.length,
     dimensions: said.dimensions.length > 0,
     action: said.function_tuple !== null || isAction,
-    states: isState || said.role === 'comparison',
+    near: isNear(kind, said.role),
     taken: alike.flatMap(({ recipe }) => recipe?.design?.camera ?? []),
   });
   const isTall = size.height > size.width;
@@ -47,7 +47,7 @@ export function composed(
     }),
     product_region: { focus: '画面主体', relative_area: said.role === 'hero' ? 0.75 : 0.58 },
     text_region: {
-      position: isTall ? '画面上方；几句话分别讲几处时，每句紧挨它那一处' : '主体留白侧',
+      position: isTall ? '空白处，不压住商品' : '主体留白侧',
       maximum_area: 0.25,
     },
     alignment_axis: framework.axis,
@@ -60,7 +60,7 @@ export function composed(
       '不得出现给定文字以外的字',
       '不得改变真实商品身份',
       '不添加装饰性伪标签或虚构尺寸线',
-      '不得多画配件、赠品和认证标志',
+      '不得给商品添加配件、赠品和认证标志',
     ],
     visual_dna: dna,
     aspect_ratio: size,
@@ -69,13 +69,9 @@ export function composed(
 }
 
 /** Some images are composed like those of another role. The one with the product's name shows all of the product. */
-function frameworkRole(
-  role: ImageRole,
-  { isState, isAction, isName }: Record<'isState' | 'isAction' | 'isName', boolean>,
-): ImageRole {
+function frameworkRole(role: ImageRole, isAction: boolean, isName: boolean): ImageRole {
   if (role === 'detail' && isName) return 'hero';
-  if (role !== 'benefit') return role;
-  return isState ? 'comparison' : isAction ? 'steps' : 'benefit';
+  return role === 'benefit' && isAction ? 'steps' : role;
 }
 
 function stageOf(kind: ImageKind, images: ImageSlot[]): string {

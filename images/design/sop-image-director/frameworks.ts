@@ -27,7 +27,7 @@ export const FRAMEWORKS: readonly Framework[] = [
     id: 'near_and_far',
     roles: ['usage', 'benefit', 'hero'],
     instruction: '商品和用到它的东西在近处都清楚，环境退到远处虚化',
-    camera: 'low_angle',
+    camera: 'eye_level',
     axis: 'depth',
   },
   {
@@ -82,7 +82,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'measured_edge',
     roles: ['dimensions', 'specification', 'sku'],
-    instruction: '被量的边与画面平行，尺寸线两端贴住实物边缘，数字写在线的中段',
+    instruction: '被量的边与画面平行，尺寸线两端贴住实物边缘，有尺寸线的数字写在线的中段',
     camera: 'side',
     axis: 'measured_edge',
   },
@@ -96,7 +96,7 @@ export const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'step_path',
     roles: ['steps', 'usage'],
-    instruction: '镜头正对操作的那一面，动作在左，结果在右',
+    instruction: '镜头正对操作的那一面，动作从左往右',
     camera: 'top_down',
     axis: 'step_path',
   },
@@ -120,7 +120,7 @@ const VARIANTS = [
   {
     id: 'evidence_first',
     instruction: '先呈现可核对证据，再解释商品用途',
-    camera: 'close_up',
+    camera: 'turned',
     axis: 'left_to_right',
   },
   {
@@ -145,38 +145,41 @@ const IN_CONTEXT: ImageRole[] = ['marketing_hero', 'benefit', 'usage', 'steps', 
 /** What an image has to show for a framework that would be empty or misleading without it. */
 const NEEDS: Record<string, (shows: Shows) => boolean> = {
   diagonal_action: ({ action }) => action,
-  human_contact: ({ action }) => action,
+  human_contact: ({ action, near }) => action && near,
   own_hands: ({ action }) => action,
   step_path: ({ action }) => action,
   measured_edge: ({ dimensions }) => dimensions,
-  state_pair: ({ states }) => states,
+  state_pair: ({ role }) => role === 'comparison',
   centered_product: ({ role }) => role !== 'sku',
+  whole_and_close_up: ({ role }) => role !== 'benefit',
   near_and_far: ({ role }) => role !== 'hero',
-  evidence_focus: ({ role }) => role !== 'specification',
-  editorial_space: ({ role }) => role !== 'material',
+  evidence_focus: ({ role, near }) => role !== 'specification' && near,
+  editorial_space: ({ near }) => !near,
+  level_front: ({ near }) => !near,
   structure_trace: ({ role }) => role !== 'compatibility',
+  matching_views: ({ role }) => role !== 'compatibility',
   grouped_parts: ({ role, lines }) => role === 'package' && lines > 1,
-  context_first: ({ role }) => IN_CONTEXT.includes(role),
+  context_first: ({ role, near }) => IN_CONTEXT.includes(role) && !near,
 };
 
 /** How a photographer would say it. */
 const CAMERAS: Record<string, string> = {
-  front: '正面略带俯视',
+  front: '正对着，略带俯视',
   three_quarter: '斜侧四十五度',
   whole_and_macro: '全景配一处近景',
-  low_angle: '低机位',
+  eye_level: '平视',
   macro: '近距离特写，留住商品一段轮廓',
   high_angle: '斜上方俯拍',
   matched_pair: '两边相同',
   orthographic: '长焦正视，不带透视',
   hand_close_up: '手部近景',
-  wide: '远景，多留空白',
+  wide: '稍远，四周多留空白',
   first_person: '使用者自己的视线',
   side: '侧面平视',
   paired_views: '两个视角',
   top_down: '正对操作的那一面',
   flat_lay: '平铺俯拍',
-  close_up: '近处取景，主体不裁切',
+  turned: '稍稍斜着拍',
   same_for_all: '各格相同',
 };
 const AXES: Record<string, string> = {
@@ -196,6 +199,11 @@ const AXES: Record<string, string> = {
   grid: '一格挨着一格',
 };
 
+/** What a framework asks for, beside the camera. These two ask for nothing that could be drawn. */
+export function directionOf({ id, instruction }: Pick<Framework, 'id' | 'instruction'>): string | undefined {
+  return /_(?:balanced|evidence_first)$/.test(id) ? undefined : instruction;
+}
+
 export function compositionLabel({ camera, axis }: Pick<Framework, 'camera' | 'axis'>): string {
   return `机位：${CAMERAS[camera] ?? camera}；排布：${AXES[axis] ?? axis}`;
 }
@@ -209,7 +217,8 @@ export interface Shows {
   lines: number;
   dimensions: boolean;
   action: boolean;
-  states: boolean;
+  /** The product is seen from near. */
+  near: boolean;
   /** The cameras of the image before and of one that says the same. This one needs another view. */
   taken: string[];
 }

@@ -83,6 +83,10 @@ test('whatever is known of a product, its suite is complete, valid and without t
       assert.equal(Boolean(slot.needs_input), Boolean(slot.needs_processing));
       assert.doesNotMatch(JSON.stringify(slot), /undefined|“”|NaN/);
     }
+    const pictures = bundle.images
+      .filter(({ needs_input }) => counted && !needs_input)
+      .map(({ recipe }) => `${recipe?.design?.visual_goal} ${recipe?.primary_asset_id}`);
+    assert.equal(new Set(pictures).size, pictures.length, `${pictures} in ${about}`);
     for (const kind of ['main', 'detail', 'sku']) {
       const looks = finished(bundle.images, kind).map(
         ({ copy, recipe }) => `${copy} ${recipe?.primary_asset_id}`,
@@ -102,7 +106,7 @@ test('a new product gets its standard image; each other one says what it waits f
   );
   const waiting = images.filter(({ needs_input }) => needs_input);
   for (const { needs_processing, role_label } of waiting)
-    assert.ok(needs_processing?.startsWith(`缺少${role_label}的商品事实或真实素材：`), needs_processing);
+    assert.ok(needs_processing?.endsWith(`；缺少${role_label}的商品事实或素材`), needs_processing);
   assert.equal(image_support.missing_reasons.length, waiting.length);
 });
 
@@ -323,7 +327,7 @@ test('new texts on a designed image bring their own facts, task and directions',
   const cases: [string[], string, string[], RegExp][] = [
     [['防水'], 'benefit', ['feature'], /防水/],
     [['剪多长用多长'], 'benefit', ['feature'], /剪刀/],
-    [[' 胶带1卷 ', '清洁布1片'], 'package', ['package'], /清单/],
+    [[' 胶带1卷 ', '清洁布1片'], 'package', ['package'], /件数/],
     [['PU胶', '挂相框'], 'material', ['use', 'material'], /用料/],
     [[], 'material', ['material'], /用料/],
   ];

@@ -1,7 +1,6 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
-import { gestureIn } from './pictures.ts';
 import type { Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
@@ -107,8 +106,7 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
     case 'usage':
       return topics.usage;
     case 'steps':
-      // A step that a hand can show tells more than "擦干净".
-      return topics.steps.toSorted((a, b) => Number(isDrawn(b)) - Number(isDrawn(a)));
+      return topics.steps.toSorted((a, b) => Number(isPreparation(a)) - Number(isPreparation(b)));
     default:
       return [];
   }
@@ -126,6 +124,7 @@ function whole(messages: Message[]): Message[] {
   return groups.length === 1 ? groups : [];
 }
 
-function isDrawn({ lines: [text = ''] }: Message): boolean {
-  return gestureIn(text, true) !== undefined;
+/** "擦净墙面" shows nothing of the product yet. */
+function isPreparation({ lines: [text = ''] }: Message): boolean {
+  return /擦|洗净|清洁/.test(text);
 }

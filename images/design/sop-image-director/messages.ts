@@ -118,7 +118,7 @@ export function isName([first]: Pick<ImageFact, 'field'>[]): boolean {
 }
 
 /** The photo that shows what a fact says. */
-export function photoOf({ structured }: ImageFact): unknown {
+export function photoOf({ structured }: Pick<ImageFact, 'structured'>): unknown {
   return (structured as { asset_id?: unknown } | null | undefined)?.asset_id;
 }
 

@@ -4,7 +4,7 @@ import { ROLE_LABELS, type Topic } from './roles.ts';
 
 /** What the seller can do about it. */
 const ADVICE: Record<Topic | 'benefit', string> = {
-  benefit: '写一条买家用得上的“特点”',
+  benefit: '写一条“特点”',
   detail: '上传一张局部照片，并写明拍的是哪里',
   material: '写一种“材质”或“成分”',
   usage: '写一种“用途”',
@@ -18,7 +18,7 @@ const ADVICE: Record<Topic | 'benefit', string> = {
   notice: '写一条“注意事项”',
 };
 
-/** Why an image waits. The image workbench leads to the facts by the words before the colon. */
+/** What an image waits for. The image workbench leads to the facts by the words after the semicolon. */
 export function missingFacts(
   role: ImageRole,
   { unreadable, topics, points, features }: Messages,
@@ -32,5 +32,6 @@ export function missingFacts(
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
   const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
   const again = known.length > 0 || isAsked ? '再' : '';
-  return `缺少${ROLE_LABELS[role]}的商品事实或真实素材：${again}${advice}；请补充当前商品的确认事实或营销资料`;
+  const other = advice === ADVICE.benefit ? '' : '，或写一条新的“特点”';
+  return `${again}${advice}${other}；缺少${ROLE_LABELS[role]}的商品事实或素材`;
 }

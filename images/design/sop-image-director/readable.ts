@@ -30,7 +30,7 @@ export function flaw(lines: string[]): string | undefined {
 }
 
 export function whyUnreadable(source: string, text: string): string {
-  if (isBare(text)) return `${source}只写了“${text}”，买家看不懂，请补上名称和单位`;
+  if (isBare(text)) return `${source}只写了“${text}”，买家看不懂，请写完整，例如“保质期18个月”`;
   const start = [...text].slice(0, 10).join('');
   return `${source}“${start}…”太长，图上看不清，请拆成${LONGEST_LINE}字以内的短句`;
 }
@@ -39,9 +39,9 @@ function isTooLong(line: string): boolean {
   return room(line) > LONGEST_LINE;
 }
 
-/** Numbers, marks and answers to a question that the image doesn't show. */
+/** Numbers, times and answers to a question that the image doesn't show. */
 function isBare(line: string): boolean {
-  return /^(?:[\d\s\p{P}\p{Sm}]*|[是否有无]|暂无|没有|其[他它])$/u.test(line);
+  return /^(?:[\d\s\p{P}\p{Sm}]*(?:个月|[天年]|小时|分钟)?|[是否有无]|暂无|没有|其[他它])$/u.test(line);
 }
 
 function room(text: string): number {

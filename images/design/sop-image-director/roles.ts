@@ -1,7 +1,7 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { FORBIDDING } from '../fact-pieces.ts';
 
-/** The image's name for the seller. It also reads well in "缺少…的商品事实或真实素材". */
+/** The image's name for the seller. It also reads well in "缺少…的商品事实或素材". */
 export const ROLE_LABELS: Record<ImageRole, string> = {
   hero: '平台/标准主图',
   marketing_hero: '营销主图',
@@ -34,7 +34,7 @@ export const TOPICS = {
   usage: ['用途', '场景'],
   steps: ['步骤', '方法'],
   dimensions: ['尺寸', '容量', '尺码'],
-  specification: ['规格', '参数', '含量', '重量', '保质期'],
+  specification: ['规格', '参数', '含量', '重量', '保质期', '电池', '售后'],
   structure: ['结构'],
   compatibility: ['兼容', '适配', '适用'],
   package: ['包装', '清单'],
@@ -67,9 +67,10 @@ export function topicsOf(fact: ImageFact): Topic[] {
 
 const LIMIT = new RegExp(`^[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
 
-/** What isn't allowed is told as well, and never shown. */
+/** What isn't allowed or isn't in the package is told as well, and never shown. */
 export function roleOf(topic: Topic, text: string): Topic {
-  return LIMIT.test(text) ? 'notice' : topic;
+  const isMissing = topic === 'package' && text.startsWith('不含');
+  return isMissing || LIMIT.test(text) ? 'notice' : topic;
 }
 
 export function isAbout({ field }: ImageFact, words: string[]): boolean {

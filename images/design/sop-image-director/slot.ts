@@ -11,6 +11,7 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
 import { composed } from './composition.ts';
 import type { Usage } from './frameworks.ts';
@@ -45,9 +46,6 @@ export interface Brief extends Pick<Speech, 'role' | 'message' | 'task' | 'text_
   source?: PlanningSource | null;
 }
 
-/** The part photos that facts name. */
-const PART_ROLE = 'product_detail';
-
 /** Designs an image and adds it to the suite. */
 export function addSlot(suite: Suite, brief: Brief): void {
   const { kind, role, message, waits, source } = brief;
@@ -62,7 +60,7 @@ export function addSlot(suite: Suite, brief: Brief): void {
   const size = kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 };
   const photos = (message?.facts ?? [])
     .map(fact => suite.sources.get(String(photoOf(fact))))
-    .filter(photo => photo?.role === PART_ROLE);
+    .filter(photo => photo && anchorRoles.has(photo.role));
   const said = speech({ ...brief, order, counted: suite.counted, hasPhotos: photos.length > 0 });
   const { design, decision } = composed(suite, kind, size, said, brief.change);
 

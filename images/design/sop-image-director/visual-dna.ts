@@ -36,10 +36,10 @@ export function visualDna(
       priority: '商品主体清晰',
     },
     typography_dna: style.typography_dna ?? typography,
-    graphic_language: style.graphic_language ?? '字用深灰，标题加粗；只用细线和圆点指向部位，不加花边和底纹',
+    graphic_language: style.graphic_language ?? '字用深灰，不加花边和底纹',
     visual_signatures: style.visual_signatures ?? signatures,
     copy_voice: style.copy_voice ?? '短句直说，只写已确认的内容，不用感叹号',
-    scene_language: style.scene_language ?? '真实使用地点的一角，东西少而自然，需要人时只露出用到商品的部分',
+    scene_language: style.scene_language ?? '真实使用地点的一角，东西少而自然',
     negative_style: style.negative_style ?? [
       '爆炸贴和满屏大字',
       '廉价促销元素',
