@@ -1,6 +1,7 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ImageDesign, ImageKind, ImageSlot } from '../../contract/image-suite.ts';
 import { factText } from '../../images/design/fact-texts.ts';
+import { directionOf } from '../../images/design/sop-image-director/frameworks.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 
 const KIND_NAMES: Record<ImageKind, string> = { main: '主图', detail: '详情图', sku: 'SKU图' };
@@ -49,9 +50,8 @@ function pictureRows({ recipe, scene }: ImageSlot): [string, string | undefined]
   const design = recipe?.design;
   return [
     ['画面', design?.visual_goal],
-    ['构图', scene],
+    ['构图', design ? directionOf(design.framework) : scene],
     ['镜头', design?.adjacent_difference?.required_changes.at(-1)],
-    ['部件', design?.components.map(({ instruction }) => instruction).join('；')],
   ];
 }
 

@@ -8,6 +8,7 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';
 import { factText } from '../fact-texts.ts';
+import { photoOf } from '../sop-image-director/messages.ts';
 import { styleDomainOf } from '../style-domain.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';
 import { type Strategy, strategyFor } from './strategies.ts';
@@ -75,9 +76,12 @@ export function buildContext({ input, slot, references, capability }: ContextPar
 }
 
 /** What the image model does with each photo. */
-export function photoLines({ strategy, anchors, styles, bindings, sku }: PromptContext): string {
+export function photoLines({ slot, strategy, anchors, styles, bindings, sku }: PromptContext): string {
   const own = sku ? anchors.filter(photo => skuIds(photo).includes(sku.id)) : [];
-  const others = anchors.filter(photo => !own.includes(photo));
+  const { design, planning_primary_asset_id: primaryId } = slot.recipe ?? {};
+  const named = design?.evidence_binding.map(photoOf) ?? [];
+  const parts = anchors.filter(({ asset_id }) => named.includes(asset_id) && asset_id !== primaryId);
+  const others = anchors.filter(photo => !own.includes(photo) && !parts.includes(photo));
   const use =
     strategy === 'background'
       ? '只用来配合光线和色调'
@@ -89,6 +93,7 @@ export function photoLines({ strategy, anchors, styles, bindings, sku }: PromptC
   return [
     own.length > 0 && `参考图${numbers(own)}是本规格的实拍，商品外观以此为准。`,
     others.length > 0 && `参考图${numbers(others)}是商品实拍，${use}。`,
+    parts.length > 0 && `参考图${numbers(parts)}拍的是文字说到的地方，这一处照它画。`,
     styles.length > 0 &&
       `参考图${numbers(styles)}仅参考构图、光线、色调和氛围${preferred}，不沿用其中的商品和文字。`,
   ]

@@ -1,5 +1,6 @@
 import type { ImageDesign } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
+import { directionOf } from '../sop-image-director/frameworks.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
 import { CONTACT_RULE } from './execution.ts';
 import type { PromptFact } from './product.ts';
@@ -7,33 +8,28 @@ import type { PromptFact } from './product.ts';
 interface DesignParts {
   planned: ImageDesign;
   facts: PromptFact[];
-  /** What the image has to look like. */
-  visual: string;
   /** How it proves what it says. */
-  proof?: string;
+  proof: string;
 }
 
 /**
  * A design in words. Each thing is said once. Ids and digests are left out: an image model has no use for them and might
  * draw them.
  */
-export function designText(context: PromptContext, { planned, facts, visual, proof }: DesignParts): string {
+export function designText(context: PromptContext, { planned, facts, proof }: DesignParts): string {
   const { input, slot, sku } = context;
-  const photos = context.bindings.inputs.map(({ input_index, role }) => ({ input_index, role }));
   const known = facts.map(({ field, text }) => ({ field, value: text }));
   const hasText = planned.allowed_text_exact.length > 0;
   const wish = factText(slot.manual_theme);
   return [
     `为「${input.name}」制作一张可以直接上架的商品图片。直接画出成品，不画草图、色板和占位框。`,
     photoLines(context),
-    `商品参考绑定：${JSON.stringify(photos)}。`,
     known.length > 0 && `严格已确认事实：${JSON.stringify(known)}。`,
     textRule(planned),
     sku &&
       `本图规格：${skuLine(sku)}。销售数量不等于源图中展示数量；本图未明确要求数量变换时保持参考主体，不根据销售数量推算源图件数。`,
-    planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned, hasText))}。`,
+    planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned))}。`,
     `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned, hasText))}。`,
-    visual && `画面要求：${visual}`,
     proof,
     `完整成图计划：${JSON.stringify(compositionOf(planned, hasText))}。`,
     wish &&
@@ -52,28 +48,19 @@ export function textRule({ allowed_text_exact: texts }: ImageDesign): string {
     : '本图必须是无新增文字的纯商品图。不得出现材质名称、字母、数字、说明、标题或标签；商品原有实物印字除外。事实资料只用于识别商品，绝不是待展示文案。';
 }
 
-/** Which fact supports the image, and how it is seen. The facts themselves are told before. */
-export function proofText({ evidence_binding }: ImageDesign, execution: string): string {
-  const bound = evidence_binding.map(({ field, relation }) => ({ field, relation }));
-  return `V1 claim/evidence合同：${JSON.stringify(bound)}。\n证据执行要求：${execution}。`;
-}
+// Only what can be drawn. What speaks of texts is left out of an image without any: it would ask for some.
 
-// What speaks of texts is left out of an image without any: it would ask for some.
-
-function taskOf(design: ImageDesign, hasText: boolean) {
-  const { role_label, pte, visual_goal, adjacent_difference } = design;
+function taskOf({ pte, visual_goal, adjacent_difference }: ImageDesign) {
   return {
-    role_label,
-    // Its place on the page would be drawn as a text.
-    visual_goal: visual_goal?.replace(/^详情(?:第\d+步：)?/, ''),
-    pte: hasText ? pte : { ...pte, text: undefined },
+    visual_goal,
+    pte: { ...pte, text: undefined },
     // The other changes compare the image with its neighbour, which the model doesn't see.
     composition: adjacent_difference?.required_changes.at(-1),
   };
 }
 
 function styleOf({ role, visual_dna: dna }: ImageDesign, hasText: boolean) {
-  const { typography_dna, copy_voice, visual_signatures, graphic_language } = dna;
+  const { typography_dna, visual_signatures, graphic_language } = dna;
   return {
     suite_visual_direction: dna.suite_visual_direction,
     color_dna: dna.color_dna,
@@ -87,27 +74,18 @@ function styleOf({ role, visual_dna: dna }: ImageDesign, hasText: boolean) {
         scene_language: dna.scene_language,
       }),
     negative_style: dna.negative_style,
-    ...(hasText && { typography_dna, copy_voice, visual_signatures, graphic_language }),
+    ...(hasText && { typography_dna, visual_signatures, graphic_language }),
   };
 }
 
 function compositionOf(design: ImageDesign, hasText: boolean) {
-  const { text_region, reading_path, font_hierarchy, components } = design;
-  const { camera, alignment_axis } = design;
+  const { framework, camera, alignment_axis, text_region, font_hierarchy } = design;
   return {
-    framework: design.framework.instruction,
+    framework: directionOf(framework),
     // The task says the same in words.
     ...(!design.adjacent_difference && { camera, alignment_axis }),
-    product_region: design.product_region,
-    ...(hasText && {
-      text_region,
-      reading_path,
-      font_hierarchy,
-      // The others ask for texts that the image hasn't.
-      components: components
-        ?.filter(({ type }, index) => index === 0 || type === 'photo_evidence')
-        .map(({ instruction }) => instruction),
-    }),
+    ...(hasText && { text_region: text_region.position }),
+    ...(design.allowed_text_exact.length > 1 && { font_hierarchy }),
     negative_constraints: design.negative_constraints,
     dimensions: design.dimensions,
     function_tuple: design.function_tuple ?? undefined,

@@ -44,11 +44,12 @@ function contextOf(slot: ImageSlot, references = PHOTOS) {
 
 const promptOf = (slot: ImageSlot) => buildPrompt(contextOf(slot));
 
-test('every image of a suite gets a prompt of its own, with its texts and without ids', () => {
-  const bundles = images.map(promptOf);
-  assert.equal(new Set(bundles.map(({ prompt }) => prompt)).size, images.length);
+test('every finished image of a suite gets a prompt of its own, with its texts and without ids', () => {
+  const finished = images.filter(({ needs_input }) => !needs_input);
+  const bundles = finished.map(promptOf);
+  assert.equal(new Set(bundles.map(({ prompt }) => prompt)).size, finished.length);
   for (const [index, { prompt, visible_text, planned }] of bundles.entries()) {
-    const { design } = images[index]?.recipe ?? {};
+    const { design } = finished[index]?.recipe ?? {};
     assert.deepEqual([visible_text, planned], [design?.allowed_text_exact, design]);
     for (const text of visible_text) assert.ok(prompt.includes(JSON.stringify(text)));
     assert.doesNotMatch(prompt, /[0-9a-f]{12}|undefined|null|\[object/);

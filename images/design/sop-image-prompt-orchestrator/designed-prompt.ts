@@ -3,8 +3,8 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
 import { checkDesign } from './design-check.ts';
-import { designText, proofText, textRule } from './design-text.ts';
-import { CONTACT_RULE, evidenceExecution, visualExecution } from './execution.ts';
+import { designText, textRule } from './design-text.ts';
+import { CONTACT_RULE, evidenceExecution } from './execution.ts';
 import { chars, promptDigest } from './prompt-text.ts';
 import { correctionFor, repairFor } from './retry.ts';
 import { VERSION } from './version.ts';
@@ -13,6 +13,7 @@ import { VERSION } from './version.ts';
 const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|认证|性能/;
 /** What a second attempt must not change. */
 const PRESERVED = ['product_identity', 'allowed_text_exact', 'visual_dna', 'quantity', 'confirmed_facts'];
+const ACTION_TARGET = '。按该动作证据重新构图，不得退化为普通商品照加标题。';
 
 /** The prompt of an image that was designed. It has the whole design, so one that is too long is refused. */
 export function designedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
@@ -23,14 +24,13 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
   const isCounted = planned.version === 3;
 
   const facts = factsFor(context, IDENTITY, slot.fact_ids);
-  const visual = isCounted ? visualExecution(planned) : '';
   const execution = isCounted ? evidenceExecution(planned, input) : '';
-  const proof = execution && proofText(planned, execution);
-  const base_prompt = base?.base_prompt ?? designText(context, { planned, facts, visual, proof });
+  const proof = execution && `证据执行要求：${execution}。`;
+  const base_prompt = base?.base_prompt ?? designText(context, { planned, facts, proof });
 
   const correction = correctionFor(slot);
   const repair = isCounted ? repairFor(slot) : undefined;
-  const target = planned.evidence_mode === 'step_sequence' ? `${execution}。${visual}` : visual;
+  const target = planned.evidence_mode === 'step_sequence' ? execution + ACTION_TARGET : planned.visual_goal;
   const parts = [base_prompt];
   if (proof && !base_prompt.includes(proof)) parts.push(proof);
   if (correction) parts.push(correction + textRule(planned));
@@ -93,7 +93,7 @@ function checkPhotos({ slot, bindings }: PromptContext): void {
     throw refuse('本图没有使用全商品主锚点照片，请重新选择素材后再规划');
 }
 
-function repairText(changes: string[], target: string): string {
+function repairText(changes: string[], target = ''): string {
   return [
     `本次必须重做的设计：${JSON.stringify(changes)}。按当前planned设计目标重建布局、镜头、PTE和可见证据；禁止改动冻结硬事实、原图身份、allowed_text_exact、数量和Suite Visual DNA。`,
     `本次构图必须执行：${target}`,
