@@ -176,9 +176,9 @@ function planningRole(
   { asset_roles = {} }: SourceSelection,
   isSubject: boolean,
 ): SourceImageRole {
+  if (isSubject) return 'product_primary';
   const role = roleOf(source, asset_roles);
   if (asset_roles[source.asset_id]) return role;
-  if (isSubject) return 'product_primary';
   return role === 'style_reference' || role === 'unused' || anchorRoles.has(role) ? role : 'product_front';
 }
 
