@@ -56,6 +56,7 @@ export function neededUpdates(
   draft: ImageDraft,
 ): (slot: ImageSlot) => Update | undefined {
   const current = currentValues(product.preparation, product.form);
+  const usable = new Set(photosForDesign(product, draft).map(({ asset_id }) => asset_id));
   const hasNewContents = contentsChanged(product, draft);
   const isDrawnAsNow = templateCheck(product, draft);
   const hasNewPrompt = promptCheck(product, draft);
@@ -64,6 +65,7 @@ export function neededUpdates(
     if (isFinished(slot)) return undefined;
     const isCurrent =
       (slot.source_refs ?? []).every(reference => current(reference) === reference.digest) &&
+      boundPhotos(slot).every(id => usable.has(id)) &&
       followsSettings(slot, draft) &&
       saysWhatIsMissing(slot) &&
       isDrawnAsNow(slot);
