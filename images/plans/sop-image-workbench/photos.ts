@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { referencesOf } from '../../design/sop-image-content-v2/index.ts';
@@ -36,10 +37,12 @@ export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): Image
   const bindings = { ...sku_bindings };
   const images = draft.images.map(slot => {
     const bound = boundPhotos(slot);
-    const [photo, ...others] = slot.reference_ids.filter(id => products.includes(id) && !bound.includes(id));
+    if (slot.kind !== 'sku' || isDeepStrictEqual(slot.reference_ids, bound)) return slot;
+    const left = slot.reference_ids.filter(id => products.includes(id));
+    const added = left.filter(id => !bound.includes(id));
+    const [photo, ...others] = added.length > 0 ? added : left;
     const [sku] = slot.sku_ids;
-    if (slot.kind !== 'sku' || !sku || !photo || others.length > 0) return slot;
-    bindings[sku] = photo;
+    if (sku && photo && others.length === 0) bindings[sku] = photo;
     return { ...slot, reference_ids: bound };
   });
   return { ...draft, images, material_selection: { ...draft.material_selection, sku_bindings: bindings } };
