@@ -16,6 +16,8 @@ const CONFIRMED_PLAN = 'confirmed_product_plan';
 const FOLLOWS_SKUS = 'current_confirmed_skus';
 const MAIN = 10;
 const DETAIL = 13;
+/** Of main images, and of detail images. No listing shows more. */
+const MOST = 100;
 
 const EXCLUSIONS = [
   'source_photo',
@@ -49,7 +51,8 @@ export function resolveCountContract({
   const follows = source?.current_sku === true || given?.source?.current_sku === true;
   const promised = given?.final_delivery ?? { main: MAIN, detail: DETAIL, sku: skus.length, total: NaN };
   const [main, detail] = [Number(promised.main), Number(promised.detail)];
-  if (!isCount(main, 1) || !isCount(detail, 1)) throw refuse('图片数量有误：主图和详情图至少各1张');
+  if (![main, detail].every(count => isCount(count, 1) && count <= MOST))
+    throw refuse(`图片数量有误：主图和详情图各要1至${MOST}张`);
 
   const sku_policy = given?.sku_policy ?? FOLLOWS_SKUS;
   const changed = sku_policy === FOLLOWS_SKUS && Number(promised.sku) !== skus.length;
