@@ -9,7 +9,7 @@ import { withEdits } from './edits.ts';
 import { generateDraft } from './layout-v1.ts';
 import { presentSelection, withSkuPhotos } from './photos.ts';
 import { type Planning, promote } from './promote.ts';
-import { checkComplete, checkSeen } from './promotion-checks.ts';
+import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
 import { bindContent } from './references.ts';
 import { newDraftSelection, sourcesSnapshot } from './sources.ts';
@@ -73,8 +73,9 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
       return resultOf(operation_plan, checked(product, stored, draft));
     }
     case 'apply': {
-      checkSeen(product, stored);
       const draft = isFinished(stored) ? stored : edited(product, request, stored);
+      checkPlanned(draft);
+      checkSeen(product, stored);
       const complete = checked(product, stored, draft);
       checkComplete(product, complete);
       return { draft: complete, operation_plan: promote(product, complete, planning) };

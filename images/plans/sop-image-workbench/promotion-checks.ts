@@ -11,6 +11,12 @@ import { currentPlan } from './suite.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 
+/** Refuses a draft that has nothing to make yet. */
+export function checkPlanned({ material_selection, images }: ImageDraft): void {
+  if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
+  if (images.length === 0) throw refuse('请先生成图片规划');
+}
+
 /** The seller pays for the images. So they must be those that the seller has seen. */
 export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
   const { stale_slot_ids = [] } = markDraftStale(product, draft);
@@ -22,8 +28,6 @@ export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
 export function checkComplete(product: PlannedProduct, draft: ImageDraft): void {
   const { material_selection, images, style_references } = draft;
   const isDesigned = draft.image_system_version === 2;
-  if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
-  if (images.length === 0) throw refuse('请先生成图片规划');
 
   // A designed SKU image can get its photo later.
   const due = isDesigned ? images.filter(slot => !waitsForSkuPhoto(slot)) : images;
