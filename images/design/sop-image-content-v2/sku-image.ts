@@ -2,8 +2,6 @@ import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
-const PHOTO_MISSING = '请为这个规格选一张真实主体图';
-
 /** A SKU's image follows the one photo of the SKU. */
 export function skuImage(image: ImageSlot, sources: PlanningSource[], styles: StyleReferences): ImageSlot {
   const { needs_input: _, needs_processing: __, ...rest } = image;
@@ -18,7 +16,10 @@ export function skuImage(image: ImageSlot, sources: PlanningSource[], styles: St
     ...rest,
     style_ref_ids,
     reference_ids: [...new Set([...own, ...added, ...style_ref_ids])],
-    ...(chosen.length + added.length !== 1 && { needs_input: true, needs_processing: PHOTO_MISSING }),
+    ...(chosen.length + added.length !== 1 && {
+      needs_input: true,
+      needs_processing: `${image.copy || '这个SKU'}：请选一张真实主体图`,
+    }),
   };
 }
 
