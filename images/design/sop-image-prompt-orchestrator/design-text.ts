@@ -1,6 +1,6 @@
 import type { ImageDesign } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
-import { directionOf } from '../sop-image-director/frameworks.ts';
+import { compositionLabel, directionOf } from '../sop-image-director/frameworks.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
 import { CONTACT_RULE } from './execution.ts';
 import type { PromptFact } from './product.ts';
@@ -83,7 +83,7 @@ function compositionOf(design: ImageDesign, hasText: boolean) {
   return {
     framework: directionOf(framework),
     // The task says the same in words.
-    ...(!design.adjacent_difference && { camera, alignment_axis }),
+    ...(!design.adjacent_difference && { camera: compositionLabel({ camera, axis: alignment_axis }) }),
     ...(hasText && { text_region: text_region.position }),
     ...(design.allowed_text_exact.length > 1 && { font_hierarchy }),
     negative_constraints: design.negative_constraints,
