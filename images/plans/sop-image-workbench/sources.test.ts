@@ -22,6 +22,8 @@ test('a draft starts only with photos that leave no doubt', () => {
   assert.deepEqual(chosen(sources), ['front', both]);
   assert.deepEqual(chosen([front, second, small]), [null, { s1: 'small' }], 'two main photos');
   assert.deepEqual(chosen([view, small, large]), ['front', both], 'only a front view');
+  const newer = { ...small, asset_id: 'newer', id: 'newer' };
+  assert.deepEqual(chosen([front, small, newer]), ['front', { s1: 'newer' }], 'two photos of a SKU');
   assert.deepEqual(chosen([view, { ...second, role: 'product_front' }]), [null, {}]);
   assert.deepEqual(chosen([style]), [null, {}]);
   const only = skus.slice(0, 1);

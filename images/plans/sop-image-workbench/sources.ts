@@ -136,7 +136,9 @@ export function newDraftSelection(
   const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
   const bound = skus.flatMap(({ id }) => {
     const own = sources.filter(({ sku_ids = [] }) => sku_ids.includes(id));
-    const photo = own.length === 0 && skus.length === 1 ? primary : clearest(own);
+    // All main photos of a SKU show it. The seller may have added the last one because the SKU lacked a photo.
+    const last = own.findLast(({ role }) => role === 'product_primary');
+    const photo = own.length === 0 && skus.length === 1 ? primary : (last ?? clearest(own));
     return photo ? [[id, photo.asset_id] as const] : [];
   });
   const chosen = [...(primary ? [primary.asset_id] : []), ...bound.map(([, asset_id]) => asset_id)];
