@@ -1,8 +1,7 @@
-import type { Attachment } from '../../contract/attachments.ts';
 import type { JobView } from '../../contract/jobs.ts';
-import { classify, isQualification } from '../sources/sop-source-images.ts';
+import { classify, depictedOf, isQualification } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { followPhotos, reopenImages, startNextVersion } from './planned-images.ts';
+import { followPhotos, startNextVersion } from './planned-images.ts';
 import { viewProduct } from './view.ts';
 import type { Step } from './work.ts';
 
@@ -16,22 +15,18 @@ export const reclassifyPhotos: Step<JobView> = async ({ job, draft, body, persis
     return photo.dimensions && !isQualification([{ kind: photo.kind }, ...rows]);
   });
   const skuIds = draft.form.skus.map(({ id }) => id);
-  const before = structuredClone(photos);
+  const depicted = () => JSON.stringify(photos.map(depictedOf));
+  const before = depicted();
   classify(photos, body, skuIds);
-  const changedIn = (...keys: (keyof Attachment)[]) =>
-    photos.filter((photo, index) =>
-      keys.some(key => String(photo[key] ?? '') !== String(before[index]?.[key] ?? '')),
-    );
   // The plan's photos have to be confirmed again before anything else is made from it.
   if (plan?.adopted) plan.image_anchor_reclassification = true;
 
   const images = plan?.image_draft;
-  const isOutdated = images?.state && changedIn('depicted_quantity', 'depicted_unit').length > 0;
+  const isOutdated = images?.state && depicted() !== before;
   if (isOutdated) startNextVersion(job, draft, images, body.images ?? body.source_images);
   markChanged(job, draft);
   if (isOutdated) job.preparation.status = '待重新确认当前图片版本';
-  reopenImages(job, draft);
-  followPhotos(job, draft, changedIn('role', 'sku_ids'));
+  followPhotos(job, draft);
   await persist();
   return viewProduct(services, job, draft);
 };

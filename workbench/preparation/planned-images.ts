@@ -1,16 +1,11 @@
-import type { Attachment } from '../../contract/attachments.ts';
-import type { ImageDraft, MaterialSelection } from '../../contract/image-plans.ts';
+import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
-import {
-  type DraftRequest,
-  newDraftSelection,
-  operate,
-} from '../../images/plans/sop-image-workbench/index.ts';
+import { type DraftRequest, operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { capture } from '../plan/p6-product-plan-dependencies.ts';
-import { anchorRoles, freezeSources } from '../sources/sop-source-images.ts';
+import { freezeSources } from '../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
 const LONGEST_NAME = 80;
@@ -44,30 +39,11 @@ export function reopenImages(job: ProductJob, draft: ProductDraft): void {
   });
 }
 
-/**
- * Lets the images that the seller works on follow the photos. Those that were `changed` show something else now, so they are
- * selected anew.
- */
-export function followPhotos(job: ProductJob, draft: ProductDraft, changed: Attachment[]): void {
+/** Lets the images follow what the seller says about the photos. */
+export function followPhotos(job: ProductJob, draft: ProductDraft): void {
   const images = job.preparation.operation_plan?.image_draft;
-  if (!images || images.state) return;
-  const { sources } = plannedProduct(job, draft);
-  const anew = newDraftSelection(sources, draft.form.skus);
-  const products = sources.filter(({ role }) => anchorRoles.has(role)).map(({ asset_id }) => asset_id);
-  const { primary_asset_id, ...chosen } = images.material_selection;
-  const isSame = (photo: string | null) => !changed.some(({ id, asset_id }) => (asset_id || id) === photo);
-  const showsProduct = (id: string) => isSame(id) || products.includes(id);
-  const material_selection: MaterialSelection = {
-    primary_asset_id: (isSame(primary_asset_id) && primary_asset_id) || anew.primary_asset_id,
-    auxiliary_asset_ids: chosen.auxiliary_asset_ids.filter(showsProduct),
-    detail_asset_ids: chosen.detail_asset_ids.filter(showsProduct),
-    sku_bindings: {
-      ...anew.sku_bindings,
-      ...Object.fromEntries(Object.entries(chosen.sku_bindings).filter(([, id]) => isSame(id))),
-    },
-    asset_roles: Object.fromEntries(Object.entries(chosen.asset_roles).filter(([id]) => isSame(id))),
-  };
-  unlessRefused(() => planImages(job, draft, { operation: 'save', material_selection }));
+  if (images?.state) reopenImages(job, draft);
+  else if (images) unlessRefused(() => planImages(job, draft, { operation: 'save' }));
 }
 
 /** Starts a new version of images that were handed over. The same `photos` lead to the same version again. */

@@ -184,6 +184,11 @@ test('the images follow what the seller says about the photos', async t => {
   ]);
   assert.deepEqual(listed?.[1], [next.plan_name, '折叠收纳箱']);
   assert.ok(JSON.stringify(row).length < 2000);
+
+  await handOver();
+  await classify([{ ...second, role: 'unused' }]);
+  const { state, material_selection } = imagesOf(await stored());
+  assert.deepEqual([state, material_selection.sku_bindings.s1], [undefined, undefined]);
 });
 
 test('planned images are ordered only for the product as it is, and with all that they have to be', async t => {

@@ -9,7 +9,6 @@ export { attachPromptBundles, imagePrompts } from './prompts.ts';
 export { reconcileDraft } from './reconcile.ts';
 export { bindContent, currentValues, skuDisplay, sourceValue } from './references.ts';
 export {
-  newDraftSelection,
   projectSources,
   referencesForSlot,
   resolveDraftSources,

@@ -107,7 +107,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   const isDesigned = request.image_system_version === 2;
   if (stored && isFinished(stored) && !isDesigned) {
     const { state: _state, version_id: _version, promoted_at: _time, ...reopened } = stored;
-    const { material_selection } = reopened;
+    const { material_selection } = withPresentSettings(product, reopened);
     // Some SKUs may have got their photos since.
     const sku_bindings = {
       ...newDraftSelection(product.sources, skusOf(product)).sku_bindings,
@@ -135,7 +135,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
 function firstSelection(product: PlannedProduct, stored: ImageDraft | null): MaterialSelection {
   const selection = newDraftSelection(product.sources, skusOf(product));
   if (selection.primary_asset_id || !stored) return selection;
-  const { primary_asset_id } = presentSelection(product, stored.material_selection);
+  const { primary_asset_id } = presentSelection(product, stored);
   return { ...selection, primary_asset_id };
 }
 

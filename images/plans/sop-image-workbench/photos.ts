@@ -1,31 +1,59 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { SourceImage } from '../../../contract/source-images.ts';
 import { referencesOf } from '../../design/sop-image-content-v2/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
-import { roleOf } from './styles.ts';
+import { newDraftSelection } from './sources.ts';
+import { roleOf, showsProduct } from './styles.ts';
 
 /** The photos that an image was last planned with. Its `reference_ids` are different when the seller has chosen others. */
 export function boundPhotos({ source_refs = [] }: ImageSlot): string[] {
   return source_refs.filter(({ kind }) => kind === 'asset').map(({ id }) => id);
 }
 
-/** Without photos and SKUs that the product hasn't any more. */
+/**
+ * The photos that a draft still can use. As soon as one shows something else than when the draft was saved, photos are
+ * selected anew for what has lost its own.
+ */
 export function presentSelection(
-  { sources, ...product }: PlannedProduct,
-  selection: MaterialSelection,
+  product: PlannedProduct,
+  { material_selection, source_bindings }: Pick<ImageDraft, 'material_selection' | 'source_bindings'>,
 ): MaterialSelection {
-  const photos = new Set<string | null>(sources.map(({ asset_id }) => asset_id));
-  const skus = new Set(skusOf({ sources, ...product }).map(({ id }) => id));
-  const isPresent = (id: string | null) => photos.has(id);
-  const { primary_asset_id, sku_bindings, asset_roles } = selection;
-  return {
-    primary_asset_id: isPresent(primary_asset_id) ? primary_asset_id : null,
-    auxiliary_asset_ids: selection.auxiliary_asset_ids.filter(isPresent),
-    detail_asset_ids: selection.detail_asset_ids.filter(isPresent),
-    sku_bindings: pick(sku_bindings, (sku, photo) => skus.has(sku) && isPresent(photo)),
-    asset_roles: pick(asset_roles, isPresent),
+  const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings } = material_selection;
+  const { sources } = product;
+  const skus = skusOf(product);
+  const photos = new Map<string | null, SourceImage>(sources.map(source => [source.asset_id, source]));
+  const changed = source_bindings.filter(before => {
+    const photo = photos.get(before.asset_id);
+    return photo && !isDeepStrictEqual(subjectOf(photo), subjectOf(before));
+  });
+  const isSame = (id: string | null) => photos.has(id) && !changed.some(({ asset_id }) => asset_id === id);
+  const asset_roles = pick(material_selection.asset_roles, isSame);
+  const isUsable = (id: string | null) => {
+    const photo = photos.get(id);
+    return photo !== undefined && showsProduct(photo, asset_roles);
   };
+  const shows = (sku: string, id: string) => {
+    const { sku_ids = [] } = photos.get(id) ?? {};
+    return isSame(id) && isUsable(id) && (sku_ids.length === 0 || sku_ids.includes(sku));
+  };
+  const anew = changed.length > 0 ? newDraftSelection(sources, skus) : undefined;
+  const hasMainPhoto = isSame(primary_asset_id) && isUsable(primary_asset_id);
+  return {
+    primary_asset_id: hasMainPhoto ? primary_asset_id : (anew?.primary_asset_id ?? null),
+    auxiliary_asset_ids: auxiliary_asset_ids.filter(isUsable),
+    detail_asset_ids: detail_asset_ids.filter(isUsable),
+    sku_bindings: {
+      ...anew?.sku_bindings,
+      ...pick(sku_bindings, (sku, photo) => skus.some(({ id }) => id === sku) && shows(sku, photo)),
+    },
+    asset_roles,
+  };
+}
+
+function subjectOf({ role, sku_ids = [] }: SourceImage): unknown[] {
+  return [role, sku_ids];
 }
 
 /** A photo that the seller has chosen for a SKU's image becomes the photo of the SKU. The image follows it. */

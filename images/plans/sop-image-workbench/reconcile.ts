@@ -30,7 +30,7 @@ export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): Imag
 
 /** Photos and SKUs that the product hasn't any more can't be selected. */
 export function withPresentSettings(product: PlannedProduct, draft: ImageDraft): ImageDraft {
-  const material_selection = presentSelection(product, draft.material_selection);
+  const material_selection = presentSelection(product, draft);
   const present = { ...draft, material_selection };
   return { ...present, ...settledStyles(product, present) };
 }

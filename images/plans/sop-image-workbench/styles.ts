@@ -30,6 +30,11 @@ export function roleOf(
   return isReference(own) ? 'style_reference' : own;
 }
 
+/** Whether images of the product may be made from a photo. */
+export function showsProduct(photo: SourceImage, chosen?: Parameters<typeof roleOf>[1]): boolean {
+  return !['style_reference', 'unused'].includes(roleOf(photo, chosen));
+}
+
 /**
  * Leaves each kind of image only the photos that show a style for it. `chosenDomains` are those that the seller has
  * chosen for photos of another kind. The only photo left is the one whose style counts most.

@@ -7,7 +7,7 @@ import { confirmedFacts } from '../../design/fact-texts.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { checkDraft } from '../sop-image-plan-capacity.ts';
 import { isFinished } from './stale.ts';
-import { roleOf } from './styles.ts';
+import { roleOf, showsProduct } from './styles.ts';
 
 const FIELDS: Record<keyof ImageDraft, true> = {
   version: true,
@@ -92,12 +92,14 @@ export function checkSettings(
   const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings, asset_roles } =
     material_selection;
   const photos = new Map(product.sources.map(source => [source.asset_id, source]));
-  const usedAs = (id: string) => {
+  const isStyle = (id: string) => {
     const photo = photos.get(id);
-    return photo && roleOf(photo, asset_roles);
+    return photo !== undefined && roleOf(photo, asset_roles) === 'style_reference';
   };
-  const isStyle = (id: string) => usedAs(id) === 'style_reference';
-  const showsProduct = (id: string) => ![undefined, 'style_reference', 'unused'].includes(usedAs(id));
+  const isUsable = (id: string) => {
+    const photo = photos.get(id);
+    return photo !== undefined && showsProduct(photo, asset_roles);
+  };
 
   for (const domain of STYLE_DOMAINS) {
     const { asset_ids, primary_asset_id: primary } = style_references[domain];
@@ -105,11 +107,11 @@ export function checkSettings(
     if (!asset_ids.every(isStyle)) throw refuse('风格参考图只能选用途为风格参考的图片');
     if (primary !== null && !asset_ids.includes(primary)) throw refuse('风格主参考必须来自当前域集合');
   }
-  if (primary_asset_id !== null && !showsProduct(primary_asset_id))
+  if (primary_asset_id !== null && !isUsable(primary_asset_id))
     throw refuse('图片真实主锚点必须来自当前商品素材');
   for (const [id, role] of Object.entries(asset_roles))
     if (!photos.has(id) || (role !== null && !(role in ASSET_ROLES))) throw refuse('素材用途映射无效');
-  if (![...auxiliary_asset_ids, ...detail_asset_ids, ...Object.values(sku_bindings)].every(showsProduct))
+  if (![...auxiliary_asset_ids, ...detail_asset_ids, ...Object.values(sku_bindings)].every(isUsable))
     throw refuse('角度图、细节图和SKU图必须来自当前商品素材，不能是风格参考图或不使用的图片');
 
   const skus = new Set(skusOf(product).map(({ id }) => id));
