@@ -45,7 +45,7 @@ export function edit(bundle: ContentBundle, change: ContentChange, context: Evid
     !Array.isArray(replacements) ||
     new Set(replacements.map(({ id }) => id)).size < replacements.length
   )
-    throw refuse('图片主题的修改有误，请刷新后重试');
+    throw refuse('新图片主题修改结构无效，请刷新后重试');
   const images = [...bundle.images];
   for (const replacement of replacements) {
     const index = images.findIndex(({ id }) => id === replacement.id);

@@ -128,7 +128,7 @@ function closeUpEntry(
   ];
 }
 
-function isRegion(region: unknown): boolean {
+export function isRegion(region: unknown): boolean {
   if (!Array.isArray(region) || region.length !== 4 || !region.every(isShare)) return false;
   const [left, top, width, height] = region;
   return width > 0 && height > 0 && left + width <= 1 && top + height <= 1;

@@ -135,25 +135,29 @@ test('an image is refused as soon as the product no longer supports it', () => {
     Object.assign(data.facts.find(fact => fact.id === id) ?? {}, fields);
   const cases: [string, (data: ReturnType<typeof tape>) => unknown, RegExp][] = [
     ['nothing has changed', () => {}, /^$/],
-    ['a fact is taken back', change('use', { status: 'pending' }), /使用场景“纸箱封口”缺少已确认/],
+    ['a fact is taken back', change('use', { status: 'pending' }), /使用场景缺少确认事实：“纸箱封口”/],
     ['another name', change('name', { value: '米色封箱胶带' }), /图片规划需要更新/],
     ['another step', change('steps', { value: '["拉出胶带"]' }), /图片规划需要更新/],
-    ['another part of the photo', change('edge', { structured: { asset_id: 'close' } }), /图片规划需要更新/],
+    [
+      'another part of the photo',
+      change('edge', { structured: { asset_id: 'close' } }),
+      /区域或结构化事实绑定无效/,
+    ],
     [
       'a selling point in other words',
       data => (data.selling_points[0] = { ...data.selling_points[0], text: '不翘边' } as SellingPoint),
-      /“封得牢，不翘边”不在已采用的卖点里/,
+      /营销主图未引用已采用卖点：“封得牢，不翘边”/,
     ],
     ['another quantity', data => (data.skus = [sku('4.5', { source_quantity: 5 })]), /图片规划需要更新/],
     [
       'the close-up is gone',
       data => (data.sources = data.sources.filter(({ id }) => id !== 'close')),
-      /细节“断面整齐”/,
+      /产品细节图缺少真实细节来源：“断面整齐”/,
     ],
     [
       'another file under the same id',
       data => (data.sources[1] = photo('close', 'product_detail', { sha256: 'other' })),
-      /图片规划需要更新/,
+      /真实细节素材/,
     ],
     [
       'the photo of the SKU is gone',
@@ -182,7 +186,7 @@ test('texts are only replaced by others that the product supports, and no two im
     edit(bundle, { replacements: [{ id, fact_id, text }] }, data);
   assert.throws(replace('main-m2-1', 'use', '海运打包'), /不是已确认的商品事实/);
   assert.throws(replace('detail-d3-2', 'use', '纸箱封口'), /都是“纸箱封口”/);
-  assert.throws(replace('detail-d4-2', 'edge', '断面整齐'), /拍的是同一处/);
+  assert.throws(replace('detail-d4-2', 'edge', '断面整齐'), /相同来源区域/);
   assert.throws(replace('detail-d5-1', 'use', '快递打包'), /请直接修改商品资料/);
   assert.throws(replace('none', 'use', '快递打包'), Refusal);
 

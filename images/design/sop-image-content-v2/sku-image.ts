@@ -33,7 +33,9 @@ export function checkSkuImage(image: ImageSlot, sources: PlanningSource[], style
     canonicalJson([image.style_ref_ids, references]) !== canonicalJson([styles, styles]) ||
     (photos.length !== 1 && !image.needs_input)
   )
-    throw refuse(`SKU图片须使用本规格的一张真实主体图和当前的参考图，请重新选择：${image.copy}`);
+    throw refuse(
+      `SKU图片参考图未绑定同规格真实主体及SKU分域：${image.copy}。SKU图片须使用本规格的一张真实主体图，请重新选择`,
+    );
 }
 
 /** The photos that show the SKU of this image. */

@@ -47,14 +47,16 @@ function refuseRepeated(images: ImageSlot[]): void {
       .filter(({ detail_type }) => detail_type !== 'D4')
       .map(({ detail_type = 'main', recipe }) => `${detail_type}:${recipe?.text?.body.trim()}`),
   );
-  if (text !== undefined)
-    throw refuse(`两张图片的文字都是“${text.slice(text.indexOf(':') + 1)}”，请换掉其中一条`);
+  if (text !== undefined) {
+    const reason = text.startsWith('main:') ? '' : '重复详情主题缺少独立事实：';
+    throw refuse(`${reason}两张图片的文字都是“${text.slice(text.indexOf(':') + 1)}”，请换掉其中一条`);
+  }
   const part = repeated(
     images
       .filter(({ detail_type }) => detail_type === 'D4')
       .map(({ recipe }) => JSON.stringify([recipe?.detail_asset_id, recipe?.detail_region])),
   );
-  if (part !== undefined) throw refuse('两张细节特写拍的是同一处，请换掉其中一处');
+  if (part !== undefined) throw refuse('两张细节特写重复使用相同来源区域，请换掉其中一处');
 }
 
 function repeated(values: string[]): string | undefined {

@@ -9,7 +9,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { detailText } from '../sop-detail-template/texts.ts';
 import { type Content, optionContent, textContent } from './build.ts';
-import { type EvidenceData, type EvidenceOption, evidenceOptions } from './evidence.ts';
+import { type EvidenceData, type EvidenceOption, evidenceOptions, isRegion } from './evidence.ts';
 import { type ContentType, contentSlot, contentType, isDetailType, RECIPE_FIELDS } from './slot.ts';
 import { styleReferences } from './style-references.ts';
 
@@ -32,11 +32,21 @@ const SLOT_FIELDS = [
   'reference_ids',
 ];
 
+const OTHER_DETAIL = '真实细节素材、区域或结构化事实绑定无效';
+/** What is wrong with an image, by what has changed in its recipe. The other fields follow from these. */
+const CHANGES: [fields: (keyof SlotRecipe)[], reason: string][] = [
+  [['text'], '图片文字与当前资料不同'],
+  [['detail_asset_id', 'detail_asset_sha256', 'detail_region', 'structured'], OTHER_DETAIL],
+];
+
 /** An image can be trusted as long as the product's current data would give the same one. */
 export function validateSlot(slot: ImageSlot, context: SlotContext): true {
   const { recipe } = slot;
   const type = recipe && contentType(recipe);
   if (!recipe?.text || !type) throw refuse('图片规划需要更新：认不出这张图的主题，请重新生成图片规划');
+  if (!Array.isArray(recipe.evidence)) throw refuse(outdated('图片事实证据结构无效', recipe));
+  if (recipe.detail_region && !isRegion(recipe.detail_region))
+    throw refuse(outdated('真实细节区域无效', recipe));
   const { sources = [] } = context;
   const styles = styleReferences(context.style_references, sources);
   const expected = contentSlot({
@@ -45,11 +55,17 @@ export function validateSlot(slot: ImageSlot, context: SlotContext): true {
     primary_asset_id: slotPrimary(slot, sources).asset_id,
     style_ref_ids: styles[isDetailType(type) ? 'detail' : 'hero'].asset_ids,
   });
-  if (looksOf(slot) !== looksOf(expected))
-    throw refuse(
-      `图片规划需要更新：“${recipe.text.body}”这张图的文字或照片与当前资料不同，请重新生成图片规划`,
-    );
-  return true;
+  if (looksOf(slot) === looksOf(expected)) return true;
+  const isChanged = (field: keyof SlotRecipe) =>
+    canonicalJson([recipe[field]]) !== canonicalJson([expected.recipe?.[field]]);
+  const [, reason = '新图片配方身份、引用或文案与冻结槽位不一致'] =
+    CHANGES.find(([fields]) => fields.some(isChanged)) ?? [];
+  throw refuse(outdated(reason, recipe));
+}
+
+/** The image workbench leads to the plan by the words "图片规划需要更新". */
+function outdated(reason: string, { text }: SlotRecipe): string {
+  return `${reason}：“${text?.body}”。图片规划需要更新，请重新生成图片规划`;
 }
 
 function currentContent(type: ContentType, recipe: SlotRecipe, context: EvidenceData): Content {
@@ -70,22 +86,24 @@ function currentOption(type: ContentType, recipe: SlotRecipe, context: EvidenceD
     ({ fact_id, text, authored, binding_id }) =>
       text === body && fact_id === evidence?.fact_id && (!authored || binding_id === evidence.binding_id),
   );
-  if (!option) throw refuse(unsupported(type, body));
+  if (!option) throw refuse(`${unsupported(type, photos.length > 0)}：“${body}”，请换一条`);
   return { ...option, binding_id: evidence?.binding_id };
 }
 
-function unsupported(type: ContentType, text: string): string {
+function unsupported(type: ContentType, hasPhoto: boolean): string {
   switch (type) {
     case 'scene':
     case 'D3':
-      return `使用场景“${text}”缺少已确认的商品事实，请换一条`;
+      return '使用场景缺少确认事实';
     case 'D7':
-      return `材质或结构“${text}”缺少已确认的商品事实，请换一条`;
+      return '材质结构缺少确认事实';
     case 'product_detail':
     case 'D4':
-      return `细节“${text}”的照片或说明已变化，请重新选择细节`;
+      return hasPhoto ? OTHER_DETAIL : '产品细节图缺少真实细节来源';
+    case 'D2':
+      return '详情卖点未引用已采用卖点';
     default:
-      return `“${text}”不在已采用的卖点里，请换一条卖点`;
+      return '营销主图未引用已采用卖点';
   }
 }
 

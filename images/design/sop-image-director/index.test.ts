@@ -105,8 +105,8 @@ test('a new product gets its standard image; each other one says what it waits f
     ['v2-main-1-hero', 'v2-detail-1-detail', 'v2-sku-s1'],
   );
   const waiting = images.filter(({ needs_input }) => needs_input);
-  for (const { needs_processing, role_label } of waiting)
-    assert.ok(needs_processing?.endsWith(`；缺少${role_label}的商品事实或素材`), needs_processing);
+  for (const { needs_processing = '' } of waiting)
+    assert.match(needs_processing, /^.+；缺少.+素材；请补充当前商品的确认事实或营销资料$/);
   assert.equal(image_support.missing_reasons.length, waiting.length);
 });
 

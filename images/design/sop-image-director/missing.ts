@@ -18,20 +18,23 @@ const ADVICE: Record<Topic | 'benefit', string> = {
   notice: '写一条“注意事项”',
 };
 
-/** What an image waits for. The image workbench leads to the facts by the words after the semicolon. */
+const PLEASE = '请补充当前商品的确认事实或营销资料';
+
+/** What an image waits for. The image workbench leads to the facts by the words after the first semicolon. */
 export function missingFacts(
   role: ImageRole,
   { unreadable, topics, points, features }: Messages,
   /** Those of the same kind. One fact can fill a main image and a detail image. */
   images: ImageSlot[],
+  lacks = `${ROLE_LABELS[role]}的商品事实或素材`,
 ): string {
   const about = role === 'marketing_hero' ? 'benefit' : role;
   const reason = unreadable.find(text => text.role === about)?.reason;
-  if (reason) return reason;
+  if (reason) return `${reason}；${PLEASE}`;
   const known = about === 'benefit' ? [...points, ...features] : (topics[role as Topic] ?? []);
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
   const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
   const again = known.length > 0 || isAsked ? '再' : '';
   const other = advice === ADVICE.benefit ? '' : '，或写一条新的“特点”';
-  return `${again}${advice}${other}；缺少${ROLE_LABELS[role]}的商品事实或素材`;
+  return `${again}${advice}${other}；缺少${lacks}；${PLEASE}`;
 }
