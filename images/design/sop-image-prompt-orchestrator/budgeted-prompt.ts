@@ -68,7 +68,7 @@ export function budgetedPrompt(context: PromptContext, base?: PromptBundle): Pro
   const prompt = first.base_prompt + correction;
   const final_chars = chars(prompt);
   if (final_chars > most)
-    throw budgetRefusal('本图要修正的内容太长，超出图片渠道的字数上限。请换一个图片渠道重新制作');
+    throw budgetRefusal('Prompt预算不足，已有base prompt不能安全追加修正。请换一个图片渠道重新制作');
   return {
     ...first,
     prompt,

@@ -12,13 +12,12 @@ const DESIGN = [
   'visual_goal',
   'text_goal',
   'visual_evidence',
-  'hard_fact_text',
-  'marketing_copy',
-  'adjacent_difference',
   'suite_copy_voice',
 ] as const satisfies (keyof ImageDesign)[];
 
 const PARTS = ['product', 'text', 'evidence'] as const;
+
+const TEXTS = ['hard_fact_text', 'marketing_copy', 'allowed_text_exact'] as const;
 
 const SUITE = [
   'id',
@@ -38,18 +37,28 @@ const SUITE = [
 ] as const satisfies (keyof VisualDna)[];
 
 /** What an image must have that claims something. */
-const CLAIM = ['claim_class', 'claim_source', 'evidence_mode', 'evidence_binding'] as const;
+const CLAIM = ['claim_class', 'evidence_mode'] as const;
 
 /** A design for a counted suite is complete, or its image isn't worth its price. */
 export function checkDesign(design: ImageDesign): void {
-  const { pte, visual_dna, evidence_contract_version } = design;
+  const { pte, visual_dna, adjacent_difference, evidence_contract_version: claims } = design;
   const missing = [
     ...DESIGN.filter(field => isUnknown(design[field])),
     ...PARTS.filter(part => isUnknown(pte?.[part])).map(part => `pte.${part}`),
-    ...SUITE.filter(field => isUnknown(visual_dna[field])).map(field => `visual_dna.${field}`),
-    ...(evidence_contract_version ? CLAIM.filter(field => !design[field]?.length) : []),
+    ...(claims ? CLAIM.filter(field => !design[field]) : []),
+  ].join('、');
+  const texts = TEXTS.filter(field => isUnknown(design[field])).join('、');
+  const suite = SUITE.filter(field => isUnknown(visual_dna[field])).join('、');
+  const faults: [isFound: unknown, reason: string][] = [
+    [missing, `图片设计不完整，缺少：${missing}`],
+    [texts, `V3图片设计文案字段无效：${texts}`],
+    [suite, `V3图片设计Visual DNA缺少字段：${suite}`],
+    [!adjacent_difference?.required_changes, 'V3图片设计缺少相邻槽位差异要求'],
+    [claims && !design.claim_source?.length, 'V1图片证据合同claim_source必须绑定已确认事实'],
+    [claims && !design.evidence_binding?.length, 'V1图片证据合同evidence_binding不能为空'],
   ];
-  if (missing.length > 0) throw refuse(`图片设计不完整，请重新规划本图。缺少：${missing.join('、')}`);
+  const fault = faults.find(([isFound]) => isFound);
+  if (fault) throw refuse(`${fault[1]}。请重新规划本图`);
 }
 
 function isUnknown(value: unknown): boolean {

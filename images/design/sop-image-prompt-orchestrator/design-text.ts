@@ -2,7 +2,7 @@ import type { ImageDesign } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { compositionLabel, directionOf } from '../sop-image-director/frameworks.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
-import { CONTACT_RULE } from './execution.ts';
+import { CONTACT_RULE, visualExecution } from './execution.ts';
 import type { PromptFact } from './product.ts';
 
 interface DesignParts {
@@ -23,7 +23,7 @@ export function designText(context: PromptContext, { planned, facts, proof }: De
   const wish = factText(slot.manual_theme);
   return [
     `为「${input.name}」制作一张可以直接上架的商品图片。直接画出成品，不画草图、色板和占位框。`,
-    photoLines(context),
+    `商品参考绑定：${photoLines(context)}`,
     known.length > 0 && `严格已确认事实：${JSON.stringify(known)}。`,
     textRule(planned),
     sku &&
@@ -31,6 +31,7 @@ export function designText(context: PromptContext, { planned, facts, proof }: De
     planned.version === 3 && `本图任务：${JSON.stringify(taskOf(planned))}。`,
     `全套图片共用的风格（与本图任务不一致时，以本图任务为准）：${JSON.stringify(styleOf(planned, hasText))}。`,
     proof,
+    planned.version === 3 && `画面要求：${visualExecution(planned, input)}`,
     `完整成图计划：${JSON.stringify(compositionOf(planned, hasText))}。`,
     wish &&
       `卖家希望的主题和构图：${JSON.stringify(wish)}。场景、构图和氛围以此为准；其中提到的文字和商品信息不增加到画面。`,

@@ -127,16 +127,16 @@ test('an incomplete design is never paid for', () => {
     [{ framework: undefined }, /缺少完整的设计/],
     [{ role_label: null, visual_goal: undefined }, /缺少：role_label、visual_goal/],
     [{ pte: { ...design.pte, text: 'UNKNOWN ' } }, /缺少：pte.text/],
-    [{ marketing_copy: [null] }, /缺少：marketing_copy/],
-    [{ visual_dna: { ...design.visual_dna, id: 'unknown' } }, /缺少：visual_dna.id/],
-    [{ evidence_binding: [] }, /缺少：evidence_binding/],
+    [{ marketing_copy: [null] }, /文案字段无效：marketing_copy/],
+    [{ visual_dna: { ...design.visual_dna, id: 'unknown' } }, /Visual DNA缺少字段：id/],
+    [{ evidence_binding: [] }, /evidence_binding不能为空/],
   ];
   for (const [change, message] of faults) {
     const changed = { ...design, ...change } as typeof design;
     const recipe = { ...slot.recipe, design: changed, design_digest: canonicalDigest(changed) };
     assert.throws(() => promptOf({ ...slot, recipe }), message);
   }
-  assert.throws(() => buildPrompt(contextOf(slot, [])), /没有商品实拍/);
+  assert.throws(() => buildPrompt(contextOf(slot, [])), /V2图片缺少真实商品锚点/);
   const capability = capabilityFor('jimeng46_cv');
-  assert.throws(() => buildPrompt({ ...contextOf(slot), capability }), /超出图片渠道的字数上限/);
+  assert.throws(() => buildPrompt({ ...contextOf(slot), capability }), /超过渠道Prompt预算/);
 });

@@ -4,7 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
 import { checkDesign } from './design-check.ts';
 import { designText, textRule } from './design-text.ts';
-import { CONTACT_RULE, evidenceExecution } from './execution.ts';
+import { CONTACT_RULE, evidenceExecution, visualExecution } from './execution.ts';
 import { chars, promptDigest } from './prompt-text.ts';
 import { correctionFor, repairFor } from './retry.ts';
 import { VERSION } from './version.ts';
@@ -13,7 +13,6 @@ import { VERSION } from './version.ts';
 const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|认证|性能/;
 /** What a second attempt must not change. */
 const PRESERVED = ['product_identity', 'allowed_text_exact', 'visual_dna', 'quantity', 'confirmed_facts'];
-const ACTION_TARGET = '。按该动作证据重新构图，不得退化为普通商品照加标题。';
 
 /** The prompt of an image that was designed. It has the whole design, so one that is too long is refused. */
 export function designedPrompt(context: PromptContext, base?: PromptBundle): PromptBundle {
@@ -30,7 +29,8 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
 
   const correction = correctionFor(slot);
   const repair = isCounted ? repairFor(slot) : undefined;
-  const target = planned.evidence_mode === 'step_sequence' ? execution + ACTION_TARGET : planned.visual_goal;
+  const goal = planned.evidence_mode === 'step_sequence' && execution ? execution : planned.visual_goal;
+  const target = repair ? `${goal}。${visualExecution(planned, input)}` : '';
   const parts = [base_prompt];
   if (proof && !base_prompt.includes(proof)) parts.push(proof);
   if (correction) parts.push(correction + textRule(planned));
@@ -38,7 +38,7 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
   const prompt = parts.join('\n');
   const final_chars = chars(prompt);
   if (final_chars > (capability.prompt_budget?.hard_max_chars ?? Number.POSITIVE_INFINITY))
-    throw refuse('本图的设计超出图片渠道的字数上限，请换一个图片渠道');
+    throw refuse('V2完整事实与设计超过渠道Prompt预算，不能截断后生产。请换一个图片渠道');
 
   const made = {
     dependency_refs: [
@@ -87,15 +87,15 @@ function checkPlanned(planned: ImageDesign | undefined): asserts planned {
 
 function checkPhotos({ slot, bindings }: PromptContext): void {
   const anchors = bindings.anchor_asset_ids;
-  if (anchors.length === 0) throw refuse('本图没有商品实拍，请先为它选一张商品照片');
+  if (anchors.length === 0) throw refuse('V2图片缺少真实商品锚点，请先为本图选一张商品照片');
   const primary = slot.recipe?.planning_primary_asset_id;
   if (primary && !anchors.includes(primary))
     throw refuse('本图没有使用全商品主锚点照片，请重新选择素材后再规划');
 }
 
-function repairText(changes: string[], target = ''): string {
+function repairText(changes: string[], target: string): string {
   return [
-    `本次必须重做的设计：${JSON.stringify(changes)}。按当前planned设计目标重建布局、镜头、PTE和可见证据；禁止改动冻结硬事实、原图身份、allowed_text_exact、数量和Suite Visual DNA。`,
+    `本次返工修复合同（只修观察到的设计失败，保留冻结事实、文案、DNA和数量）：${JSON.stringify(changes)}。按当前planned设计目标重建布局、镜头、PTE和可见证据；禁止改动冻结硬事实、原图身份、allowed_text_exact、数量和Suite Visual DNA。`,
     `本次构图必须执行：${target}`,
     `本次用途接触规则以此为准：${CONTACT_RULE}`,
   ].join('\n');

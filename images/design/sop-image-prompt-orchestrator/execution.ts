@@ -1,4 +1,4 @@
-import type { EvidenceMode, ImageDesign } from '../../../contract/image-suite.ts';
+import type { EvidenceMode, ImageDesign, ImageRole } from '../../../contract/image-suite.ts';
 import { done } from '../sop-image-director/claims.ts';
 import type { PromptProduct } from './product.ts';
 
@@ -31,4 +31,24 @@ export function evidenceExecution(design: ImageDesign, { is_adhesive }: PromptPr
   if (mode !== 'step_sequence') return EVIDENCE[mode];
   const actions = allowed_text_exact.join('、');
   return `展示真实操作步骤：${actions || '合同绑定的动作关系'}，每步只做一个动作${CUTTING.test(actions) ? SHOW_CUTTING : ''}`;
+}
+
+const VISUAL: Partial<Record<ImageRole, string>> = {
+  marketing_hero: '缩得很小，也一眼看得出卖的是什么。',
+  benefit: '像买家平时看到的样子，不拍成目录照。',
+  material: '颜色和质感照商品实拍还原，不美化。',
+  sku: '颜色和实拍一样准，不被光线和背景染色。',
+};
+const SHOW_ACTION = '按该动作证据重新构图，不得退化为普通商品照加标题。';
+const SHOW_OWN = '按本图framework、镜头和可见证据完成独立购买任务，不重复邻图结构。';
+const FASTENING = done('粘贴|固定|安装');
+
+/** What makes the whole picture worth looking at. */
+export function visualExecution(design: ImageDesign, { is_adhesive }: PromptProduct): string {
+  const { role, evidence_mode, allowed_text_exact } = design;
+  if (evidence_mode === 'step_sequence' && role !== 'notice') return SHOW_ACTION;
+  if (role !== 'usage') return VISUAL[role] ?? SHOW_OWN;
+  // Clothes and food have no joint that a close-up could explain.
+  const joint = is_adhesive || FASTENING.test(allowed_text_exact.join()) ? '；局部证据窗解释连接位置' : '';
+  return `画面主体是已确认用途对象与商品发生实际接触的场景，接触部位清晰可见${joint}。仅把商品主体摆在场景里不算用途证据；不能把商品放大成不合比例的装饰。`;
 }
