@@ -12,7 +12,7 @@ import type {
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { confirmedFacts, factText, skuValues } from '../../design/fact-texts.ts';
+import { confirmedFacts, factText, skuText, skuValues } from '../../design/fact-texts.ts';
 import { audiencesOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 
 /** In characters. */
@@ -23,7 +23,8 @@ interface Contents {
   /** The digest of the photo's file. */
   asset: string;
   fact: Pick<ProductFact, 'field' | 'value'> & { structured: ProductFact['structured'] };
-  sku: SkuDisplayRow;
+  /** Images that templates draw show the displayed texts, designed ones the draft's own. */
+  sku: SkuDisplayRow & { own_text: string };
   selling_point: Pick<SellingPoint, 'text' | 'fact_ids'>;
   audience: Pick<Audience, 'description' | 'status' | 'fact_ids'>;
   description: string;
@@ -39,7 +40,7 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
   },
   sku(id, { sku_copy }, { skus = [] }) {
     const sku = skus.find(({ id: own }) => own === id);
-    return sku && displayRow(sku, sku_copy?.display);
+    return sku && { ...displayRow(sku, sku_copy?.display), own_text: skuText(sku) };
   },
   selling_point(id, { copy_skills }) {
     const point = copy_skills?.selling_points?.adopted?.value.find(entry => bindingOf(entry) === id);
