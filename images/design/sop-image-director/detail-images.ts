@@ -55,7 +55,6 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
         role,
         messages,
         suite.images.filter(({ kind }) => kind === 'detail'),
-        `第${index + 1}个详情决策的已确认事实或真实素材`,
       ),
     });
   }

@@ -26,7 +26,6 @@ export function missingFacts(
   { unreadable, topics, points, features }: Messages,
   /** Those of the same kind. One fact can fill a main image and a detail image. */
   images: ImageSlot[],
-  lacks = `${ROLE_LABELS[role]}的商品事实或素材`,
 ): string {
   const about = role === 'marketing_hero' ? 'benefit' : role;
   const reason = unreadable.find(text => text.role === about)?.reason;
@@ -36,5 +35,5 @@ export function missingFacts(
   const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
   const again = known.length > 0 || isAsked ? '再' : '';
   const other = advice === ADVICE.benefit ? '' : '，或写一条新的“特点”';
-  return `${again}${advice}${other}；缺少${lacks}；${PLEASE}`;
+  return `${again}${advice}${other}；缺少${ROLE_LABELS[role]}的商品事实或真实素材；${PLEASE}`;
 }
