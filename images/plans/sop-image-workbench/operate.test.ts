@@ -203,6 +203,12 @@ test('images that templates draw follow the product in the same way', () => {
   assert.match(slot(scene).needs_processing ?? '', /可以写：书本收纳、玩具收纳/);
   assert.deepEqual(edit(scene, { copy: '折叠收纳箱\n玩具收纳' }), [scene]);
 
+  product.preparation.attachments?.push(testAttachment('blue', 'product_primary'));
+  edit('sku-s1', { copy: '' });
+  edit('sku-s1', { reference_ids: ['blue'] });
+  assert.match(slot('sku-s1').needs_processing ?? '', /“白色 \/ 小号”/, 'its text is missing');
+  edit('sku-s1', { copy: '白色 / 小号' });
+
   product.form.skus?.push(testSku('s3', '中号'));
   product.preparation.attachments?.push(testAttachment('medium', 'product_primary', ['s3']));
   const comparison = idsOf(draft().images, ({ detail_type }) => detail_type === 'D5');

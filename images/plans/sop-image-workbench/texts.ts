@@ -25,10 +25,12 @@ export function isSameText(one: string, other: string): boolean {
 }
 
 /** The texts that an image was planned with. Its `copy` is different when the seller has typed another one. */
-export function plannedText({ kind, recipe, source_refs = [] }: ImageSlot): string {
+export function plannedText({ kind, recipe, source_refs = [], copy }: ImageSlot): string {
   if (recipe?.design) return recipe.design.allowed_text_exact.join(DESIGNED_BREAK);
   if (recipe?.text) return `${recipe.text.title}\n${recipe.text.body}`;
-  return (kind === 'sku' && source_refs.find(reference => reference.kind === 'sku')?.excerpt) || '';
+  if (kind !== 'sku') return '';
+  // A fresh plan isn't bound yet, and nobody has typed anything for it.
+  return source_refs.find(reference => reference.kind === 'sku')?.excerpt ?? copy;
 }
 
 /**
