@@ -106,7 +106,8 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
     case 'usage':
       return topics.usage;
     case 'steps':
-      return topics.steps.toSorted((a, b) => Number(isPreparation(a)) - Number(isPreparation(b)));
+      // The last step shows the result, the first ones often not even the product.
+      return topics.steps.toReversed();
     default:
       return [];
   }
@@ -122,9 +123,4 @@ function otherMessages({ points, features, topics }: Messages): Message[] {
 function whole(messages: Message[]): Message[] {
   const groups = grouped(messages, MOST_LINES);
   return groups.length === 1 ? groups : [];
-}
-
-/** "擦净墙面" shows nothing of the product yet. */
-function isPreparation({ lines: [text = ''] }: Message): boolean {
-  return /擦|洗净|清洁/.test(text);
 }

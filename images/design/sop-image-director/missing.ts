@@ -34,6 +34,6 @@ export function missingFacts(
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
   const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
   const again = known.length > 0 || isAsked ? '再' : '';
-  const other = advice === ADVICE.benefit ? '' : '，或写一条新的“特点”';
+  const other = advice === ADVICE.benefit ? '' : '，或用一条新的“特点”代替';
   return `${again}${advice}${other}；缺少${ROLE_LABELS[role]}的商品事实或真实素材；${PLEASE}`;
 }

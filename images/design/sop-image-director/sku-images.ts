@@ -43,6 +43,7 @@ export function addSkuImages(suite: Suite, skus: DraftSku[], earlier: ImageSlot[
 function flawOf(text: string, photos: number, isTaken: boolean): string | undefined {
   if (photos === 0) return '缺少本规格的真实主体图；请上传这个规格的照片，或把已有照片关联到该SKU';
   if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
+  if (text === '') return '还没有规格文字；请先填写这个SKU的规格';
   if (!fitsImage(text)) return '规格文字太长，图上看不清；请改短';
   return isTaken ? '和另一个规格的文字、照片都相同；请写清区别，或换一张照片' : undefined;
 }
