@@ -98,13 +98,14 @@ export function effectiveDigest({ accepted_digest, input_digest }: ProductionReq
 export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: ProductionModule): string {
   const { preparation } = job;
   const { form } = draft;
-  const { category1, category2, category3, skus } = form;
+  const { skus } = form;
   const { spu_codes, snapshot, mapping } = preparation.workflow ?? {};
+  const isPlanned = module === 'images' && preparation.operation_plan?.adopted?.images?.length;
   const base = {
-    ...productInput(preparation, module),
+    // Planned images are marked when something that they show changes.
+    ...(!isPlanned && productInput(preparation, form)),
     name: preparation.name,
     direction: preparation.direction,
-    category: [category1, category2, category3],
   };
   const inputs = {
     title: () => ({
@@ -160,23 +161,26 @@ export function plannedSources({ operation_plan, attachments = [], material_temp
   );
 }
 
-function productInput(preparation: PreparationRecord, module: ProductionModule): Fields {
+function productInput(
+  preparation: PreparationRecord,
+  { category1, category2, category3 }: DraftForm,
+): Fields {
   const { operation_plan, facts = [], attachments = [], source, options = {} } = preparation;
   // Those about SKUs repeat the SKUs' texts, which count themselves.
   const statements = statementsOf(facts.filter(({ matrix }) => !matrix));
-  const plan = operation_plan?.adopted;
-  // Planned images are marked when something that they show changes, and nothing else matters for them.
-  if (module === 'images' && plan?.images?.length) return {};
+  const category = [category1, category2, category3];
   const files = (all: typeof attachments) => all.map(({ id, sha256 }) => ({ id, sha256 }));
-  if (plan) {
+  if (operation_plan?.adopted) {
     // The seller may add other photos and certificates while images are made, and afterwards.
     const used = new Set(plannedSources(preparation).map(({ asset_id }) => asset_id));
     return {
+      category,
       facts: statements,
       attachments: files(attachments.filter(({ asset_id, id }) => used.has(asset_id || id))),
     };
   }
   return {
+    category,
     facts: statements,
     source,
     // What a source table says about the product is in the facts and the SKUs. The rest of it is costs.

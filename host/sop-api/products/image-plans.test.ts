@@ -213,9 +213,12 @@ test('planned images are ordered only for the product as it is, and with all tha
 
   await attachNew({ '新图.png': await photo(9) });
   const { facts = [] } = (await read()).preparation;
-  await save({}, { facts: [...facts, { ...facts[0], id: 'f9', field: '保质期', value: '三年' }] });
+  await save(
+    { category3: '整理箱' },
+    { facts: [...facts, { ...facts[0], id: 'f9', field: '保质期', value: '三年' }] },
+  );
   await confirm();
-  assert.equal((await order()).id, id, 'no image shows the new photo or the new fact');
+  assert.equal((await order()).id, id, 'no image shows what is new');
   await classify([{ ...roles[0], depicted_quantity: 2, depicted_unit: '个' }]);
   await confirm();
   await assert.rejects(order(), /图片计划已过期/);
