@@ -3,7 +3,7 @@ import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
-import { ownPhotos } from '../sop-image-workbench/photos.ts';
+import { ownPhotos } from '../sop-image-workbench/index.ts';
 
 /** What is stored of a version: which images it has, and what the seller has made of them. */
 

@@ -5,7 +5,7 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
-import { draftDigest } from '../sop-image-workbench/build-draft.ts';
+import { draftDigest } from '../sop-image-workbench/index.ts';
 import { compactDraft } from './config.ts';
 import { PLAN_NAME_MAX } from './texts.ts';
 

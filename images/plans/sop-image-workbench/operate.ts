@@ -1,5 +1,6 @@
 import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { CountContract, StyleReferences } from '../../../contract/image-suite.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/preparation.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -143,13 +144,11 @@ function firstSelection(product: PlannedProduct, stored: ImageDraft | null): Mat
 function edited(product: PlannedProduct, request: DraftRequest, stored: ImageDraft): ImageDraft {
   if (isFinished(stored)) throw refuse('本版已冻结，请创建新的图片规划版本');
   const present = withPresentSettings(product, stored);
-  const edit = request.patch ?? request.draft;
-  const isForOneImage = typeof edit === 'object' && edit !== null && 'slot_id' in edit;
-  const { material_selection } = request;
-  const draft = withEdits(
-    withEdits(present, isForOneImage ? undefined : edit),
-    material_selection && { material_selection },
-  );
+  const { patch, material_selection } = request;
+  const edit = patch ?? request.draft;
+  // One that names an image only says which one the client works on.
+  const changed = isRecord(edit) && 'slot_id' in edit ? present : withEdits(present, edit);
+  const draft = withEdits(changed, material_selection && { material_selection });
   const settled = withSkuPhotos(product, {
     ...draft,
     ...settledStyles(product, draft, present.style_primary_edits),
