@@ -229,6 +229,7 @@ test('what is refused leaves the plan as it was', () => {
     [save({ images: [null] }), /修改内容无效/],
     [save({ images: images.slice(1) }), /槽位版本已变化/],
     [save({ images: [...images, images[0]] }), /槽位版本已变化/],
+    [select({ asset_roles: { front: 'toString' } }), /素材用途映射无效/],
     [select({ primary_asset_id: 'style' }), /主锚点必须来自当前商品素材/],
     [select({ sku_bindings: { s1: 'large' } }), /“large.png”属于其他SKU/],
     [

@@ -50,7 +50,8 @@ export function syncStyleDomains(
     const photo = photos.get(id);
     if (!photo || roleOf(photo, assetRoles) !== 'style_reference') return false;
     const role = assetRoles[id];
-    if (role && role in DOMAIN_OF_ROLE) return DOMAIN_OF_ROLE[role as keyof typeof DOMAIN_OF_ROLE] === domain;
+    if (role && Object.hasOwn(DOMAIN_OF_ROLE, role))
+      return DOMAIN_OF_ROLE[role as keyof typeof DOMAIN_OF_ROLE] === domain;
     return [undefined, domain].includes(photo.style_domain) || chosenDomains[id] === domain;
   };
   const synced = noStyles();
@@ -64,5 +65,5 @@ export function syncStyleDomains(
 }
 
 function isReference(role: AssetRole | SourceImageRole): role is ReferenceRole {
-  return role === 'style_reference' || role in DOMAIN_OF_ROLE;
+  return role === 'style_reference' || Object.hasOwn(DOMAIN_OF_ROLE, role);
 }

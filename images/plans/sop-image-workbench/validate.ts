@@ -77,7 +77,7 @@ export function validateDraft(draft: ImageDraft, product: PlannedProduct): true 
   if (!isRecord(draft) || draft.version !== 1 || !draft.revision || !Array.isArray(draft.images))
     throw refuse('图片草稿结构无效');
   checkDraft(draft);
-  const unknown = Object.keys(draft).filter(key => !(key in FIELDS));
+  const unknown = Object.keys(draft).filter(key => !Object.hasOwn(FIELDS, key));
   if (unknown.length > 0) throw refuse(`图片草稿含有未知内容：${unknown.join('、')}`);
   checkSettings(draft, product);
   checkImages(draft.images, product);
@@ -110,7 +110,8 @@ export function checkSettings(
   if (primary_asset_id !== null && !isUsable(primary_asset_id))
     throw refuse('图片真实主锚点必须来自当前商品素材');
   for (const [id, role] of Object.entries(asset_roles))
-    if (!photos.has(id) || (role !== null && !(role in ASSET_ROLES))) throw refuse('素材用途映射无效');
+    if (!photos.has(id) || (role !== null && !Object.hasOwn(ASSET_ROLES, role)))
+      throw refuse('素材用途映射无效');
   if (![...auxiliary_asset_ids, ...detail_asset_ids, ...Object.values(sku_bindings)].every(isUsable))
     throw refuse('角度图、细节图和SKU图必须来自当前商品素材，不能是风格参考图或不使用的图片');
 
@@ -142,7 +143,7 @@ function checkImages(images: ImageSlot[], product: PlannedProduct): void {
 function isReference(reference: ContentReference): boolean {
   return (
     isRecord(reference) &&
-    String(reference.kind) in REFERENCE_KINDS &&
+    Object.hasOwn(REFERENCE_KINDS, reference.kind) &&
     isFilled(reference.id) &&
     isFilled(reference.digest)
   );
