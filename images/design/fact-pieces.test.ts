@@ -4,6 +4,7 @@ import { factPieces } from './fact-pieces.ts';
 
 test('no piece of a fact says something else than the fact', () => {
   const cases: [value: unknown, pieces: string[]][] = [
+    ['展开箱体\\n扣好底板', ['展开箱体', '扣好底板']],
     ['防水，轻便、不占地、可折叠', ['防水', '轻便', '不占地', '可折叠']],
     ['挂相框，不适用于墙纸、木板', ['挂相框', '不适用于墙纸、木板']],
     ['不易变形、褪色，柔软', ['不易变形、褪色', '柔软']],

@@ -5,7 +5,8 @@ import { factText } from './fact-texts.ts';
  * their neighbours stay with them.
  */
 export function factPieces(value: unknown): string[] {
-  const sentences = filled(withoutNumbers(factText(value, '\n')).split(/[；;。\r\n]+/));
+  // Copied texts may have line breaks written as two characters.
+  const sentences = filled(withoutNumbers(factText(value, '\n')).split(/(?:[；;。\r\n]|\\n)+/));
   const statements = sentences.flatMap(sentence =>
     ENGLISH_LIMIT.test(sentence) ? sentence : cut(sentence, COMMA, isOneStatement),
   );
