@@ -167,6 +167,8 @@ function bind(
     ...detail_asset_ids,
     ...Object.values(sku_bindings),
   ];
+  if (role === 'style_reference' && used.includes(photo))
+    throw unchanged('这张图片已用作商品图，不能同时作为风格参考');
   if (replaced && replaced !== photo && !used.includes(replaced)) delete asset_roles[replaced];
 }
 

@@ -109,6 +109,7 @@ test('a photo is uploaded for one place in the image plan, or nothing changes', 
     [/图片无法使用/, { kind: 'detail' }, {}, Buffer.from('x')],
     [/不属于目标SKU/, { kind: 'sku_binding', sku_id: 's2' }, {}, await photo(2)],
     [/已有SKU专属素材/, { kind: 'global_primary' }, {}, await photo(2)],
+    [/已用作商品图/, { kind: 'style_assets', domain: 'hero' }, {}, await photo(2)],
   ];
   for (const [message, target, changes, bytes] of refused)
     await assert.rejects(bind(target, changes, bytes), { message });
