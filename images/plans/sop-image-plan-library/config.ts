@@ -2,7 +2,7 @@ import type { ImageDraft, ImagePlanConfig } from '../../../contract/image-plans.
 import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
-import { LIMITS } from '../sop-image-plan-capacity.ts';
+import { checkCount } from '../sop-image-plan-capacity.ts';
 import { ownPhotos } from '../sop-image-workbench/index.ts';
 
 /** What is stored of a version: which images it has, and what the seller has made of them. */
@@ -60,10 +60,7 @@ const MOST_BYTES = 1024 * 1024;
 
 export function compactDraft(draft: ImageDraft): ImagePlanConfig {
   const { images, deleted_images, detail_plan } = draft;
-  if (images.length > LIMITS.max_slots)
-    throw new Refusal(`图片规划最多支持${LIMITS.max_slots}张图片，请减少图片`, {
-      code: 'image_plan_slot_limit',
-    });
+  checkCount(draft);
   const config: ImagePlanConfig = {
     version: draft.image_system_version ?? 1,
     ...only(draft, DRAFT_FIELDS),
