@@ -8,23 +8,27 @@ import { printSheet } from './sheet.ts';
 
 const USAGE = `npm run image-suite                       all products
 npm run image-suite -- tape               one of them: ${Object.keys(PRODUCTS).join(', ')}
-npm run image-suite -- tape --prompt ID   the prompt of one image, or of all with "all"
+npm run image-suite -- tape --prompt      what an image model is told about each image
+npm run image-suite -- tape --prompt ID   the same for one image; the sheet has its id in brackets
 npm run image-suite -- --life             a plan after each step of its life`;
 
 const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: { prompt: { type: 'string' }, life: { type: 'boolean' }, help: { type: 'boolean' } },
+  strict: false,
+  options: { prompt: { type: 'boolean' }, life: { type: 'boolean' } },
 });
-const names = positionals.length > 0 ? positionals : Object.keys(PRODUCTS);
+const { prompt, life, ...unknown } = values;
+const named = positionals.filter(isProduct);
+const names = named.length > 0 ? named : Object.keys(PRODUCTS).filter(isProduct);
+const ids = positionals.filter(name => !isProduct(name));
 
-if (values.help || !names.every(isProduct)) console.log(USAGE);
-else if (values.life) printLife();
+if (Object.keys(unknown).length > 0 || (ids.length > 0 && !prompt)) console.log(USAGE);
+else if (life) printLife();
 else
   for (const name of names) {
     const product = PRODUCTS[name]();
     const { draft } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
     if (!draft) continue;
-    if (values.prompt) printPrompts(draft, product, values.prompt);
+    if (prompt) printPrompts(draft, product, ids);
     else printSheet(draft, product);
   }
 

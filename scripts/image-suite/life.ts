@@ -66,7 +66,9 @@ export function printLife(): void {
     return run(product, { operation: 'create' });
   });
   step('在新版本里继续', () => save({ images: withText(draft.images, '可按长度裁剪') }));
-  console.log(product.preparation.image_plans?.map(({ plan_name, readonly }) => [plan_name, readonly]));
+  printHeading('全部版本');
+  for (const { plan_name, readonly } of product.preparation.image_plans ?? [])
+    console.log(`${plan_name}：${readonly ? '已投入制作，不再改动' : '可以修改'}`);
 }
 
 function run(product: PlannedProduct, request: Parameters<typeof operate>[1]): ImageDraft {
