@@ -32,6 +32,11 @@ export function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean
   return Boolean(needs_input || needs_processing);
 }
 
+/** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */
+export function lacksSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
+  return kind === 'sku' && needs_processing.includes('真实主体图');
+}
+
 function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reasons'> {
   const group = (belongs: (image: ImageSlot) => boolean) => {
     const members = images.filter(belongs);
@@ -48,17 +53,13 @@ function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reaso
   };
 }
 
-function missingReason({
-  id,
-  kind,
-  sku_ids: [sku_id],
-  needs_input,
-  needs_processing,
-}: ImageSlot): MissingReason {
+function missingReason(slot: ImageSlot): MissingReason {
+  const { id, kind, sku_ids, needs_input, needs_processing } = slot;
+  const code = lacksSkuPhoto(slot) ? 'sku_source_missing' : 'sku_specification_missing';
   return {
     slot_id: id,
     kind,
     reason: needs_processing || '对应图片资料待补充',
-    ...(kind === 'sku' && needs_input && { sku_id, code: 'sku_source_missing' }),
+    ...(kind === 'sku' && needs_input && { sku_id: sku_ids[0], code }),
   };
 }

@@ -1,9 +1,10 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ContentBundle } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { lacksSkuPhoto } from './bundle.ts';
 import { deliveredContract } from './count-contract.ts';
 import { projectSources } from './sources.ts';
 import { isFinished, markDraftStale } from './stale.ts';
@@ -30,7 +31,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   const isDesigned = draft.image_system_version === 2;
 
   // A designed SKU image can get its photo later.
-  const due = isDesigned ? images.filter(slot => !waitsForSkuPhoto(slot)) : images;
+  const due = isDesigned ? images.filter(slot => !lacksSkuPhoto(slot)) : images;
   const waiting = due.find(slot => slot.needs_processing);
   if (waiting?.needs_processing) throw refuse(waiting.needs_processing);
   if (!isDesigned && images.filter(slot => slot.image_type === 'standard_hero').length !== 2)
@@ -47,10 +48,6 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   };
   if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);
   else validateContents(draft as ContentBundle, context);
-}
-
-function waitsForSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
-  return kind === 'sku' && needs_processing.includes('真实主体图');
 }
 
 function hasAllSkus(product: PlannedProduct, { images }: ImageDraft): boolean {
