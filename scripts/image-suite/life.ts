@@ -2,7 +2,7 @@ import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
-import { operate } from '../../images/plans/sop-image-workbench/index.ts';
+import { isWaiting, operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { capture } from '../../workbench/plan/p6-product-plan-dependencies.ts';
 import { PRODUCTS } from './products.ts';
 import { printChanges, printHeading, printSheet } from './sheet.ts';
@@ -52,8 +52,7 @@ export function printLife(): void {
     return stored(product);
   });
   step('移除待补资料的图片，投入制作', () => {
-    const waits = ({ kind, needs_input, needs_processing }: ImageSlot) =>
-      kind !== 'sku' && Boolean(needs_input || needs_processing);
+    const waits = (slot: ImageSlot) => slot.kind !== 'sku' && isWaiting(slot);
     draft = save({
       images: draft.images.filter(slot => !waits(slot)),
       deleted_images: [...draft.deleted_images, ...draft.images.filter(waits)],

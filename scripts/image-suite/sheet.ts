@@ -3,6 +3,7 @@ import type { ImageDesign, ImageKind, ImageSlot } from '../../contract/image-sui
 import { factText } from '../../images/design/fact-texts.ts';
 import { directionOf } from '../../images/design/sop-image-director/frameworks.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
+import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 
 const KIND_NAMES: Record<ImageKind, string> = { main: '主图', detail: '详情图', sku: 'SKU图' };
 
@@ -68,10 +69,6 @@ function titleOf({ kind, order, role_label, width, height }: ImageSlot): string 
 
 function photoName(id: string, { sources }: PlannedProduct): string {
   return sources.find(({ asset_id }) => asset_id === id)?.name ?? `缺失的照片 ${id}`;
-}
-
-function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
-  return Boolean(needs_input || needs_processing);
 }
 
 /** What buyers and the seller see of an image. */

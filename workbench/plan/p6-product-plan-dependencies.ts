@@ -2,7 +2,12 @@ import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts'
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductPlan } from '../../contract/preparation.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
-import { currentPlan, currentValues, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
+import {
+  currentPlan,
+  currentValues,
+  isFinished,
+  markDraftStale,
+} from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
@@ -42,7 +47,7 @@ export function refresh(product: PlannedProduct): void {
   const record = product.preparation.operation_plan;
   const draft = record?.image_draft;
   // One that was handed over is a record of what was ordered.
-  if (draft && !draft.state) record.image_draft = markDraftStale(product, draft);
+  if (draft && !isFinished(draft)) record.image_draft = markDraftStale(product, draft);
   for (const plan of [record?.proposed, record?.adopted]) {
     if (!plan?.images) continue;
     const digestOf = dependencyDigests(plan, product);

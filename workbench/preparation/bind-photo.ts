@@ -3,6 +3,7 @@ import type { AssetRole, ImageDraft, PhotoTarget } from '../../contract/image-pl
 import type { JobView } from '../../contract/jobs.ts';
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import type { StyleDomain } from '../../contract/source-images.ts';
+import { isFinished } from '../../images/plans/sop-image-workbench/index.ts';
 import { removeIfPresent } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { addFile } from './add-file.ts';
@@ -108,7 +109,7 @@ export async function bindPhoto(work: Work, services: Services, files: string[])
   const edited = structuredClone(body.draft);
   const stored = preparation.operation_plan?.image_draft;
   if (!stored) throw unchanged('请先创建图片规划');
-  if (stored.state) throw unchanged('本版已冻结，请创建新的图片规划版本');
+  if (isFinished(stored)) throw unchanged('本版已冻结，请创建新的图片规划版本');
   if ([edited.revision, body.draft_revision].some(revision => revision !== stored.revision))
     throw unchanged('图片草稿版本已变化，请重新读取');
 

@@ -1,4 +1,5 @@
 import type { JobView } from '../../contract/jobs.ts';
+import { isFinished } from '../../images/plans/sop-image-workbench/index.ts';
 import { classify, depictedOf, isQualification } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { followPhotos, startNextVersion } from './planned-images.ts';
@@ -22,7 +23,7 @@ export const reclassifyPhotos: Step<JobView> = async ({ job, draft, body, persis
   if (plan?.adopted) plan.image_anchor_reclassification = true;
 
   const images = plan?.image_draft;
-  const isOutdated = images?.state && depicted() !== before;
+  const isOutdated = images && isFinished(images) && depicted() !== before;
   if (isOutdated) startNextVersion(job, draft, images, body.images ?? body.source_images);
   markChanged(job, draft);
   if (isOutdated) job.preparation.status = '待重新确认当前图片版本';

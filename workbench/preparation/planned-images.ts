@@ -1,7 +1,7 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
-import { type DraftRequest, operate } from '../../images/plans/sop-image-workbench/index.ts';
+import { type DraftRequest, isFinished, operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { capture } from '../plan/p6-product-plan-dependencies.ts';
@@ -30,7 +30,7 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */
 export function reopenImages(job: ProductJob, draft: ProductDraft): void {
   const images = job.preparation.operation_plan?.image_draft;
-  if (images?.state !== 'promoted') return;
+  if (!images || !isFinished(images)) return;
   unlessRefused(() => {
     const product = plannedProduct(job, draft);
     const reopened = operate(product, { operation: 'create' }, { capture }).draft;
@@ -42,8 +42,9 @@ export function reopenImages(job: ProductJob, draft: ProductDraft): void {
 /** Lets the images follow what the seller says about the photos. */
 export function followPhotos(job: ProductJob, draft: ProductDraft): void {
   const images = job.preparation.operation_plan?.image_draft;
-  if (images?.state) reopenImages(job, draft);
-  else if (images) unlessRefused(() => planImages(job, draft, { operation: 'save' }));
+  if (!images) return;
+  if (isFinished(images)) reopenImages(job, draft);
+  else unlessRefused(() => planImages(job, draft, { operation: 'save' }));
 }
 
 /** Starts a new version of images that were handed over. The same `photos` lead to the same version again. */

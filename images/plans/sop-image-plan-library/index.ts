@@ -4,7 +4,7 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
-import { type DraftRequest, operate, type Planning } from '../sop-image-workbench/index.ts';
+import { type DraftRequest, isFinished, operate, type Planning } from '../sop-image-workbench/index.ts';
 import { compactDraft } from './config.ts';
 import { changeProduction, freeze, frozenDraft, noteProduction, producedPlan } from './production.ts';
 import { rebuild } from './rebuild.ts';
@@ -76,10 +76,11 @@ export function saveCurrent(
   if (!draft) throw new Refusal('请先创建图片规划', { code: 'image_plan_missing' });
   const { preparation } = product;
   const active = activePlan(preparation);
-  const isNext = active?.readonly && !(draft.state && draft.version_id === frozenDraft(active)?.version_id);
+  const isOrdered = isFinished(draft);
+  const isNext = active?.readonly && !(isOrdered && draft.version_id === frozenDraft(active)?.version_id);
   const isNew = !active || isNext;
   // Images may have been ordered since the last save.
-  if (isNext && !draft.state) noteProduction(preparation);
+  if (isNext && !isOrdered) noteProduction(preparation);
   const plan = isNew
     ? addPlan(product, draft, {
         plan_name: nextName(preparation, active),
@@ -88,7 +89,7 @@ export function saveCurrent(
         production_plan_id: active?.image_plan_id,
       })
     : active;
-  if (draft.state) {
+  if (isOrdered) {
     const { production_link } = plan;
     activate(product, plan, freeze(plan, draft));
     noteProduction(preparation);
@@ -129,7 +130,7 @@ export function saveAs(
   }
 
   const { plan: from } = saveCurrent(product, draft);
-  let copy = draft.state ? planned(product, { operation: 'create' }, planning) : draft;
+  let copy = isFinished(draft) ? planned(product, { operation: 'create' }, planning) : draft;
   if (image_system_version !== copy.image_system_version)
     copy = planned(withDraft(product, copy), { operation: 'generate', image_system_version }, planning);
   const plan = addPlan(product, copy, {

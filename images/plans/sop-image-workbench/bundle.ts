@@ -3,6 +3,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot, ImageSupport, MissingReason } from '../../../contract/image-suite.ts';
 import { supportOf } from '../../design/sop-image-content-v2/index.ts';
 import { validateCounts } from '../../design/sop-image-director/index.ts';
+import { isWaiting, lacksSkuPhoto } from './states.ts';
 
 /** Brings the detail plan and the summary of what can be made in line with a draft's images. */
 export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
@@ -25,16 +26,6 @@ export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
       missing_reasons: [...unplanned, ...images.filter(isWaiting).map(missingReason)],
     },
   };
-}
-
-/** Whether an image can't be made yet, because the seller has to do something. */
-export function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
-  return Boolean(needs_input || needs_processing);
-}
-
-/** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */
-export function lacksSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
-  return kind === 'sku' && needs_processing.includes('真实主体图');
 }
 
 function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reasons'> {

@@ -14,7 +14,7 @@ import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
 import { bindContent } from './references.ts';
 import { newDraftSelection, sourcesSnapshot } from './sources.ts';
-import { isFinished } from './stale.ts';
+import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
 import { currentPlan, designSuite } from './suite.ts';

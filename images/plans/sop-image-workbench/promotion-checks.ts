@@ -4,10 +4,10 @@ import { refuse } from '../../../platform/refusal.ts';
 import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
-import { lacksSkuPhoto } from './bundle.ts';
 import { deliveredContract } from './count-contract.ts';
 import { projectSources } from './sources.ts';
-import { isFinished, markDraftStale } from './stale.ts';
+import { markDraftStale } from './stale.ts';
+import { isFinished, lacksSkuPhoto } from './states.ts';
 import { currentPlan } from './suite.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';

@@ -8,7 +8,7 @@ import { businessCountContract } from './count-contract.ts';
 import { presentSelection } from './photos.ts';
 import { renewImages } from './renew.ts';
 import { newDraftSelection } from './sources.ts';
-import { isFinished } from './stale.ts';
+import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 import { currentPlan } from './suite.ts';
 

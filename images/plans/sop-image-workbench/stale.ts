@@ -6,10 +6,10 @@ import { contentType, validateSlot } from '../../design/sop-image-content-v2/ind
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
-import { isWaiting } from './bundle.ts';
 import { boundPhotos } from './photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
+import { isFinished, isWaiting } from './states.ts';
 import { currentPlan, photosForDesign } from './suite.ts';
 import { isSameText, plannedText } from './texts.ts';
 
@@ -23,18 +23,6 @@ export type Update =
   | 'edit'
   /** Only what the image model is told has changed. */
   | 'prompt';
-
-const FINISHED_STATES = ['frozen', 'history', 'accepted', 'promoted'];
-
-/** Whether results were made from an image or from a whole draft. Then it stays as it is. */
-export function isFinished({
-  frozen,
-  history,
-  accepted,
-  state = '',
-}: Pick<ImageSlot, 'frozen' | 'history' | 'accepted' | 'state'>): boolean {
-  return Boolean(frozen || history || accepted) || FINISHED_STATES.includes(state);
-}
 
 /** A draft with a mark on each image that doesn't fit the product any more. */
 export function markDraftStale(product: PlannedProduct, draft: ImageDraft): ImageDraft {

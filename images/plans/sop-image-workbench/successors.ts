@@ -1,5 +1,5 @@
 import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { isWaiting } from './bundle.ts';
+import { isWaiting } from './states.ts';
 import { linesOf } from './texts.ts';
 
 /** What an existing image wants of a fresh plan. */

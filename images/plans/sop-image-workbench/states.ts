@@ -1,0 +1,26 @@
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+
+const FINISHED = ['frozen', 'history', 'accepted', 'promoted'];
+
+/** Whether results were made from an image or from a whole draft. Then it stays as it is. */
+export function isFinished({
+  frozen,
+  history,
+  accepted,
+  state = '',
+}: Pick<ImageSlot, 'frozen' | 'history' | 'accepted' | 'state'>): boolean {
+  return Boolean(frozen || history || accepted) || FINISHED.includes(state);
+}
+
+/** Whether an image can't be made yet, because the seller has to do something. */
+export function isWaiting({
+  needs_input,
+  needs_processing,
+}: Pick<ImageSlot, 'needs_input' | 'needs_processing'>): boolean {
+  return Boolean(needs_input || needs_processing);
+}
+
+/** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */
+export function lacksSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
+  return kind === 'sku' && needs_processing.includes('真实主体图');
+}
