@@ -148,6 +148,8 @@ export interface ImageSlot {
   prompt_digest?: string | null;
   production?: { method: string; source_asset_id?: string };
 
+  /** The product's main photo when a template's image was planned. A designed image has it in its recipe. */
+  planning_primary_asset_id?: string;
   /** The detail plan has the image under this id. */
   detail_plan_item_id?: string;
   /** The image follows the product's description. */

@@ -11,6 +11,8 @@ import { noStyles } from './styles.ts';
 
 /** The two standard images show the product alone, each on its own background. */
 const BACKGROUNDS = ['#ffffff', '#f5f5f5'];
+/** A standard image is only accepted with these words, and with nothing but a background in its recipe. */
+const STANDARD_SCENE = '可靠原图主体完整保留的白底/浅灰底标准主图，无新增文字';
 
 const SETTINGS = ['material_selection', 'style_references', 'reference_mode'] as const;
 
@@ -40,10 +42,7 @@ export function layOut(product: PlannedProduct, plan: Omit<DraftPlan, 'images'>)
   const planning_primary_asset_id = material_selection?.primary_asset_id ?? undefined;
   const images = bundle.images
     .map(slot => withBackground(slot, product, plan))
-    .map(({ recipe, ...slot }) => ({
-      ...slot,
-      ...(recipe && { recipe: { ...recipe, planning_primary_asset_id } }),
-    }));
+    .map(slot => (slot.kind === 'sku' ? slot : { ...slot, planning_primary_asset_id }));
   return { ...bundle, images };
 }
 
@@ -59,10 +58,10 @@ function standardImages(sources: PlanningSource[]): ImageSlot[] {
     ...{ width: 1024, height: 1024 },
     sku_ids: [],
     copy: '',
-    scene: '商品单独居中，背景干净',
+    scene: STANDARD_SCENE,
     fact_ids: [],
     reference_ids: [primary.asset_id],
-    recipe: { version: 1, background, primary_asset_id: primary.asset_id },
+    recipe: { version: 1, background },
   }));
 }
 
@@ -72,7 +71,6 @@ function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlo
     return {
       id: `sku-${row.id}`,
       kind: 'sku',
-      image_type: 'sku',
       purpose: 'sku',
       order: index + 1,
       ...{ width: 1024, height: 1024 },

@@ -192,6 +192,7 @@ test('images that templates draw follow the product in the same way', () => {
   run({ operation: 'generate' });
   assert.deepEqual(run({ operation: 'get' }), []);
   const created = draft();
+  assert.deepEqual(created.images[0]?.recipe, { version: 1, background: '#ffffff' }, 'no order takes more');
 
   const scenes = idsOf(created.images, isFact('use'));
   changeFacts(facts =>

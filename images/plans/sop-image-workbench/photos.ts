@@ -83,7 +83,8 @@ export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: Planni
   const own = ownPhotos(image).filter(isPresent);
   const showsProduct = (id: string) =>
     sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference');
-  const primary_asset_id = own.find(showsProduct) ?? plan.recipe?.planning_primary_asset_id;
+  const primary_asset_id = own.find(showsProduct) ?? mainPhotoOf(plan);
+  if (isDrawnAlone(plan)) return { ...plan, reference_ids: primary_asset_id ? [primary_asset_id] : [] };
   const recipe = { ...plan.recipe, primary_asset_id };
   const designed = [primary_asset_id, ...own, ...plan.reference_ids].filter(id => id !== undefined);
   return {
@@ -100,11 +101,22 @@ export function ownPhotos(image: ImageSlot): string[] {
   return image.reference_ids.filter(id => !usual.includes(id));
 }
 
+/** The photo of the whole product that an image was planned with. */
+export function mainPhotoOf({ recipe, planning_primary_asset_id }: ImageSlot): string | undefined {
+  return recipe?.planning_primary_asset_id ?? planning_primary_asset_id;
+}
+
+/** A template draws a standard image from the product's photo and nothing else. */
+export function isDrawnAlone({ image_type, recipe }: ImageSlot): boolean {
+  return image_type === 'standard_hero' && !recipe?.design;
+}
+
 /** Those that an image gets without the seller. */
-function usualPhotos({ recipe = {}, style_ref_ids = [] }: ImageSlot): (string | null | undefined)[] {
+function usualPhotos(image: ImageSlot): (string | null | undefined)[] {
+  const { recipe = {}, style_ref_ids = [] } = image;
   const evidence = recipe.design?.evidence_binding ?? [];
   return [
-    recipe.planning_primary_asset_id,
+    mainPhotoOf(image),
     recipe.detail_asset_id,
     ...style_ref_ids,
     ...(recipe.style_ref_ids ?? []),

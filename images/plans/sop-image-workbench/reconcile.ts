@@ -78,7 +78,7 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
 
 function emptyImage(sku: string, order: number): ImageSlot {
   return {
-    ...{ id: `sku-${sku}`, kind: 'sku', image_type: 'sku', order, width: 1024, height: 1024 },
+    ...{ id: `sku-${sku}`, kind: 'sku', order, width: 1024, height: 1024 },
     ...{ sku_ids: [sku], copy: '', scene: '', fact_ids: [], reference_ids: [], source_refs: [] },
   };
 }

@@ -6,7 +6,7 @@ import { contentType, validateSlot } from '../../design/sop-image-content-v2/ind
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
-import { boundPhotos } from './photos.ts';
+import { boundPhotos, isDrawnAlone, mainPhotoOf } from './photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
 import { isFinished, isWaiting } from './states.ts';
@@ -78,11 +78,10 @@ function contentsChanged(product: PlannedProduct, draft: ImageDraft): boolean {
 function followsSettings(slot: ImageSlot, draft: ImageDraft): boolean {
   const { primary_asset_id, sku_bindings } = draft.material_selection;
   const { recipe = {}, style_ref_ids = recipe.style_ref_ids ?? [], kind, sku_ids } = slot;
-  const isDrawnAlone = slot.image_type === 'standard_hero' && !recipe.design;
-  const styles = isDrawnAlone ? [] : draft.style_references[styleDomainOf(slot)].asset_ids;
+  const styles = isDrawnAlone(slot) ? [] : draft.style_references[styleDomainOf(slot)].asset_ids;
   if (!isDeepStrictEqual(style_ref_ids, styles)) return false;
 
-  const hasMainPhoto = recipe.planning_primary_asset_id === primary_asset_id;
+  const hasMainPhoto = mainPhotoOf(slot) === primary_asset_id;
   if (kind !== 'sku') return hasMainPhoto;
   const photo = sku_bindings[sku_ids[0] ?? ''];
   if (recipe.design) return hasMainPhoto && (recipe.primary_asset_id ?? undefined) === photo;

@@ -70,13 +70,14 @@ function substitute(image: ImageSlot, wish: Wish, planned: readonly ImageSlot[])
   return alike(typeOf)[0] ?? alike(anything).find(({ recipe }) => recipe?.design);
 }
 
-/** Images are compared only with those of the same kind and the same SKU. */
+/** Images are compared only with those of the same kind and the same SKU, and standard images only with each other. */
 function among(trait: Trait): Trait {
   return slot => {
+    const { kind, image_type, sku_ids } = slot;
     const value = trait(slot);
     return value === undefined
       ? undefined
-      : JSON.stringify([slot.kind, slot.image_type, slot.sku_ids, value]);
+      : JSON.stringify([kind, image_type === 'standard_hero', sku_ids, value]);
   };
 }
 
