@@ -1,10 +1,11 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentBundle } from '../../../contract/image-suite.ts';
+import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
+import { isDrawnAlone } from './photos.ts';
 import { projectSources } from './sources.ts';
 import { markDraftStale } from './stale.ts';
 import { isFinished, lacksSkuPhoto } from './states.ts';
@@ -47,7 +48,14 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
     selling_points: sellingPointsOf(product, currentPlan(product)),
   };
   if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);
-  else validateContents(draft as ContentBundle, context);
+  else {
+    const mainPhotos = context.sources.filter(({ role }) => role === 'product_primary');
+    const isShown = ({ reference_ids }: ImageSlot) =>
+      mainPhotos.some(({ asset_id }) => reference_ids.includes(asset_id));
+    if (!images.filter(isDrawnAlone).every(isShown))
+      throw refuse('标准主图只能用“真实主图”照片，请换一张照片，或把所选照片的用途改为“真实主图”');
+    validateContents(draft as ContentBundle, context);
+  }
 }
 
 function hasAllSkus(product: PlannedProduct, { images }: ImageDraft): boolean {
