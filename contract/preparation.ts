@@ -305,6 +305,7 @@ export interface ProductPlanRecord {
 }
 
 export interface ProductPlan extends PlannedImages {
+  schema_version?: 1;
   title?: string;
   description?: string;
   selling_points?: SellingPoint[];

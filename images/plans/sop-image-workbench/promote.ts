@@ -110,5 +110,5 @@ function withoutImages(plan: ProductPlan): ProductPlan {
     style_references: _styles,
     ...rest
   } = plan;
-  return { audiences: [], selling_points: [], ...rest };
+  return { schema_version: 1, audiences: [], selling_points: [], ...rest };
 }
