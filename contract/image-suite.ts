@@ -260,7 +260,8 @@ export interface ImageDesign {
   design_qa_version?: 2;
   role: ImageRole;
   role_label: string;
-  image_type: 'hero' | 'marketing_hero' | 'detail' | 'sku';
+  /** The same as the image's own. */
+  image_type: 'standard_hero' | 'marketing_hero' | 'detail' | 'sku';
   suite_copy_voice: string;
   framework: Pick<Framework, 'id' | 'instruction'>;
   evidence_contract_version?: 1;

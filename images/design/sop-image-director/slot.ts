@@ -71,7 +71,7 @@ export function addSlot(suite: Suite, brief: Brief): void {
     id: brief.id,
     kind,
     image_system_version: 2,
-    image_type: role === 'hero' ? 'standard_hero' : kind === 'main' ? 'marketing_hero' : kind,
+    image_type: design.image_type,
     purpose: role === 'hero' ? 'standard' : kind === 'main' ? 'marketing' : kind,
     visual_dna_id: suite.dna.id,
     prompt_digest: null,

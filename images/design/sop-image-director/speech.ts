@@ -58,7 +58,7 @@ export function speech({ counted, kind, order, role, message, task, text_goal, h
   return {
     role,
     role_label: ROLE_LABELS[role],
-    image_type: role === 'hero' ? 'hero' : kind === 'main' ? 'marketing_hero' : kind,
+    image_type: role === 'hero' ? 'standard_hero' : kind === 'main' ? 'marketing_hero' : kind,
     ...(isStrict && { evidence_contract_version: 1, ...claim }),
     ...(counted && {
       main_decision_task: task,

@@ -107,8 +107,6 @@ function evidenceDigest({ value, structured = null }: { value: unknown; structur
   return canonicalDigest({ value, structured });
 }
 
-const DESIGN_TYPES = ['hero', 'marketing_hero', 'detail', 'sku'];
-
 function isComplete(slot: ImageSlot, design: ImageDesign): boolean {
   const { role, role_label, pte, adjacent_difference, visual_dna } = design;
   const goals = [
@@ -127,9 +125,9 @@ function isComplete(slot: ImageSlot, design: ImageDesign): boolean {
   ];
   return (
     Object.hasOwn(ROLE_LABELS, role) &&
-    DESIGN_TYPES.includes(design.image_type) &&
     design.design_qa_version === 2 &&
     slot.role === role &&
+    slot.image_type === design.image_type &&
     slot.role_label === role_label &&
     slot.label === role_label &&
     goals.every(isFilled) &&
