@@ -30,23 +30,36 @@ export function nameOf({ preparation, form }: PlannedProduct): string {
   return preparation.name || form.title || '';
 }
 
-/** The selling points that the seller has adopted, or those of the plan. */
-export function sellingPointsOf(
-  { preparation }: PlannedProduct,
-  plan?: Pick<ProductPlan, 'selling_points'>,
-): SellingPoint[] {
-  return preparation.copy_skills?.selling_points?.adopted?.value ?? plan?.selling_points ?? [];
+/** The plan that the seller works on beside its images. */
+export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
+  const { state, proposed, adopted } = preparation.operation_plan ?? {};
+  return (state === '已采用方案' ? adopted : proposed) ?? proposed ?? adopted ?? {};
 }
 
-/** The audiences that images may be planned for. */
-export function audiencesOf(
-  { preparation }: PlannedProduct,
-  plan?: Pick<ProductPlan, 'audiences'>,
-): Audience[] {
-  const audiences = preparation.copy_skills?.audiences?.adopted?.value ?? plan?.audiences ?? [];
-  return audiences.filter(
-    ({ description, status }) => typeof description === 'string' && status === USABLE_AUDIENCE,
-  );
+/** Only these stand on designed images. */
+export function adoptedSellingPoints({ preparation }: PlannedProduct): SellingPoint[] {
+  return preparation.copy_skills?.selling_points?.adopted?.value ?? [];
+}
+
+/** As long as the seller has adopted none, those of the plan count. */
+export function sellingPointsOf(product: PlannedProduct): SellingPoint[] {
+  const { copy_skills } = product.preparation;
+  return copy_skills?.selling_points?.adopted?.value ?? currentPlan(product).selling_points ?? [];
+}
+
+export function adoptedAudiences({ preparation }: PlannedProduct): Audience[] {
+  return (preparation.copy_skills?.audiences?.adopted?.value ?? []).filter(isUsable);
+}
+
+/** As long as the seller has adopted none, those of the plan count. */
+export function audiencesOf(product: PlannedProduct): Audience[] {
+  const { copy_skills } = product.preparation;
+  const audiences = copy_skills?.audiences?.adopted?.value ?? currentPlan(product).audiences ?? [];
+  return audiences.filter(isUsable);
+}
+
+function isUsable({ description, status }: Audience): boolean {
+  return typeof description === 'string' && status === USABLE_AUDIENCE;
 }
 
 export function descriptionOf({ preparation, form }: PlannedProduct): string {

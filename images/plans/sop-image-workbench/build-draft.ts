@@ -1,5 +1,5 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { Audience, ContentReference, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
+import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { confirmedFacts, factText, skuValues } from '../../design/fact-texts.ts';
 import { only } from '../fields.ts';
@@ -22,8 +22,6 @@ export interface DraftPlan
   images: ImageSlot[];
   /** Of the product's plan. */
   revision?: number;
-  selling_points?: SellingPoint[];
-  audiences?: Audience[];
 }
 
 /** They belong to the images of a plan, so no earlier draft can have them. */
@@ -81,7 +79,7 @@ export function buildDraft(
         builder_revision,
       },
       source_bindings: sourcesSnapshot(sources),
-      ...plannedContents(product, plan, earlier),
+      ...plannedContents(product, earlier),
       domains: earlier?.domains ?? noStyles(),
       ...settings,
       style_references: syncStyleDomains(
@@ -109,7 +107,6 @@ export function buildDraft(
 /** What a draft's images are planned from, as it is now. */
 export function plannedContents(
   product: PlannedProduct,
-  plan: Pick<DraftPlan, 'selling_points' | 'audiences'>,
   earlier: ImageDraft | null = null,
 ): Pick<ImageDraft, 'description' | 'facts' | 'sku_display' | 'content_sources'> {
   const facts = confirmedFacts(factsOf(product));
@@ -126,8 +123,8 @@ export function plannedContents(
     facts: facts.map(({ id, field, value }) => ({ id, field, digest: canonicalDigest(value) })),
     sku_display,
     content_sources: {
-      selling_points: joined(sellingPointsOf(product, plan).map(({ text }) => text)),
-      scenes: joined(audiencesOf(product, plan).map(audience => `${audience.description}（推断）`)),
+      selling_points: joined(sellingPointsOf(product).map(({ text }) => text)),
+      scenes: joined(audiencesOf(product).map(audience => `${audience.description}（推断）`)),
       description: excerpt,
       facts: joined(facts.map(({ field, value }) => `${field}：${factText(value)}`)),
       sku: joined(sku_display.rows.map(skuValues)),

@@ -11,5 +11,4 @@ export { currentValues } from './references.ts';
 export { projectSources, referencesForSlot, resolveDraftSources } from './sources.ts';
 export { markDraftStale } from './stale.ts';
 export { isFinished, isWaiting } from './states.ts';
-export { currentPlan } from './suite.ts';
 export { validateDraft } from './validate.ts';

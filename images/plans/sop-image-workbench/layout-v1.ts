@@ -36,12 +36,12 @@ export function layOut(product: PlannedProduct, plan: Omit<DraftPlan, 'images'>)
     facts: factsOf(product),
     skus: skusOf(product),
     sources,
-    selling_points: sellingPointsOf(product, plan),
+    selling_points: sellingPointsOf(product),
     style_references,
   });
   const planning_primary_asset_id = material_selection?.primary_asset_id ?? undefined;
   const images = bundle.images
-    .map(slot => withBackground(slot, product, plan))
+    .map(slot => withBackground(slot, product))
     .map(slot => (slot.kind === 'sku' ? slot : { ...slot, planning_primary_asset_id }));
   return { ...bundle, images };
 }
@@ -84,11 +84,7 @@ function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlo
 }
 
 /** Some images are planned from more than their texts say: the description, and who may buy the product. */
-function withBackground(
-  slot: ImageSlot,
-  product: PlannedProduct,
-  plan: Omit<DraftPlan, 'images'>,
-): ImageSlot {
+function withBackground(slot: ImageSlot, product: PlannedProduct): ImageSlot {
   const type = slot.detail_type ?? slot.recipe?.theme_kind;
   if (type === 'D1' && product.preparation.copy_skills?.description?.adopted)
     return {
@@ -96,7 +92,7 @@ function withBackground(
       description_ref: true,
       planning_note: '采用商品描述作为总览规划背景；可见功效和规格仍只使用确认事实。',
     };
-  const audiences = audiencesOf(product, plan);
+  const audiences = audiencesOf(product);
   if (audiences.length === 0 || (type !== 'D3' && type !== 'scene')) return slot;
   const guesses = audiences.map(({ description }) => `${description}（推断）`).join('；');
   return {

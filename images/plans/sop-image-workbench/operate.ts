@@ -4,7 +4,7 @@ import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/preparation.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { type PlannedProduct, skusOf } from '../planned-product.ts';
+import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
 import { withEdits } from './edits.ts';
 import { generateDraft } from './layout-v1.ts';
@@ -17,7 +17,7 @@ import { newDraftSelection, sourcesSnapshot } from './sources.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
-import { currentPlan, designSuite } from './suite.ts';
+import { designSuite } from './suite.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
 /** What the seller does with a product's images. The revisions are those that the seller has seen. */
@@ -178,8 +178,7 @@ function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDr
   }
   if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
   if (draft.images.length > 0) return draft;
-  const { selling_points, audiences } = currentPlan(product);
-  return generateDraft(product, { revision, ...settings, selling_points, audiences }, draft);
+  return generateDraft(product, { revision, ...settings }, draft);
 }
 
 /** Every draft that is stored fits the product and has passed the checks. */

@@ -9,7 +9,6 @@ import { isDrawnAlone } from './photos.ts';
 import { projectSources } from './sources.ts';
 import { markDraftStale } from './stale.ts';
 import { isFinished, lacksSkuPhoto } from './states.ts';
-import { currentPlan } from './suite.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 
@@ -45,7 +44,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
     sources: projectSources(product.sources, { ...material_selection, images, style_references }),
     facts: factsOf(product),
     skus: skusOf(product),
-    selling_points: sellingPointsOf(product, currentPlan(product)),
+    selling_points: sellingPointsOf(product),
   };
   if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);
   else {

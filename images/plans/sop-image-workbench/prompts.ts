@@ -9,12 +9,12 @@ import {
 } from '../../design/sop-image-prompt-orchestrator/index.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
 import {
-  audiencesOf,
+  adoptedAudiences,
+  adoptedSellingPoints,
   descriptionOf,
   factsOf,
   nameOf,
   type PlannedProduct,
-  sellingPointsOf,
 } from '../planned-product.ts';
 import { type DraftSources, slotReferences } from './sources.ts';
 
@@ -67,8 +67,8 @@ function promptInput(
     name: nameOf(product),
     form: product.form,
     facts: factsOf(product),
-    selling_points: sellingPointsOf(product),
-    audiences: audiencesOf(product),
+    selling_points: adoptedSellingPoints(product),
+    audiences: adoptedAudiences(product),
     description: descriptionOf(product),
     direction: product.preparation.direction,
   };

@@ -10,7 +10,6 @@ import { renewImages } from './renew.ts';
 import { newDraftSelection } from './sources.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
-import { currentPlan } from './suite.ts';
 
 /**
  * Brings a draft in line with the product as it is now. Only images that don't fit any more change, and what the seller
@@ -22,7 +21,7 @@ export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): Imag
   const followed = withImagesOfSkus(product, present);
   const conflicts = skuConflicts(present, followed);
   const updated = renewImages(product, conflicts.length > 0 ? present : followed, conflicts);
-  const contents = plannedContents(product, currentPlan(product), draft);
+  const contents = plannedContents(product, draft);
   const result = syncBundle({ ...updated, ...contents }, product.form);
   const digest = draftDigest(result);
   return digest === draft.digest ? draft : { ...result, digest };

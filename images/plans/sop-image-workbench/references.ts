@@ -13,7 +13,7 @@ import type { PreparationRecord, ProductFact } from '../../../contract/preparati
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { confirmedFacts, factText, skuText, skuValues } from '../../design/fact-texts.ts';
-import { audiencesOf, type PlannedProduct, skusOf } from '../planned-product.ts';
+import { adoptedAudiences, type PlannedProduct, skusOf } from '../planned-product.ts';
 
 /** In characters. */
 export const LONGEST_EXCERPT = 280;
@@ -110,7 +110,7 @@ export function contentReferences(
 ): (slot: ImageSlot) => ContentReference[] {
   const { preparation, form } = product;
   const revision = preparation.revision ?? 0;
-  const audiences = new Set(audiencesOf(product).map(bindingOf));
+  const audiences = new Set(adoptedAudiences(product).map(bindingOf));
   const description = preparation.copy_skills?.description?.adopted?.id;
 
   const photo = remembered(({ id }) => {

@@ -10,7 +10,7 @@ import { attachPromptBundles } from './prompts.ts';
 import { neededUpdates, withMark } from './stale.ts';
 import { isFinished } from './states.ts';
 import { successors, type Wish } from './successors.ts';
-import { currentPlan, designSuite, photosForDesign } from './suite.ts';
+import { designSuite, photosForDesign } from './suite.ts';
 import { typedTexts } from './texts.ts';
 
 /** The images as they would be planned today, or why they can't be. */
@@ -92,10 +92,7 @@ function planAgain(product: PlannedProduct, draft: ImageDraft): FreshPlan {
   try {
     if (!draft.material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
     const isDesigned = draft.image_system_version === 2;
-    const { selling_points, audiences } = currentPlan(product);
-    return isDesigned
-      ? designSuite(product, draft)
-      : layOut(product, { ...draft, selling_points, audiences });
+    return isDesigned ? designSuite(product, draft) : layOut(product, draft);
   } catch (error) {
     if (error instanceof Refusal) return { images: [], obstacle: error.message };
     throw error;

@@ -10,7 +10,7 @@ import { boundPhotos, isDrawnAlone, mainPhotoOf } from './photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
 import { isFinished, isWaiting } from './states.ts';
-import { currentPlan, photosForDesign } from './suite.ts';
+import { photosForDesign } from './suite.ts';
 import { isSameText, plannedText } from './texts.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
@@ -66,7 +66,7 @@ export function neededUpdates(
 
 /** An image that waits for material may be possible now. */
 function contentsChanged(product: PlannedProduct, draft: ImageDraft): boolean {
-  const { facts, content_sources, sku_display } = plannedContents(product, currentPlan(product), draft);
+  const { facts, content_sources, sku_display } = plannedContents(product, draft);
   return (
     !isDeepStrictEqual(facts, draft.facts) ||
     content_sources.selling_points !== draft.content_sources.selling_points ||
@@ -95,7 +95,7 @@ function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: Image
     facts: factsOf(product),
     skus: skusOf(product),
     sources: photosForDesign(product, draft),
-    selling_points: sellingPointsOf(product, currentPlan(product)),
+    selling_points: sellingPointsOf(product),
     style_references: draft.style_references,
   };
   return slot => {

@@ -1,8 +1,13 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { DirectorBundle, PlanningSource } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/preparation.ts';
 import { build } from '../../design/sop-image-director/index.ts';
-import { descriptionOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import {
+  adoptedSellingPoints,
+  descriptionOf,
+  factsOf,
+  type PlannedProduct,
+  skusOf,
+} from '../planned-product.ts';
 import { businessCountContract } from './count-contract.ts';
 import { projectSources } from './sources.ts';
 
@@ -19,7 +24,7 @@ export function designSuite(product: PlannedProduct, settings: SuiteSettings): D
     facts: factsOf(product),
     skus: skusOf(product),
     sources: photosForDesign(product, settings),
-    selling_points: sellingPointsOf(product),
+    selling_points: adoptedSellingPoints(product),
     style_references: settings.style_references,
     description: descriptionOf(product),
     store_style: preparation.store_style,
@@ -34,10 +39,4 @@ export function photosForDesign(
 ): PlanningSource[] {
   const images = [{ reference_ids: sources.map(({ asset_id }) => asset_id) }];
   return projectSources(sources, { ...material_selection, style_references, images });
-}
-
-/** The plan that the seller works on beside its images. */
-export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
-  const { state, proposed, adopted } = preparation.operation_plan ?? {};
-  return (state === '已采用方案' ? adopted : proposed) ?? proposed ?? adopted ?? {};
 }

@@ -7,7 +7,6 @@ import {
 } from '../../design/sop-image-content-v2/index.ts';
 import { withTexts } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
-import { currentPlan } from './suite.ts';
 
 /** A designed image keeps its lines joined by these two characters. Screens show and send real line breaks. */
 const DESIGNED_BREAK = '\\n';
@@ -44,7 +43,7 @@ export function typedTexts(
   const evidence: EvidenceData = {
     facts: factsOf(product),
     skus: skusOf(product),
-    selling_points: sellingPointsOf(product, currentPlan(product)),
+    selling_points: sellingPointsOf(product),
     sources,
   };
   return (copy, plan) => {
