@@ -123,9 +123,14 @@ export type AssetRole =
       | 'style_reference'
       | 'unused'
     >
-  | 'main_reference'
-  | 'detail_reference'
-  | 'sku_reference';
+  | (typeof STYLE_ROLES)[StyleDomain];
+
+/** The role of a photo whose style only one kind of image follows. */
+export const STYLE_ROLES = {
+  hero: 'main_reference',
+  detail: 'detail_reference',
+  sku: 'sku_reference',
+} as const satisfies Record<StyleDomain, string>;
 
 /** The seller's last choice of the photo whose style counts most, for each kind of image. */
 export type StylePrimaryEdits = Partial<Record<StyleDomain, StylePrimaryEdit>>;

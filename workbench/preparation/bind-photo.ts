@@ -1,5 +1,10 @@
 import type { Attachment } from '../../contract/attachments.ts';
-import type { AssetRole, ImageDraft, PhotoTarget } from '../../contract/image-plans.ts';
+import {
+  type AssetRole,
+  type ImageDraft,
+  type PhotoTarget,
+  STYLE_ROLES,
+} from '../../contract/image-plans.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import type { StyleDomain } from '../../contract/source-images.ts';
@@ -48,13 +53,6 @@ const PURPOSES: Record<NonNullable<PhotoTarget['purpose']>, [place: Place, role:
   detail: ['detail', 'product_detail'],
   sku: ['sku_binding', 'product_primary'],
   style: ['style_assets', 'style_reference'],
-};
-
-/** A style that the seller has chosen for one kind of image isn't used for others. */
-const STYLE_ROLES: Record<StyleDomain, AssetRole> = {
-  hero: 'main_reference',
-  detail: 'detail_reference',
-  sku: 'sku_reference',
 };
 
 const PLACES: Record<Place, (binding: Binding) => void> = {

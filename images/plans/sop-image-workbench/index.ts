@@ -1,9 +1,9 @@
 /** The images of a product while the seller works on them: planned, changed, kept in line with the product, handed over. */
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { syncBundle } from './bundle.ts';
+export { ownPhotos } from './image-photos.ts';
 export { generateDraft } from './layout-v1.ts';
 export { type DraftRequest, type DraftResult, operate } from './operate.ts';
-export { ownPhotos } from './photos.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
 export { reconcileDraft } from './reconcile.ts';

@@ -8,12 +8,12 @@ import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts'
 import { buildDraft, draftDigest } from './build-draft.ts';
 import { withEdits } from './edits.ts';
 import { generateDraft } from './layout-v1.ts';
-import { presentSelection, withSkuPhotos } from './photos.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
 import { bindContent } from './references.ts';
-import { newDraftSelection, sourcesSnapshot } from './sources.ts';
+import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
+import { sourcesSnapshot } from './sources.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';

@@ -5,7 +5,7 @@ import { validateBundle as validateContents } from '../../design/sop-image-conte
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
-import { isDrawnAlone } from './photos.ts';
+import { isDrawnAlone } from './image-photos.ts';
 import { projectSources } from './sources.ts';
 import { markDraftStale } from './stale.ts';
 import { isFinished, lacksSkuPhoto } from './states.ts';

@@ -5,9 +5,8 @@ import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
 import { syncBundle } from './bundle.ts';
 import { businessCountContract } from './count-contract.ts';
-import { presentSelection } from './photos.ts';
 import { renewImages } from './renew.ts';
-import { newDraftSelection } from './sources.ts';
+import { newDraftSelection, presentSelection } from './selection.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 

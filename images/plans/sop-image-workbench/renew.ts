@@ -4,8 +4,8 @@ import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
+import { withOwnPhotos } from './image-photos.ts';
 import { layOut } from './layout-v1.ts';
-import { withOwnPhotos } from './photos.ts';
 import { attachPromptBundles } from './prompts.ts';
 import { neededUpdates, withMark } from './stale.ts';
 import { isFinished } from './states.ts';

@@ -4,7 +4,8 @@ import type { ImageDraft, MaterialSelection } from '../../../contract/image-plan
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
-import { newDraftSelection, projectSources, resolveDraftSources, sourcesSnapshot } from './sources.ts';
+import { newDraftSelection } from './selection.ts';
+import { projectSources, resolveDraftSources, sourcesSnapshot } from './sources.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
 
 const { sources } = testPlannedProduct();

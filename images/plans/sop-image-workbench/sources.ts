@@ -1,4 +1,3 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageDraft, MaterialSelection, SourceBinding } from '../../../contract/image-plans.ts';
 import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
 import type { PreparationRecord, ProductPlan } from '../../../contract/preparation.ts';
@@ -7,7 +6,8 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
-import { noStyles, roleOf } from './styles.ts';
+import { roleOf } from './photo-roles.ts';
+import { noStyles } from './styles.ts';
 
 /** What decides which photos a plan uses, and what for. */
 export type SourceSelection = Partial<MaterialSelection> & {
@@ -123,40 +123,6 @@ export function slotReferences(
       return photo.role === 'style_reference' ? { ...photo, domain } : photo;
     });
   };
-}
-
-/**
- * The photos that a new draft starts with: those that leave no doubt. The seller chooses the others. A product's only SKU
- * without a photo of its own is shown by the main one.
- */
-export function newDraftSelection(
-  sources: readonly SourceImage[],
-  skus: readonly DraftSku[],
-): MaterialSelection {
-  const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
-  const bound = skus.flatMap(({ id }) => {
-    const own = sources.filter(({ sku_ids = [] }) => sku_ids.includes(id));
-    // All main photos of a SKU show it. The seller may have added the last one because the SKU lacked a photo.
-    const last = own.findLast(({ role }) => role === 'product_primary');
-    const photo = own.length === 0 && skus.length === 1 ? primary : (last ?? clearest(own));
-    return photo ? [[id, photo.asset_id] as const] : [];
-  });
-  const chosen = [...(primary ? [primary.asset_id] : []), ...bound.map(([, asset_id]) => asset_id)];
-  return {
-    primary_asset_id: primary?.asset_id ?? null,
-    auxiliary_asset_ids: [],
-    detail_asset_ids: [],
-    sku_bindings: Object.fromEntries(bound),
-    asset_roles: Object.fromEntries(chosen.map(id => [id, 'product_primary'])),
-  };
-}
-
-/** The only main photo, or without one the only front view. */
-function clearest(photos: SourceImage[]): SourceImage | undefined {
-  const [main, ...others] = photos.filter(({ role }) => role === 'product_primary');
-  if (main) return others.length === 0 ? main : undefined;
-  const [front, ...moreFronts] = photos.filter(({ role }) => role === 'product_front');
-  return moreFronts.length === 0 ? front : undefined;
 }
 
 function bindingId({ asset_id, sha256, role, sku_ids = [] }: SourceImage): string {

@@ -6,7 +6,7 @@ import { contentType, validateSlot } from '../../design/sop-image-content-v2/ind
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
-import { boundPhotos, isDrawnAlone, mainPhotoOf } from './photos.ts';
+import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
 import { isFinished, isWaiting } from './states.ts';

@@ -6,8 +6,8 @@ import { refuse } from '../../../platform/refusal.ts';
 import { confirmedFacts } from '../../design/fact-texts.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { checkDraft } from '../sop-image-plan-capacity.ts';
+import { roleOf, showsProduct } from './photo-roles.ts';
 import { isFinished } from './states.ts';
-import { roleOf, showsProduct } from './styles.ts';
 
 const FIELDS: Record<keyof ImageDraft, true> = {
   version: true,

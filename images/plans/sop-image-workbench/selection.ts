@@ -1,15 +1,37 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
-import { referencesOf } from '../../design/sop-image-content-v2/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
-import { newDraftSelection } from './sources.ts';
-import { roleOf, showsProduct } from './styles.ts';
+import { boundPhotos } from './image-photos.ts';
+import { roleOf, showsProduct } from './photo-roles.ts';
 
-/** The photos that an image was last planned with. Its `reference_ids` are different when the seller has chosen others. */
-export function boundPhotos({ source_refs = [] }: ImageSlot): string[] {
-  return source_refs.filter(({ kind }) => kind === 'asset').map(({ id }) => id);
+/** The photos that a draft's images follow: the main one, those of the SKUs, and others of the product. */
+
+/**
+ * The photos that a new draft starts with: those that leave no doubt. The seller chooses the others. A product's only SKU
+ * without a photo of its own is shown by the main one.
+ */
+export function newDraftSelection(
+  sources: readonly SourceImage[],
+  skus: readonly DraftSku[],
+): MaterialSelection {
+  const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
+  const bound = skus.flatMap(({ id }) => {
+    const own = sources.filter(({ sku_ids = [] }) => sku_ids.includes(id));
+    // All main photos of a SKU show it. The seller may have added the last one because the SKU lacked a photo.
+    const last = own.findLast(({ role }) => role === 'product_primary');
+    const photo = own.length === 0 && skus.length === 1 ? primary : (last ?? clearest(own));
+    return photo ? [[id, photo.asset_id] as const] : [];
+  });
+  const chosen = [...(primary ? [primary.asset_id] : []), ...bound.map(([, asset_id]) => asset_id)];
+  return {
+    primary_asset_id: primary?.asset_id ?? null,
+    auxiliary_asset_ids: [],
+    detail_asset_ids: [],
+    sku_bindings: Object.fromEntries(bound),
+    asset_roles: Object.fromEntries(chosen.map(id => [id, 'product_primary'])),
+  };
 }
 
 /**
@@ -52,10 +74,6 @@ export function presentSelection(
   };
 }
 
-function subjectOf({ role, sku_ids = [] }: SourceImage): unknown[] {
-  return [role, sku_ids];
-}
-
 /** A photo that the seller has chosen for a SKU's image becomes the photo of the SKU. The image follows it. */
 export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): ImageDraft {
   const { sku_bindings, asset_roles } = draft.material_selection;
@@ -76,52 +94,16 @@ export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): Image
   return { ...draft, images, material_selection: { ...draft.material_selection, sku_bindings: bindings } };
 }
 
-/** Puts the photos that the seller has chosen for one image on a plan of it. The first one shows the product. */
-export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: PlanningSource[]): ImageSlot {
-  const isPresent = (id: string) => sources.some(({ asset_id }) => asset_id === id);
-  if (image.kind === 'sku') return { ...plan, reference_ids: plan.reference_ids.filter(isPresent) };
-  const own = ownPhotos(image).filter(isPresent);
-  const showsProduct = (id: string) =>
-    sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference');
-  const primary_asset_id = own.find(showsProduct) ?? mainPhotoOf(plan);
-  if (isDrawnAlone(plan)) return { ...plan, reference_ids: primary_asset_id ? [primary_asset_id] : [] };
-  const recipe = { ...plan.recipe, primary_asset_id };
-  const designed = [primary_asset_id, ...own, ...plan.reference_ids].filter(id => id !== undefined);
-  return {
-    ...plan,
-    recipe,
-    reference_ids: recipe.design ? [...new Set(designed)].filter(isPresent) : referencesOf(recipe),
-  };
+/** The only main photo, or without one the only front view. */
+function clearest(photos: SourceImage[]): SourceImage | undefined {
+  const [main, ...others] = photos.filter(({ role }) => role === 'product_primary');
+  if (main) return others.length === 0 ? main : undefined;
+  const [front, ...moreFronts] = photos.filter(({ role }) => role === 'product_front');
+  return moreFronts.length === 0 ? front : undefined;
 }
 
-/** The photos that the seller has chosen for one image. That of a SKU's image is chosen for the SKU. */
-export function ownPhotos(image: ImageSlot): string[] {
-  if (image.kind === 'sku') return [];
-  const usual = usualPhotos(image);
-  return image.reference_ids.filter(id => !usual.includes(id));
-}
-
-/** The photo of the whole product that an image was planned with. */
-export function mainPhotoOf({ recipe, planning_primary_asset_id }: ImageSlot): string | undefined {
-  return recipe?.planning_primary_asset_id ?? planning_primary_asset_id;
-}
-
-/** A template draws a standard image from the product's photo and nothing else. */
-export function isDrawnAlone({ image_type, recipe }: ImageSlot): boolean {
-  return image_type === 'standard_hero' && !recipe?.design;
-}
-
-/** Those that an image gets without the seller. */
-function usualPhotos(image: ImageSlot): (string | null | undefined)[] {
-  const { recipe = {}, style_ref_ids = [] } = image;
-  const evidence = recipe.design?.evidence_binding ?? [];
-  return [
-    mainPhotoOf(image),
-    recipe.detail_asset_id,
-    ...style_ref_ids,
-    ...(recipe.style_ref_ids ?? []),
-    ...evidence.map(({ structured }) => (structured as { asset_id?: string } | null)?.asset_id),
-  ];
+function subjectOf({ role, sku_ids = [] }: SourceImage): unknown[] {
+  return [role, sku_ids];
 }
 
 function pick<Value>(
