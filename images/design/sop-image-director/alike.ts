@@ -1,3 +1,4 @@
+import { factText } from '../fact-texts.ts';
 import type { Message } from './messages.ts';
 
 /** Tells whether other images say the same as a message already, perhaps in other words. */
@@ -25,9 +26,14 @@ function isAlike(one: string, other: string): boolean {
   return short.length > 1 && /\p{Script=Han}/u.test(short) && long.includes(short);
 }
 
-/** A selling point retells a fact. */
+/** A selling point retells a fact in its own words. One that quotes a part of the fact says nothing of the other parts. */
 function isRetold(one: Message, other: Message): boolean {
-  return !one.point !== !other.point && one.facts.some(fact => other.facts.includes(fact));
+  const isOfOneFact = !one.point !== !other.point && one.facts.some(fact => other.facts.includes(fact));
+  return isOfOneFact && !isQuoted(one.point ? one : other);
+}
+
+function isQuoted({ keys, facts }: Message): boolean {
+  return keys.every(key => facts.some(({ value }) => keyOf(factText(value)).includes(key)));
 }
 
 /** Characters that say too little to tell what a sentence is about. */

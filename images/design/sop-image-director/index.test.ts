@@ -121,6 +121,11 @@ test('a selling point and the fact that it retells never fill two main images', 
   const lines = finished(images, 'main').flatMap(linesOf);
   assert.ok(lines.includes('剪多长用多长'));
   assert.ok(!lines.includes('可随意裁剪'));
+
+  const facts = [fact('f', '特点', '杯口圆滑，杯底防滑')];
+  const quoting = product({ facts, selling_points: [{ id: 'p', text: '杯口圆滑', fact_ids: ['f'] }] });
+  const told = finished(build(quoting).images, 'main').flatMap(linesOf);
+  assert.deepEqual(told, ['杯口圆滑', '杯底防滑'], 'the rest of the fact is still to be told');
 });
 
 test('each fact is on an image that suits it', () => {
