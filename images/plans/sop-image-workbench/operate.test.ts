@@ -121,6 +121,24 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.deepEqual(edit(typed, { copy: '带盖' }), [typed]);
 });
 
+test('what is told later fills the images that wait', () => {
+  const { run, changeFacts, draft, find, slot, remove } = workbench(2);
+  const tell = (id: string, field: string, value: string) => {
+    changeFacts(facts => [...facts, { id, field, value, source: '', status: 'confirmed' }]);
+    run({ operation: 'get' });
+  };
+  const waiting = idsOf(draft().images, isWaiting);
+  const [left = '', ...removed] = waiting.filter(id => slot(id).kind === 'detail');
+  remove(({ id }) => removed.includes(id));
+  tell('width', '尺寸', '宽40厘米');
+  assert.equal(slot(left).copy, '宽40厘米');
+
+  tell('package', '包装清单', '收纳箱1个');
+  const { images, deleted_images } = draft();
+  run({ operation: 'save', patch: { images: [...images, ...deleted_images], deleted_images: [] } });
+  assert.ok(removed.includes(find(({ kind, copy }) => kind === 'detail' && copy === '收纳箱1个').id));
+});
+
 test('a typed text stays, and its image says what it needs until the text is confirmed', () => {
   const { run, changeFacts, draft, find, slot, edit } = workbench(2);
   const { id } = find(({ kind, copy }) => kind === 'main' && copy === '带盖');

@@ -8,7 +8,7 @@ import { withOwnPhotos } from './image-photos.ts';
 import { layOut } from './layout-v1.ts';
 import { attachPromptBundles } from './prompts.ts';
 import { neededUpdates, withMark } from './stale.ts';
-import { isFinished } from './states.ts';
+import { isFinished, isWaiting } from './states.ts';
 import { successors, type Wish } from './successors.ts';
 import { designSuite, photosForDesign } from './suite.ts';
 import { typedTexts } from './texts.ts';
@@ -55,7 +55,8 @@ export function renewImages(
 
 /** Which update each image needs, and the plan that it is updated with: a fresh one, or its own. */
 function plansFor(product: PlannedProduct, draft: ImageDraft) {
-  const all = [...draft.images, ...draft.deleted_images];
+  // A removed image that shows nothing keeps nothing from the others.
+  const all = [...draft.images, ...draft.deleted_images.filter(slot => !isWaiting(slot))];
   const updateOf = neededUpdates(product, draft);
   const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
   const wishOf = ({ id, manual }: ImageSlot): Wish => {

@@ -46,6 +46,8 @@ export function neededUpdates(
   const current = currentValues(product.preparation, product.form);
   const usable = new Set(photosForDesign(product, draft).map(({ asset_id }) => asset_id));
   const hasNewContents = contentsChanged(product, draft);
+  // The seller has just brought back the others. Much may have been told since they were removed.
+  const knownToWait = new Set(draft.image_support?.missing_reasons?.map(({ slot_id }) => slot_id));
   const isDrawnAsNow = templateCheck(product, draft);
   const hasNewPrompt = promptCheck(product, draft);
 
@@ -58,7 +60,7 @@ export function neededUpdates(
       saysWhatIsMissing(slot) &&
       isDrawnAsNow(slot);
     if (!isCurrent) return 'plan';
-    if (hasNewContents && isWaiting(slot)) return 'fill';
+    if (isWaiting(slot) && (hasNewContents || !knownToWait.has(slot.id))) return 'fill';
     if (isEdited(slot)) return 'edit';
     return hasNewPrompt(slot) ? 'prompt' : undefined;
   };

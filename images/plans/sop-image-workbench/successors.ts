@@ -33,24 +33,27 @@ export function successors(
   planned: readonly ImageSlot[],
 ): Map<string, ImageSlot> {
   const found = new Map<string, ImageSlot>();
-  const free = new Set([...planned.filter(slot => !isWaiting(slot)), ...planned.filter(isWaiting)]);
   const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(shownText)));
 
-  for (const { trait, for: wishes } of RESEMBLANCES) {
-    const keyOf = among(trait);
-    const candidates = Map.groupBy(free, keyOf);
-    for (const image of images) {
-      const wish = wishOf(image);
-      const key = keyOf(image);
-      if (found.has(image.id) || !wishes.includes(wish) || !key) continue;
-      const fits = (slot: ImageSlot) =>
-        free.has(slot) &&
-        (wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
-        !(wish === 'ready' && isWaiting(slot));
-      const successor = candidates.get(key)?.find(fits);
-      if (!successor) continue;
-      free.delete(successor);
-      found.set(image.id, successor);
+  // No image waits as long as there is one that can be made.
+  for (const group of [planned.filter(slot => !isWaiting(slot)), planned.filter(isWaiting)]) {
+    const free = new Set(group);
+    for (const { trait, for: wishes } of RESEMBLANCES) {
+      const keyOf = among(trait);
+      const candidates = Map.groupBy(free, keyOf);
+      for (const image of images) {
+        const wish = wishOf(image);
+        const key = keyOf(image);
+        if (found.has(image.id) || !wishes.includes(wish) || !key) continue;
+        const fits = (slot: ImageSlot) =>
+          free.has(slot) &&
+          (wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
+          !(wish === 'ready' && isWaiting(slot));
+        const successor = candidates.get(key)?.find(fits);
+        if (!successor) continue;
+        free.delete(successor);
+        found.set(image.id, successor);
+      }
     }
   }
 
