@@ -1,6 +1,6 @@
 export { resolveCountContract, validateCounts } from './count-contract.ts';
 export { FRAMEWORKS } from './frameworks.ts';
-export { METHODS, ROLE_LABELS } from './roles.ts';
+export { belongsTo, METHODS, ROLE_LABELS } from './roles.ts';
 export { COMPONENTS } from './speech.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';

@@ -65,6 +65,11 @@ export function topicsOf(fact: ImageFact): Topic[] {
   return topics.includes('notice') ? ['notice'] : topics;
 }
 
+/** Whether an image with this role is incomplete without the fact. */
+export function belongsTo(role: ImageRole, fact: ImageFact): boolean {
+  return TOLD_WHOLE.includes(role) && topicsOf(fact).some(topic => topic === role);
+}
+
 const LIMIT = new RegExp(`^[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
 
 /** What isn't allowed or isn't in the package is told as well, and never shown. */

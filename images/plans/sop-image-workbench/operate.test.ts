@@ -121,7 +121,7 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.deepEqual(edit(typed, { copy: '带盖' }), [typed]);
 });
 
-test('what is told later fills the images that wait', () => {
+test('what is told later fills the images that wait, and joins what belongs together', () => {
   const { run, changeFacts, draft, find, slot, remove } = workbench(2);
   const tell = (id: string, field: string, value: string) => {
     changeFacts(facts => [...facts, { id, field, value, source: '', status: 'confirmed' }]);
@@ -132,6 +132,8 @@ test('what is told later fills the images that wait', () => {
   remove(({ id }) => removed.includes(id));
   tell('width', '尺寸', '宽40厘米');
   assert.equal(slot(left).copy, '宽40厘米');
+  tell('height', '尺寸', '高30厘米');
+  assert.equal(slot(left).copy, '宽40厘米\\n高30厘米');
 
   tell('package', '包装清单', '收纳箱1个');
   const { images, deleted_images } = draft();

@@ -2,7 +2,9 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
+import { generalFacts } from '../../design/fact-texts.ts';
 import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
+import { belongsTo } from '../../design/sop-image-director/index.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
@@ -48,6 +50,7 @@ export function neededUpdates(
   const hasNewContents = contentsChanged(product, draft);
   // The seller has just brought back the others. Much may have been told since they were removed.
   const knownToWait = new Set(draft.image_support?.missing_reasons?.map(({ slot_id }) => slot_id));
+  const isWhole = completenessCheck(product, draft);
   const isDrawnAsNow = templateCheck(product, draft);
   const hasNewPrompt = promptCheck(product, draft);
 
@@ -58,6 +61,7 @@ export function neededUpdates(
       boundPhotos(slot).every(id => usable.has(id)) &&
       followsSettings(slot, draft) &&
       saysWhatIsMissing(slot) &&
+      isWhole(slot) &&
       isDrawnAsNow(slot);
     if (!isCurrent) return 'plan';
     if (isWaiting(slot) && (hasNewContents || !knownToWait.has(slot.id))) return 'fill';
@@ -74,6 +78,19 @@ function contentsChanged(product: PlannedProduct, draft: ImageDraft): boolean {
     content_sources.selling_points !== draft.content_sources.selling_points ||
     sku_display.digest !== draft.sku_display.digest
   );
+}
+
+/** A size that is told later belongs on the image with the other sizes. */
+function completenessCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
+  const known = new Set(draft.facts.map(({ id }) => id));
+  const added = generalFacts({ facts: factsOf(product), skus: skusOf(product) }).filter(
+    ({ id }) => !known.has(id),
+  );
+  return slot => {
+    const { recipe, role, manual } = slot;
+    if (!recipe?.design || !role || manual || isWaiting(slot)) return true;
+    return !added.some(fact => belongsTo(role, fact));
+  };
 }
 
 /** The main photo, the styles and the SKUs' photos are chosen for all images. */
