@@ -2,7 +2,6 @@
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { syncBundle } from './bundle.ts';
 export { ownPhotos } from './image-photos.ts';
-export { generateDraft } from './layout-v1.ts';
 export { type DraftRequest, type DraftResult, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';

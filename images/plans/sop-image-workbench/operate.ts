@@ -4,10 +4,11 @@ import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/preparation.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { only } from '../fields.ts';
 import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
+import { designSuite } from './designed-images.ts';
 import { withEdits } from './edits.ts';
-import { generateDraft } from './layout-v1.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
@@ -17,7 +18,7 @@ import { sourcesSnapshot } from './sources.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './style-primaries.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
-import { designSuite } from './suite.ts';
+import { layOut } from './template-images.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
 /** What the seller does with a product's images. The revisions are those that the seller has seen. */
@@ -129,7 +130,8 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   if (!isDesigned) return buildDraft(product, { ...settings, images: [] });
   const count_contract =
     request.count_contract ?? stored?.count_contract ?? currentPlan(product).count_contract;
-  return buildDraft(product, { ...settings, ...designSuite(product, { ...settings, count_contract }) });
+  const suite = designSuite(product, { ...settings, count_contract });
+  return buildDraft(product, { ...settings, ...suite });
 }
 
 /** When several photos could be the main one, the seller's last choice holds. */
@@ -159,26 +161,20 @@ function edited(product: PlannedProduct, request: DraftRequest, stored: ImageDra
 
 /** Plans all images anew. Templates fill only the images that there are. */
 function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDraft): ImageDraft {
-  const { material_selection, style_references, style_primary_edits, style_domains, reference_mode } = draft;
-  const settings = {
-    material_selection,
-    style_references,
-    style_primary_edits,
-    style_domains,
-    reference_mode,
-  };
   const { revision } = product.preparation.operation_plan ?? {};
   if ([request.image_system_version, draft.image_system_version].includes(2)) {
-    const { count_contract } = draft;
-    return buildDraft(product, {
-      revision,
-      ...settings,
-      ...designSuite(product, { ...settings, count_contract }),
-    });
+    const settings = only(draft, [
+      'material_selection',
+      'style_references',
+      'style_primary_edits',
+      'style_domains',
+      'reference_mode',
+    ]);
+    return buildDraft(product, { revision, ...settings, ...designSuite(product, draft) });
   }
-  if (!material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
+  if (!draft.material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
   if (draft.images.length > 0) return draft;
-  return generateDraft(product, { revision, ...settings }, draft);
+  return buildDraft(product, { revision, ...layOut(product, draft) }, draft);
 }
 
 /** Every draft that is stored fits the product and has passed the checks. */

@@ -4,13 +4,14 @@ import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
+import { designSuite } from './designed-images.ts';
 import { withOwnPhotos } from './image-photos.ts';
-import { layOut } from './layout-v1.ts';
 import { attachPromptBundles } from './prompts.ts';
+import { usablePhotos } from './sources.ts';
 import { neededUpdates, withMark } from './stale.ts';
 import { isFinished, isWaiting } from './states.ts';
 import { successors, type Wish } from './successors.ts';
-import { designSuite, photosForDesign } from './suite.ts';
+import { layOut } from './template-images.ts';
 import { typedTexts } from './texts.ts';
 
 /** The images as they would be planned today, or why they can't be. */
@@ -105,7 +106,7 @@ function ownContents(
   product: PlannedProduct,
   draft: ImageDraft,
 ): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
-  const sources = photosForDesign(product, draft);
+  const sources = usablePhotos(product, draft);
   const withText = typedTexts(product, sources);
   return (image, plan) => {
     const { id, order, manual, copy, manual_theme } = image;

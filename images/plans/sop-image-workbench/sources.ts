@@ -6,6 +6,7 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
+import type { PlannedProduct } from '../planned-product.ts';
 import { roleOf } from './photo-roles.ts';
 import { noStyles } from './styles.ts';
 
@@ -51,6 +52,15 @@ export function projectSources(
   return sourcesSnapshot(sources)
     .filter(({ asset_id }) => wanted.has(asset_id))
     .flatMap(source => project(source, selection) ?? []);
+}
+
+/** All photos that images may be made from: a fact may name one that the seller hasn't selected. */
+export function usablePhotos(
+  { sources }: PlannedProduct,
+  { material_selection, style_references }: Pick<ImageDraft, 'material_selection' | 'style_references'>,
+): PlanningSource[] {
+  const images = [{ reference_ids: sources.map(({ asset_id }) => asset_id) }];
+  return projectSources(sources, { ...material_selection, style_references, images });
 }
 
 /**

@@ -11,8 +11,8 @@ import { plannedContents } from './build-draft.ts';
 import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
 import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
+import { usablePhotos } from './sources.ts';
 import { isFinished, isWaiting } from './states.ts';
-import { photosForDesign } from './suite.ts';
 import { isSameText, plannedText } from './texts.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
@@ -46,7 +46,7 @@ export function neededUpdates(
   draft: ImageDraft,
 ): (slot: ImageSlot) => Update | undefined {
   const current = currentValues(product.preparation, product.form);
-  const usable = new Set(photosForDesign(product, draft).map(({ asset_id }) => asset_id));
+  const usable = new Set(usablePhotos(product, draft).map(({ asset_id }) => asset_id));
   const hasNewContents = contentsChanged(product, draft);
   // The seller has just brought back the others. Much may have been told since they were removed.
   const knownToWait = new Set(draft.image_support?.missing_reasons?.map(({ slot_id }) => slot_id));
@@ -113,7 +113,7 @@ function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: Image
   const context = {
     facts: factsOf(product),
     skus: skusOf(product),
-    sources: photosForDesign(product, draft),
+    sources: usablePhotos(product, draft),
     selling_points: sellingPointsOf(product),
     style_references: draft.style_references,
   };

@@ -2,9 +2,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { skuValues } from '../../design/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
-import { only } from '../fields.ts';
 import { audiencesOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
-import { buildDraft, type DraftPlan } from './build-draft.ts';
 import { skuDisplay } from './references.ts';
 import { projectSources } from './sources.ts';
 import { noStyles } from './styles.ts';
@@ -14,22 +12,12 @@ const BACKGROUNDS = ['#ffffff', '#f5f5f5'];
 /** A standard image is only accepted with these words, and with nothing but a background in its recipe. */
 const STANDARD_SCENE = '可靠原图主体完整保留的白底/浅灰底标准主图，无新增文字';
 
-const SETTINGS = ['material_selection', 'style_references', 'reference_mode'] as const;
-
-/** A draft of the images that templates draw. */
-export function generateDraft(
+/** The images that templates would draw now: two standard ones, one for each SKU, and what the product's data support. */
+export function layOut(
   product: PlannedProduct,
-  plan: Omit<DraftPlan, 'images'>,
-  earlier: ImageDraft | null = null,
-): ImageDraft {
-  const settings = { ...(earlier && only(earlier, SETTINGS)), ...plan };
-  return buildDraft(product, { ...settings, ...layOut(product, settings) }, earlier);
-}
-
-/** Two standard images, one for each SKU, and what the product's data support. */
-export function layOut(product: PlannedProduct, plan: Omit<DraftPlan, 'images'>): ContentBundle {
-  const { material_selection, reference_mode } = plan;
-  const style_references = (reference_mode === 'reference' && plan.style_references) || noStyles();
+  { material_selection, style_references: chosen, reference_mode }: ImageDraft,
+): ContentBundle {
+  const style_references = reference_mode === 'reference' ? chosen : noStyles();
   const sources = projectSources(product.sources, { ...material_selection, style_references });
   const bundle = build({
     base: { images: [...standardImages(sources), ...skuImages(product, sources)] },
@@ -39,7 +27,7 @@ export function layOut(product: PlannedProduct, plan: Omit<DraftPlan, 'images'>)
     selling_points: sellingPointsOf(product),
     style_references,
   });
-  const planning_primary_asset_id = material_selection?.primary_asset_id ?? undefined;
+  const planning_primary_asset_id = material_selection.primary_asset_id ?? undefined;
   const images = bundle.images
     .map(slot => withBackground(slot, product))
     .map(slot => (slot.kind === 'sku' ? slot : { ...slot, planning_primary_asset_id }));
@@ -55,7 +43,8 @@ function standardImages(sources: PlanningSource[]): ImageSlot[] {
     image_type: 'standard_hero',
     purpose: 'standard',
     order: index + 1,
-    ...{ width: 1024, height: 1024 },
+    width: 1024,
+    height: 1024,
     sku_ids: [],
     copy: '',
     scene: STANDARD_SCENE,
@@ -73,7 +62,8 @@ function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlo
       kind: 'sku',
       purpose: 'sku',
       order: index + 1,
-      ...{ width: 1024, height: 1024 },
+      width: 1024,
+      height: 1024,
       sku_ids: [row.id],
       copy: skuValues(row),
       scene: '本规格商品单独居中，与其他规格构图一致',
