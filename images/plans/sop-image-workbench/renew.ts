@@ -8,7 +8,7 @@ import { designSuite } from './designed-images.ts';
 import { withOwnPhotos } from './image-photos.ts';
 import { attachPromptBundles } from './prompts.ts';
 import { usablePhotos } from './sources.ts';
-import { neededUpdates, withMark } from './stale.ts';
+import { neededUpdates, type Update, withMark } from './stale.ts';
 import { isFinished, isWaiting } from './states.ts';
 import { successors, type Wish } from './successors.ts';
 import { layOut } from './template-images.ts';
@@ -29,28 +29,31 @@ export function renewImages(
   conflicts: RefreshFailure[],
 ): ImageDraft {
   const { updates, plans, fresh } = plansFor(product, draft);
-  const isStuck = ({ id }: ImageSlot) => updates.get(id) === 'plan' && !plans.has(id);
-  const reported = new Set(conflicts.map(({ slot_id }) => slot_id));
-  const stuck = draft.images
-    .filter(slot => isStuck(slot) && !reported.has(slot.id))
-    .map(({ id }) => ({ slot_id: id, reason: fresh.obstacle ?? NO_SUCCESSOR }));
-
   const withOwnContents = ownContents(product, draft);
-  const changed = draft.images.flatMap(slot => {
-    const update = updates.get(slot.id);
-    const plan = plans.get(slot.id);
-    if (!update || update === 'prompt' || !plan) return [];
+  const failures = [...conflicts];
+  const changed: ImageSlot[] = [];
+  const prompted: string[] = [];
+  for (const slot of draft.images) {
+    const { id } = slot;
+    const update = updates.get(id);
+    const plan = plans.get(id);
+    if (!update) continue;
+    if (update === 'plan' && !plan) {
+      const reason = fresh.obstacle ?? NO_SUCCESSOR;
+      if (!conflicts.some(({ slot_id }) => slot_id === id)) failures.push({ slot_id: id, reason });
+      continue;
+    }
+    prompted.push(id);
+    if (update === 'prompt' || !plan) continue;
     const renewed = withOwnContents(slot, plan);
-    return update === 'edit' || !isDeepStrictEqual(renewed, slot) ? renewed : [];
-  });
+    if (update === 'edit' || !isDeepStrictEqual(renewed, slot)) changed.push(renewed);
+  }
+
   const bound = new Map(bindSlots(product, changed, draft).map(slot => [slot.id, slot]));
   const images = draft.images.map(slot => bound.get(slot.id) ?? slot);
-  const prompted = images.filter(slot => updates.get(slot.id) && !isStuck(slot)).map(({ id }) => id);
-
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
   const renewed = { ...draft, images, ...(hasNewMainPhoto && { visual_dna, director }) };
-  const failures = [...conflicts, ...stuck];
   return withReport(attachPromptBundles(renewed, product, prompted), failures, [...bound.keys()]);
 }
 
@@ -60,18 +63,23 @@ function plansFor(product: PlannedProduct, draft: ImageDraft) {
   const all = [...draft.images, ...draft.deleted_images.filter(slot => !isWaiting(slot))];
   const updateOf = neededUpdates(product, draft);
   const updates = new Map(all.map(slot => [slot.id, updateOf(slot)]));
-  const wishOf = ({ id, manual }: ImageSlot): Wish => {
-    if (manual) return 'own text';
-    return updates.get(id) === 'plan' ? 'new' : updates.get(id) === 'fill' ? 'ready' : 'stay';
-  };
-  // A text that the seller has typed waits for its own fact, not for another plan.
-  const keepsPlan = ({ id, manual }: ImageSlot) =>
-    updates.get(id) === 'fill' ? manual : updates.get(id) !== 'plan';
+  const needsFresh = (slot: ImageSlot) => needsFreshPlan(slot, updates.get(slot.id));
 
-  const fresh: FreshPlan = draft.images.every(keepsPlan) ? { images: [] } : planAgain(product, draft);
-  const plans = successors(all, wishOf, fresh.images);
-  for (const slot of all) if (keepsPlan(slot)) plans.set(slot.id, slot);
+  const fresh: FreshPlan = draft.images.some(needsFresh) ? planAgain(product, draft) : { images: [] };
+  const plans = successors(all, slot => wishOf(slot, updates.get(slot.id)), fresh.images);
+  for (const slot of all) if (!needsFresh(slot)) plans.set(slot.id, slot);
   return { updates, plans, fresh };
+}
+
+/** A text that the seller has typed waits for its own fact, not for another plan. */
+function needsFreshPlan({ manual }: ImageSlot, update?: Update): boolean {
+  return update === 'plan' || (update === 'fill' && !manual);
+}
+
+function wishOf({ manual }: ImageSlot, update?: Update): Wish {
+  if (manual) return 'own text';
+  if (update === 'plan') return 'new';
+  return update === 'fill' ? 'ready' : 'stay';
 }
 
 /** Marks the images that couldn't be updated, and tells why. */
@@ -113,7 +121,8 @@ function ownContents(
     const own = withOwnPhotos(image, plan, sources);
     return {
       ...(manual ? withText(copy, own) : own),
-      ...{ id, order },
+      id,
+      order,
       ...(plan.detail_plan_item_id && { detail_plan_item_id: id }),
       ...(manual_theme && { manual_theme }),
     };
