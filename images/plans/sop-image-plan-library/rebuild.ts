@@ -5,8 +5,8 @@ import {
   buildDraft,
   draftDigest,
   reconcileDraft,
-  syncBundle,
   validateDraft,
+  withSummary,
 } from '../sop-image-workbench/index.ts';
 import type { SavedSlot } from './config.ts';
 
@@ -23,7 +23,7 @@ export function rebuild(product: PlannedProduct, config: ImagePlanConfig): Image
 
   const removed = new Set(deleted_images.map(({ id }) => id));
   const { refresh_failures: failed = [] } = edited;
-  const draft = syncBundle(
+  const draft = withSummary(
     {
       ...edited,
       images: edited.images.filter(({ id }) => !removed.has(id)),

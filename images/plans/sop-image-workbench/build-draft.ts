@@ -15,6 +15,7 @@ import { attachPromptBundles } from './prompts.ts';
 import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
 import { sourcesSnapshot } from './sources.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
+import { withDetailItems } from './summary.ts';
 
 /** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
 export interface DraftPlan
@@ -96,12 +97,8 @@ export function buildDraft(
     },
     product,
   );
-  if (draft.detail_plan)
-    draft.detail_plan = {
-      ...draft.detail_plan,
-      items: draft.images.filter(({ kind }) => kind === 'detail'),
-    };
-  return { ...draft, digest: draftDigest(draft) };
+  const result = withDetailItems(draft);
+  return { ...result, digest: draftDigest(result) };
 }
 
 /** What a draft's images are planned from, as it is now. */

@@ -7,6 +7,7 @@ import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
 import { productionHistory } from './production-history.ts';
+import { withDetailItems } from './summary.ts';
 
 /** What the product's plan does with its images. It is handed in, because the plan itself reads drafts. */
 export interface Planning {
@@ -30,11 +31,7 @@ export function promote(
     ...plannedImages(draft, version_id),
   };
   if (plan.sku_plan && buildSkuPlan) plan.sku_plan = buildSkuPlan(plan, form);
-  const proposed = capture(plan, { preparation, form });
-  if (proposed.detail_plan) {
-    const items = (proposed.images ?? []).filter(({ kind }) => kind === 'detail');
-    proposed.detail_plan = { ...proposed.detail_plan, items };
-  }
+  const proposed = withDetailItems(capture(plan, { preparation, form }));
 
   const {
     image_draft: _draft,

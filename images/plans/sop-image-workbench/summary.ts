@@ -5,10 +5,10 @@ import { supportOf } from '../../design/sop-image-content-v2/index.ts';
 import { validateCounts } from '../../design/sop-image-director/index.ts';
 import { isWaiting, lacksSkuPhoto } from './states.ts';
 
-/** Brings the detail plan and the summary of what can be made in line with a draft's images. */
-export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
+/** Brings what a draft says about all of its images in line with them: the detail plan, and how many can be made. */
+export function withSummary(draft: ImageDraft, form: DraftForm): ImageDraft {
   if (!draft.image_content_version) return draft;
-  const { images, deleted_images, count_contract, detail_plan, image_support } = draft;
+  const { images, deleted_images, count_contract, image_support } = draft;
   const isDesigned = draft.image_system_version === 2;
   if (isDesigned && count_contract)
     validateCounts(count_contract, [...images, ...deleted_images], '图片草稿');
@@ -16,16 +16,22 @@ export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
   // The layout's own reasons say which images it couldn't plan at all.
   const unplanned = (image_support?.missing_reasons ?? []).filter(({ slot_id }) => !slot_id);
   return {
-    ...draft,
-    ...(detail_plan && {
-      detail_plan: { ...detail_plan, items: images.filter(({ kind }) => kind === 'detail') },
-    }),
+    ...withDetailItems(draft),
     image_support: {
       ...image_support,
       ...(isDesigned ? designedSupport(images) : supportOf(images, form.skus?.length ?? 0)),
       missing_reasons: [...unplanned, ...images.filter(isWaiting).map(missingReason)],
     },
   };
+}
+
+/** The detail plan has the same detail images as the plan itself. */
+export function withDetailItems<Plan extends Partial<Pick<ImageDraft, 'images' | 'detail_plan'>>>(
+  plan: Plan,
+): Plan {
+  const { images = [], detail_plan } = plan;
+  if (!detail_plan) return plan;
+  return { ...plan, detail_plan: { ...detail_plan, items: images.filter(({ kind }) => kind === 'detail') } };
 }
 
 function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reasons'> {
