@@ -1,4 +1,4 @@
-import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { confirmedFacts, factText, skuValues } from '../../design/fact-texts.ts';
@@ -21,8 +21,6 @@ import { withDetailItems } from './summary.ts';
 export interface DraftPlan
   extends Partial<Pick<ImageDraft, (typeof PLANNED)[number] | (typeof SETTINGS)[number]>> {
   images: ImageSlot[];
-  /** Of the product's plan. */
-  revision?: number;
 }
 
 /** They belong to the images of a plan, so no earlier draft can have them. */
@@ -60,7 +58,7 @@ export function buildDraft(
   plan: DraftPlan,
   earlier: ImageDraft | null = null,
 ): ImageDraft {
-  const { preparation, sources, builder_revision } = product;
+  const { preparation, sources } = product;
   const settings = {
     material_selection: NOTHING_SELECTED,
     style_references: noStyles(),
@@ -74,11 +72,7 @@ export function buildDraft(
     {
       version: 1,
       revision: (earlier?.revision ?? 0) + 1,
-      base_revisions: {
-        preparation_revision: preparation.revision ?? 0,
-        plan_revision: plan.revision ?? 0,
-        builder_revision,
-      },
+      base_revisions: currentRevisions(product),
       source_bindings: sourcesSnapshot(sources),
       ...plannedContents(product, earlier),
       domains: earlier?.domains ?? noStyles(),
@@ -99,6 +93,14 @@ export function buildDraft(
   );
   const result = withDetailItems(draft);
   return { ...result, digest: draftDigest(result) };
+}
+
+export function currentRevisions({ preparation, builder_revision }: PlannedProduct): BaseRevisions {
+  return {
+    preparation_revision: preparation.revision ?? 0,
+    plan_revision: preparation.operation_plan?.revision ?? 0,
+    builder_revision,
+  };
 }
 
 /** What a draft's images are planned from, as it is now. */

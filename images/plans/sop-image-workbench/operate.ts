@@ -1,4 +1,4 @@
-import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { CountContract, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/preparation.ts';
@@ -6,7 +6,7 @@ import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts';
-import { buildDraft, draftDigest } from './build-draft.ts';
+import { buildDraft, currentRevisions, draftDigest } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
 import { withEdits } from './edits.ts';
 import { type Planning, promote } from './promote.ts';
@@ -122,7 +122,6 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   const style_references = syncStyleDomains((earlier as StyleReferences) ?? noStyles(), product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings = {
-    revision: operation_plan.revision,
     material_selection: firstSelection(product, stored),
     style_references,
     reference_mode: hasStyles ? ('reference' as const) : ('none' as const),
@@ -161,7 +160,6 @@ function edited(product: PlannedProduct, request: DraftRequest, stored: ImageDra
 
 /** Plans all images anew. Templates fill only the images that there are. */
 function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDraft): ImageDraft {
-  const { revision } = product.preparation.operation_plan ?? {};
   if ([request.image_system_version, draft.image_system_version].includes(2)) {
     const settings = only(draft, [
       'material_selection',
@@ -170,26 +168,20 @@ function generate(product: PlannedProduct, request: DraftRequest, draft: ImageDr
       'style_domains',
       'reference_mode',
     ]);
-    return buildDraft(product, { revision, ...settings, ...designSuite(product, draft) });
+    return buildDraft(product, { ...settings, ...designSuite(product, draft) });
   }
   if (!draft.material_selection.primary_asset_id) throw refuse('请先选择一张真实产品规划主图');
   if (draft.images.length > 0) return draft;
-  return buildDraft(product, { revision, ...layOut(product, draft) }, draft);
+  return buildDraft(product, layOut(product, draft), draft);
 }
 
 /** Every draft that is stored fits the product and has passed the checks. */
 function checked(product: PlannedProduct, stored: ImageDraft | null, draft: ImageDraft): ImageDraft {
-  const { preparation, builder_revision, sources } = product;
-  const base_revisions: BaseRevisions = {
-    preparation_revision: preparation.revision ?? 0,
-    plan_revision: preparation.operation_plan?.revision ?? 0,
-    builder_revision,
-  };
   const reconciled = reconcileDraft(product, {
     ...draft,
     revision: (stored?.revision ?? 0) + 1,
-    base_revisions,
-    source_bindings: sourcesSnapshot(sources),
+    base_revisions: currentRevisions(product),
+    source_bindings: sourcesSnapshot(product.sources),
   });
   const result = { ...reconciled, digest: draftDigest(reconciled) };
   validateDraft(result, product);
