@@ -69,7 +69,7 @@ function dependencyDigests(plan: ProductPlan, product: Product): (image: ImageSl
   const { preparation, form } = product;
   const { facts = [], attachments = [] } = preparation;
   const { skus = [], attributes = [] } = form;
-  const { points, audiences } = copyOf(plan, product);
+  const { points, audiences } = planCopy(plan, product);
   const currentValue = currentValues(preparation, form);
   const depicted = new Map(attachments.map(photo => [photo.asset_id || photo.id, depictedOf(photo)]));
   return image => {
@@ -110,7 +110,7 @@ function dependenciesOf(image: ImageSlot, plan: ProductPlan, product: Product): 
   }
   const { source_refs: _, ...own }: Dependencies = image.dependency_refs ?? {};
   const { form } = product;
-  const { points, audiences } = copyOf(plan, product);
+  const { points, audiences } = planCopy(plan, product);
   const text = textOf(image);
   const shows = (value: unknown, shortest = 1) =>
     typeof value === 'string' &&
@@ -131,7 +131,7 @@ function dependenciesOf(image: ImageSlot, plan: ProductPlan, product: Product): 
 }
 
 /** The selling points and audiences that a plan is made with. Those that the seller has adopted come first. */
-function copyOf(plan: ProductPlan, { preparation: { copy_skills } }: Product) {
+function planCopy(plan: ProductPlan, { preparation: { copy_skills } }: Product) {
   return {
     points: copy_skills?.selling_points?.adopted?.value ?? plan.selling_points ?? [],
     audiences: copy_skills?.audiences?.adopted?.value ?? plan.audiences ?? [],

@@ -65,12 +65,12 @@ export function closeUpFacts(facts: ImageFact[]): (ImageFact & { structured: Fac
   return facts.filter(
     (fact): fact is ImageFact & { structured: FactStructure } =>
       (fact.type === 'product_detail' || fact.field === '商品细节') &&
-      fitsImage(lineOf(fact)) &&
+      fitsTemplate(lineOf(fact)) &&
       isRecord(fact.structured),
   );
 }
 
-export function fitsImage(text: string): boolean {
+export function fitsTemplate(text: string): boolean {
   return text !== '' && text.length <= LONGEST_TEXT;
 }
 
@@ -88,7 +88,7 @@ function factsText(facts: ImageFact[], fields: string[]): DetailText {
   const found = fields.flatMap(field => fieldFact(facts, field) ?? []);
   if (found.length === 0) throw missingFact(fields.join('”或“'));
   const texts = found.map(lineOf);
-  const long = found.find((_, index) => !fitsImage(texts[index] ?? ''));
+  const long = found.find((_, index) => !fitsTemplate(texts[index] ?? ''));
   if (long) throw tooLong(`“${long.field}”`);
   return { body: texts.join('\n'), fact_ids: found.map(({ id }) => id) };
 }
@@ -114,7 +114,7 @@ function sellingPointsText(
     const own = facts.filter(({ id }) => Array.isArray(fact_ids) && fact_ids.includes(id));
     if (!isFilled(text) || own.length === 0 || own.length < new Set(fact_ids).size)
       throw needsReview('selling_point_invalid', `卖点“${text}”缺少已确认的商品事实，请重新选择依据`);
-    if (!fitsImage(text.trim())) throw tooLong(`卖点“${text.slice(0, 10)}……”`);
+    if (!fitsTemplate(text.trim())) throw tooLong(`卖点“${text.slice(0, 10)}……”`);
     if (!own.some(fact => says(fact, text.trim())))
       throw needsReview('selling_point_not_source', `卖点“${text}”与商品事实的原文不同，请按原文填写`);
     return { text: text.trim(), fact_ids };
@@ -145,7 +145,7 @@ function specificationsText(skus: DraftSku[] = []): DetailText {
     const specification = factText(sku.source_specification);
     const unit = factText(sku.source_unit);
     const quantity = sku.source_quantity;
-    if (!fitsImage(specification) || unit === '' || unit.length > LONGEST_UNIT || !isQuantity(quantity))
+    if (!fitsTemplate(specification) || unit === '' || unit.length > LONGEST_UNIT || !isQuantity(quantity))
       throw needsReview(
         'sku_row_invalid',
         `请为每个SKU填写规格、数量（整数）和单位（最多${LONGEST_UNIT}个字）`,
@@ -167,7 +167,7 @@ function stepsText(facts: ImageFact[]): DetailText {
   const fact = fieldFact(facts, '使用步骤');
   if (!fact) throw missingFact('使用步骤');
   const steps = stepsOf(fact.value);
-  if (steps.length === 0 || steps.length > MOST_STEPS || !steps.every(fitsImage))
+  if (steps.length === 0 || steps.length > MOST_STEPS || !steps.every(fitsTemplate))
     throw needsReview(
       'steps_invalid',
       `使用步骤请每行写一步，最多${MOST_STEPS}步，每步不超过${LONGEST_TEXT}字`,

@@ -11,7 +11,7 @@ import type {
 import { isFilled } from '../../../contract/payload.ts';
 import { factPieces } from '../fact-pieces.ts';
 import { generalFacts } from '../fact-texts.ts';
-import { closeUpFacts, fitsImage, lineOf, says } from '../sop-detail-template/texts.ts';
+import { closeUpFacts, fitsTemplate, lineOf, says } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */
 export interface EvidenceData {
@@ -141,5 +141,5 @@ function isShare(value: unknown): boolean {
 /** Each text once for a fact, and none that no image has room for. */
 function distinct(entries: EvidenceOption[]): EvidenceOption[] {
   const keys = entries.map(({ fact_id, text }) => JSON.stringify([fact_id, text]));
-  return entries.filter(({ text }, index) => fitsImage(text) && keys.indexOf(keys[index] ?? '') === index);
+  return entries.filter(({ text }, index) => fitsTemplate(text) && keys.indexOf(keys[index] ?? '') === index);
 }

@@ -1,3 +1,4 @@
+import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign, ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { actionIn } from './claims.ts';
@@ -5,7 +6,7 @@ import { chooseFramework, compositionLabel } from './frameworks.ts';
 import { isName } from './messages.ts';
 import { isNear } from './pictures.ts';
 import type { Suite } from './slot.ts';
-import { copyOf, type speech } from './speech.ts';
+import type { speech } from './speech.ts';
 
 /** The design of an image: what it says, and how it is composed beside the others of its suite. */
 export function composed(
@@ -17,7 +18,7 @@ export function composed(
 ): { design: ImageDesign; decision: ReturnType<typeof chooseFramework>['decision'] } {
   const [text = ''] = said.allowed_text_exact;
   const isAction = actionIn(text) !== undefined;
-  const copy = copyOf(said.allowed_text_exact);
+  const copy = designedCopy(said.allowed_text_exact);
   const alike = suite.images.filter(
     (image, index) => index === suite.images.length - 1 || (copy !== '' && image.copy === copy),
   );

@@ -2,7 +2,7 @@ import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../.
 import { factText } from '../fact-texts.ts';
 import { alikeness, type IsShown, keyOf } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
-import { fitsImage, isReadable, linesOf, whyUnreadable } from './readable.ts';
+import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable.ts';
 import {
   FEATURE_WORDS,
   isAbout,
@@ -52,7 +52,7 @@ export function messagesOf(
   const unreadable: Messages['unreadable'] = [];
   const told = (role: Topic | 'benefit', about: (fact: ImageFact) => boolean) =>
     facts.filter(about).flatMap(fact => {
-      const { lines, reason } = linesOf(fact, TOLD_WHOLE.includes(role));
+      const { lines, reason } = readableLines(fact, TOLD_WHOLE.includes(role));
       if (reason) unreadable.push({ role, reason });
       return lines.map(line => message(role === 'benefit' ? role : roleOf(role, line), [line], [fact]));
     });

@@ -15,7 +15,10 @@ export function isReadable(line: string): boolean {
 }
 
 /** What a fact says in lines for images, or why it can't stand there. Some facts mislead when a line of them is left out. */
-export function linesOf({ field, value }: ImageFact, isWhole: boolean): { lines: string[]; reason?: string } {
+export function readableLines(
+  { field, value }: ImageFact,
+  isWhole: boolean,
+): { lines: string[]; reason?: string } {
   const pieces = factPieces(value);
   const lines = pieces.filter(isReadable);
   const unread = (isWhole && pieces.find(isTooLong)) || (lines.length === 0 && pieces[0]);

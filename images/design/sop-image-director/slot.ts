@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { designedCopy } from '../../../contract/image-copy.ts';
 import type {
   DirectorRecord,
   DomainReferences,
@@ -16,7 +17,7 @@ import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
 import { composed } from './composition.ts';
 import type { Usage } from './frameworks.ts';
 import { type Message, photoOf } from './messages.ts';
-import { copyOf, type Speech, speech } from './speech.ts';
+import { type Speech, speech } from './speech.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {
@@ -132,7 +133,7 @@ export function frozen(
       main_decision_task: design.main_decision_task,
       persuasion_stage: design.persuasion_stage,
     }),
-    copy: copyOf(allowed),
+    copy: designedCopy(allowed),
     fact_ids: facts.map(({ id }) => id),
     ...(binding && { selling_point_binding_id: binding }),
     recipe: {

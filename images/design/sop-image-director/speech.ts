@@ -83,11 +83,3 @@ export function speech({ counted, kind, order, role, message, task, text_goal, h
     function_tuple: structures.find(({ function_tuple }) => function_tuple)?.function_tuple ?? null,
   } satisfies Partial<ImageDesign>;
 }
-
-/** Between the texts of a designed image: not a real line break. */
-const TEXT_BREAK = '\\n';
-
-/** The texts of an image in the form in which a slot keeps them. */
-export function copyOf(lines: string[]): string {
-  return lines.join(TEXT_BREAK);
-}

@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { designedCopy } from '../../../contract/image-copy.ts';
 import {
   CLAIM_CLASSES,
   type CountContract,
@@ -15,7 +16,6 @@ import { EXTREME, skuText } from '../fact-texts.ts';
 import { validateCounts } from './count-contract.ts';
 import { METHODS, ROLE_LABELS } from './roles.ts';
 import { skusIn } from './sku-images.ts';
-import { copyOf } from './speech.ts';
 
 /** The product as it is now. */
 export interface DesignContext {
@@ -155,7 +155,7 @@ function hasItsTexts({ copy }: ImageSlot, { role, allowed_text_exact: texts }: I
     Object.hasOwn(ROLE_LABELS, role) &&
     Array.isArray(texts) &&
     texts.every(text => typeof text === 'string' && !EXTREME.test(text)) &&
-    copy === copyOf(texts)
+    copy === designedCopy(texts)
   );
 }
 

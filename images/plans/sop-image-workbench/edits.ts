@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isSameCopy } from '../../../contract/image-copy.ts';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isSameText } from './texts.ts';
 
 /** What a client wants to change in a draft. It may send the whole draft. Only what the seller can edit counts. */
 export interface DraftEdit {
@@ -66,7 +66,7 @@ function editedImages(
 
 function editedImage(slot: ImageSlot, edit: ImageEdit): ImageSlot {
   const { copy = slot.copy, reference_ids = slot.reference_ids, manual_theme = slot.manual_theme } = edit;
-  const hasNewText = !isSameText(copy, slot.copy);
+  const hasNewText = !isSameCopy(copy, slot.copy);
   const { needs_processing, ...rest } = slot;
   return {
     ...rest,

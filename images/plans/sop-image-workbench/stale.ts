@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isSameCopy } from '../../../contract/image-copy.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
@@ -13,7 +14,7 @@ import { currentPrompts } from './prompts.ts';
 import { currentValues } from './references.ts';
 import { usablePhotos } from './sources.ts';
 import { isFinished, isWaiting } from './states.ts';
-import { isSameText, plannedText } from './texts.ts';
+import { plannedText } from './texts.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
 export type Update =
@@ -137,7 +138,7 @@ function saysWhatIsMissing({ needs_input, needs_processing }: ImageSlot): boolea
 
 /** Whether the seller has typed a text or chosen a photo that the image wasn't planned with yet. */
 function isEdited(slot: ImageSlot): boolean {
-  const hasOtherText = !slot.needs_processing && !isSameText(slot.copy, plannedText(slot));
+  const hasOtherText = !slot.needs_processing && !isSameCopy(slot.copy, plannedText(slot));
   return hasOtherText || !isDeepStrictEqual(slot.reference_ids, boundPhotos(slot));
 }
 

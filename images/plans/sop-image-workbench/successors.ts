@@ -1,6 +1,6 @@
+import { linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isWaiting } from './states.ts';
-import { linesOf } from './texts.ts';
 
 /** What an existing image wants of a fresh plan. */
 export type Wish =

@@ -1,3 +1,4 @@
+import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import {
   contentType,
@@ -8,24 +9,9 @@ import {
 import { withTexts } from '../../design/sop-image-director/index.ts';
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 
-/** A designed image keeps its lines joined by these two characters. Screens show and send real line breaks. */
-const DESIGNED_BREAK = '\\n';
-
-/** The lines of an image's texts, whatever breaks they have. */
-export function linesOf(copy: string): string[] {
-  return copy
-    .split(/\\n|\r?\n/)
-    .map(line => line.trim())
-    .filter(line => line !== '');
-}
-
-export function isSameText(one: string, other: string): boolean {
-  return linesOf(one).join('\n') === linesOf(other).join('\n');
-}
-
 /** The texts that an image was planned with. Its `copy` is different when the seller has typed another one. */
 export function plannedText({ kind, recipe, source_refs = [], copy }: ImageSlot): string {
-  if (recipe?.design) return recipe.design.allowed_text_exact.join(DESIGNED_BREAK);
+  if (recipe?.design) return designedCopy(recipe.design.allowed_text_exact);
   if (recipe?.text) return `${recipe.text.title}\n${recipe.text.body}`;
   if (kind !== 'sku') return '';
   // A fresh plan isn't bound yet, and nobody has typed anything for it.
@@ -48,10 +34,10 @@ export function typedTexts(
   };
   return (copy, plan) => {
     // The seller's text stays his own, also while the plan happens to say the same.
-    if (isSameText(copy, plannedText(plan)))
+    if (isSameCopy(copy, plannedText(plan)))
       return { ...plan, copy: plannedText(plan), ...(plan.kind !== 'sku' && { manual: true }) };
     const lines = linesOf(copy);
-    const kept = lines.join(plan.recipe?.design ? DESIGNED_BREAK : '\n');
+    const kept = plan.recipe?.design ? designedCopy(lines) : lines.join('\n');
     const waiting = (needs_processing: string) => ({ ...plan, copy: kept, manual: true, needs_processing });
     if (plan.image_type === 'standard_hero') return waiting('标准主图不添加文字，请清空计划文案。');
     if (plan.kind === 'sku')
@@ -75,7 +61,7 @@ function drawn(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageS
   const type = contentType(recipe);
   const options = type ? evidenceOptions(type, evidence) : [];
   const body = lines.filter((line, index) => index > 0 || line !== recipe.text?.title).join('\n');
-  const option = options.find(({ text }) => isSameText(text, body));
+  const option = options.find(({ text }) => isSameCopy(text, body));
   if (option) {
     const { needs_input: _input, needs_processing: _reason, ...ready } = plan;
     return withEvidence(ready, option);
