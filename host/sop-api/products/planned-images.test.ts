@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
-import { build } from '../../../images/design/sop-image-director/index.ts';
+import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
@@ -32,7 +32,7 @@ async function orderSuite(t: TestContext) {
     facts,
     skus: form?.skus,
     sources: source_images,
-    count_source: { kind: 'confirmed_product_plan' },
+    count_contract: resolveCountContract({ skus: form?.skus, source: { kind: 'confirmed_product_plan' } }),
   });
   await store({ operation_plan: { adopted: { ...suite, source_images } } });
   return { ...product, order: await claim('images') };

@@ -31,44 +31,37 @@ const EXCLUSIONS = [
 ];
 
 export interface CountRequest {
-  base?: { id?: string; count_contract?: CountContract | null };
   skus?: DraftSku[];
   contract?: CountContract | null;
   source?: Partial<CountSource> | null;
 }
 
 /** The numbers of images that a product gets. Null when its plan has promised none. */
-export function resolveCountContract({
-  base = {},
-  skus = [],
-  contract,
-  source,
-}: CountRequest): CountContract | null {
-  const given = contract ?? base.count_contract;
-  const kind = source?.kind ?? given?.source?.kind;
-  if (!given && kind !== CONFIRMED_PLAN) return null;
+export function resolveCountContract({ skus = [], contract, source }: CountRequest): CountContract | null {
+  const kind = source?.kind ?? contract?.source?.kind;
+  if (!contract && kind !== CONFIRMED_PLAN) return null;
 
-  const follows = source?.current_sku === true || given?.source?.current_sku === true;
-  const promised = given?.final_delivery ?? { main: MAIN, detail: DETAIL, sku: skus.length, total: NaN };
+  const follows = source?.current_sku === true || contract?.source?.current_sku === true;
+  const promised = contract?.final_delivery ?? { main: MAIN, detail: DETAIL, sku: skus.length, total: NaN };
   const [main, detail] = [Number(promised.main), Number(promised.detail)];
   if (![main, detail].every(count => isCount(count, 1) && count <= MOST))
     throw refuse(`图片数量有误：主图和详情图各要1至${MOST}张`);
 
-  const sku_policy = given?.sku_policy ?? FOLLOWS_SKUS;
+  const sku_policy = contract?.sku_policy ?? FOLLOWS_SKUS;
   const changed = sku_policy === FOLLOWS_SKUS && Number(promised.sku) !== skus.length;
   if (changed && !follows)
     throw refuse(`图片规划按${promised.sku}个SKU制定，商品现在有${skus.length}个SKU，请重新生成规划`);
   const sku = changed ? skus.length : Number(promised.sku);
   const total = main + detail + sku;
-  if (!isCount(sku, 0) || (given?.final_delivery && !changed && Number(promised.total) !== total))
+  if (!isCount(sku, 0) || (contract?.final_delivery && !changed && Number(promised.total) !== total))
     throw refuse('图片数量有误：各类图片相加与总数不符');
 
   return {
     version: 1,
-    source: sourceOf({ ...given?.source, ...filled(source) }, kind, base.id, follows, skus),
+    source: sourceOf({ ...contract?.source, ...filled(source) }, kind, follows, skus),
     final_delivery: { main, detail, sku, total },
     sku_policy,
-    exclusions: [...new Set(given?.exclusions ?? EXCLUSIONS)],
+    exclusions: [...new Set(contract?.exclusions ?? EXCLUSIONS)],
     production: { local_final: 0, scene_card_child: 0 },
   };
 }
@@ -112,11 +105,10 @@ function filled<T extends object>(record: T | null | undefined): Partial<T> {
 function sourceOf(
   { id, revision = null, digest }: Partial<CountSource>,
   kind = CONFIRMED_PLAN,
-  planId: string | undefined,
   follows: boolean,
   skus: DraftSku[],
 ): CountSource {
-  const source = { kind, id: id ?? planId ?? null, revision, ...(follows && { current_sku: true as const }) };
+  const source = { kind, id: id ?? null, revision, ...(follows && { current_sku: true as const }) };
   if (digest && !follows) return { ...source, digest };
   const sku_fingerprint = skus.map(skuIdentity).sort((a, b) => (String(a.id) < String(b.id) ? -1 : 1));
   return { ...source, digest: canonicalDigest({ kind, id: source.id, sku_fingerprint }) };

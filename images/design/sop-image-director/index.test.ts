@@ -67,7 +67,13 @@ test('whatever is known of a product, its suite is complete, valid and without t
     const shown = photo('p', 'product_front', { sku_ids: skus.slice(1).map(({ id }) => id) });
     const sources = [photo('main', 'product_primary'), photo('part', 'product_detail'), shown];
     const counted = round % 3 > 0;
-    const input = product({ facts, skus, selling_points, sources, ...(!counted && { count_source: null }) });
+    const input = product({
+      facts,
+      skus,
+      selling_points,
+      sources,
+      ...(!counted && { count_contract: null }),
+    });
     const bundle = build(input);
     const about = `round ${round}: ${JSON.stringify({ facts, selling_points }).slice(0, 1500)}`;
 
@@ -216,7 +222,7 @@ test('an absolute word stops a promised suite and names where it comes from', ()
   ];
   for (const [changes, message] of cases) {
     assert.throws(() => build(product({ selling_points: [], ...changes })), message);
-    const { director, images } = build(product({ selling_points: [], ...changes, count_source: null }));
+    const { director, images } = build(product({ selling_points: [], ...changes, count_contract: null }));
     assert.match(director.decisions.map(({ reason }) => reason).join(), /绝对化营销词/);
     assert.ok(images.every(({ copy }) => !copy.includes('顶级')));
   }
@@ -271,12 +277,6 @@ test('a SKU image needs one photo that shows this SKU', () => {
   const reasons = [/^$/, /^蓝：有2张照片可作真实主体图/, /^绿：缺少本规格的真实主体图/, /^红：和另一个规格/];
   for (const [index, reason] of reasons.entries())
     assert.match(images[index]?.needs_processing ?? '', reason);
-
-  const earlier = images.map(slot =>
-    slot.sku_ids[0] === 's2' ? { ...slot, reference_ids: ['c', 'main'] } : slot,
-  );
-  const again = bySku(product({ skus, sources, base: { images: earlier } }));
-  assert.equal(again[1]?.recipe?.primary_asset_id, 'c', 'the earlier plan has chosen one of them');
 });
 
 test('a design holds only for the product that it was made for', () => {

@@ -1,24 +1,16 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { skuText, skuValues } from '../fact-texts.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */
-export function addSkuImages(suite: Suite, skus: DraftSku[], earlier: ImageSlot[]): void {
+export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   const photosOf = photosBySku([...suite.sources.values()]);
-  const planned = new Map(
-    earlier.filter(({ kind }) => kind === 'sku').flatMap(slot => slot.sku_ids.map(id => [id, slot])),
-  );
   const taken = new Set<string>();
   for (const sku of skus) {
-    const own = photosOf.get(sku.id) ?? [];
-    const references = planned.get(sku.id)?.reference_ids ?? [];
-    const chosen = own.filter(
-      ({ asset_id, role }) => references.includes(asset_id) && role !== 'style_reference',
-    );
-    const photos = chosen.length > 0 ? chosen : own.filter(({ role }) => role.startsWith('product_'));
+    const photos = (photosOf.get(sku.id) ?? []).filter(({ role }) => role.startsWith('product_'));
     const source = photos.length === 1 ? (photos[0] ?? null) : null;
     const text = skuText(sku);
     const look = `${text}\n${source?.asset_id}`;

@@ -1,7 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type {
   CountContract,
-  CountSource,
   DirectorBundle,
   ImageFact,
   ImageSlot,
@@ -14,7 +13,7 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { confirmedFacts, factText, generalFacts } from '../fact-texts.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';
-import { resolveCountContract, validateCounts } from './count-contract.ts';
+import { validateCounts } from './count-contract.ts';
 import { addDetailImages } from './detail-images.ts';
 import { addMainImages } from './main-images.ts';
 import { messagesOf } from './messages.ts';
@@ -26,8 +25,8 @@ import { visualDna } from './visual-dna.ts';
 
 /** A product whose images are to be designed. */
 export interface DirectorInput {
-  /** An earlier plan. Its SKU images tell which photo shows which SKU. */
-  base?: { id?: string; title?: string; images?: ImageSlot[]; count_contract?: CountContract | null };
+  /** Of the listing. */
+  title?: string;
   facts?: ImageFact[];
   skus?: DraftSku[];
   sources?: PlanningSource[];
@@ -36,8 +35,8 @@ export interface DirectorInput {
   description?: string;
   store_style?: Record<string, unknown>;
   platform?: string;
+  /** Without it, there are as many images as the product has something to say for. */
   count_contract?: CountContract | null;
-  count_source?: Partial<CountSource> | null;
 }
 
 /**
@@ -46,19 +45,13 @@ export interface DirectorInput {
  * as many images as it promises.
  */
 export function build(input: DirectorInput): DirectorBundle {
-  const { base = {}, skus = [], sources = [], selling_points = [], store_style = {} } = input;
+  const { skus = [], sources = [], selling_points = [], store_style = {}, count_contract } = input;
   const facts = confirmedFacts(input.facts);
   const anchor = planningAnchor(sources);
   const styles = styleReferences(input.style_references, sources);
   const dna = visualDna(facts, store_style, anchor.asset_id);
-  const contract = resolveCountContract({
-    base,
-    skus,
-    contract: input.count_contract,
-    source: input.count_source,
-  });
   const suite: Suite = {
-    counted: contract !== null,
+    counted: Boolean(count_contract),
     sources: new Map(sources.map(source => [source.asset_id, source])),
     anchor,
     styles,
@@ -69,20 +62,20 @@ export function build(input: DirectorInput): DirectorBundle {
     decisions: [],
   };
   const messages = messagesOf(generalFacts(input), selling_points, sources);
-  if (contract) {
-    addMainImages(suite, messages, contract.final_delivery.main);
-    addDetailImages(suite, messages, contract.final_delivery.detail);
+  if (count_contract) {
+    addMainImages(suite, messages, count_contract.final_delivery.main);
+    addDetailImages(suite, messages, count_contract.final_delivery.detail);
   } else addUncountedImages(suite, messages);
-  addSkuImages(suite, skus, base.images ?? []);
-  if (contract) validateCounts(contract, suite.images, '图片设计');
+  addSkuImages(suite, skus);
+  if (count_contract) validateCounts(count_contract, suite.images, '图片设计');
 
   const name =
-    factText(facts.find(({ field }) => field === NAME_FIELD)?.value) || factText(base.title) || '商品';
+    factText(facts.find(({ field }) => field === NAME_FIELD)?.value) || factText(input.title) || '商品';
   const { images, decisions } = suite;
   return {
     image_system_version: 2,
     image_content_version: 3,
-    ...(contract && { design_qa_version: 2, count_contract: contract }),
+    ...(count_contract && { design_qa_version: 2, count_contract }),
     visual_dna: dna,
     style_references: styles,
     images,

@@ -1,10 +1,10 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageFact, PlanningSource } from '../../../contract/image-suite.ts';
-import type { DirectorInput } from './index.ts';
+import { type DirectorInput, resolveCountContract } from './index.ts';
 
 /** A product with something to say for most of its images. Tests change what they are about. */
 export function product(changes: Partial<DirectorInput> = {}): DirectorInput & { facts: ImageFact[] } {
-  return {
+  const input = {
     facts: [
       fact('name', '商品名称', '纳米双面胶带'),
       fact('feature', '特点', '可随意裁剪，防水，撕下不留残胶'),
@@ -17,9 +17,10 @@ export function product(changes: Partial<DirectorInput> = {}): DirectorInput & {
     skus: [sku('s1', '3米')],
     sources: [photo('main', 'product_primary'), photo('p1', 'product_front', { sku_ids: ['s1'] })],
     selling_points: [{ id: 'point', text: '剪多长用多长', fact_ids: ['feature'] }],
-    count_source: { kind: 'confirmed_product_plan', id: 'job', current_sku: true },
     ...changes,
   } as DirectorInput & { facts: ImageFact[] };
+  const source = { kind: 'confirmed_product_plan', id: 'job', current_sku: true } as const;
+  return { count_contract: resolveCountContract({ skus: input.skus, source }), ...input };
 }
 
 export function fact(id: string, field: string, value: unknown, changes: Partial<ImageFact> = {}): ImageFact {

@@ -4,7 +4,7 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageFact, ImageRole, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
-import { build } from '../sop-image-director/index.ts';
+import { build, resolveCountContract } from '../sop-image-director/index.ts';
 import { buildContext, buildPrompt, promptProduct } from './index.ts';
 
 const FACTS = [
@@ -27,7 +27,10 @@ const { images } = build({
   facts: FACTS,
   skus: SKUS,
   sources: PHOTOS,
-  count_source: { kind: 'confirmed_product_plan', current_sku: true },
+  count_contract: resolveCountContract({
+    skus: SKUS,
+    source: { kind: 'confirmed_product_plan', current_sku: true },
+  }),
 });
 
 function imageOf(role: ImageRole, sku?: string): ImageSlot {

@@ -7,11 +7,9 @@ import { type PlannedProduct, skusOf } from '../planned-product.ts';
 /** How many images a product's plan must have. The number of SKU images follows its SKUs. */
 export function businessCountContract(
   product: PlannedProduct,
-  base: { id?: string; title?: string; count_contract?: CountContract },
-  contract: CountContract | null = base.count_contract ?? null,
+  contract: CountContract | undefined,
 ): CountContract | null {
   return resolveCountContract({
-    base,
     skus: skusOf(product),
     contract,
     source: {

@@ -19,8 +19,8 @@ export function designSuite(product: PlannedProduct, settings: SuiteSettings): D
   const { preparation, form } = product;
   const platform = preparation.category_rules?.platform;
   return build({
-    base: { title: form.title },
-    count_contract: businessCountContract(product, settings),
+    title: form.title,
+    count_contract: businessCountContract(product, settings.count_contract),
     facts: factsOf(product),
     skus: skusOf(product),
     sources: usablePhotos(product, settings),

@@ -64,7 +64,7 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
   const clear = newDraftSelection(product.sources, skus).sku_bindings;
   const sku_bindings = { ...material_selection.sku_bindings };
   for (const { id } of added) if (clear[id]) sku_bindings[id] ??= clear[id];
-  const contract = businessCountContract(product, draft);
+  const contract = businessCountContract(product, draft.count_contract);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {
     ...draft,
