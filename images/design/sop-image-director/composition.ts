@@ -2,32 +2,32 @@ import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign, ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { actionIn } from './claims.ts';
+import type { contentDesign } from './content.ts';
 import { chooseFramework, compositionLabel } from './frameworks.ts';
 import { isName } from './messages.ts';
 import { isNear } from './pictures.ts';
 import type { Suite } from './slot.ts';
-import type { speech } from './speech.ts';
 
 /** The design of an image: what it says, and how it is composed beside the others of its suite. */
-export function composed(
+export function designFor(
   suite: Suite,
   kind: ImageKind,
   size: ImageDesign['aspect_ratio'],
-  said: ReturnType<typeof speech>,
+  content: ReturnType<typeof contentDesign>,
   change: string,
 ): { design: ImageDesign; decision: ReturnType<typeof chooseFramework>['decision'] } {
-  const [text = ''] = said.allowed_text_exact;
+  const [text = ''] = content.allowed_text_exact;
   const isAction = actionIn(text) !== undefined;
-  const copy = designedCopy(said.allowed_text_exact);
+  const copy = designedCopy(content.allowed_text_exact);
   const alike = suite.images.filter(
     (image, index) => index === suite.images.length - 1 || (copy !== '' && image.copy === copy),
   );
   const { framework, decision } = chooseFramework(suite.frameworks, {
-    role: frameworkRole(said.role, isAction, isName(said.evidence_binding)),
-    lines: said.allowed_text_exact.length,
-    dimensions: said.dimensions.length > 0,
-    action: said.function_tuple !== null || isAction,
-    near: isNear(kind, said.role),
+    role: frameworkRole(content.role, isAction, isName(content.evidence_binding)),
+    lines: content.allowed_text_exact.length,
+    dimensions: content.dimensions.length > 0,
+    action: content.function_tuple !== null || isAction,
+    near: isNear(kind, content.role),
     taken: alike.flatMap(({ recipe }) => recipe?.design?.camera ?? []),
   });
   const isTall = size.height > size.width;
@@ -36,7 +36,7 @@ export function composed(
     ...(suite.counted && { version: 3, design_qa_version: 2 }),
     suite_copy_voice: factText(dna.copy_voice),
     framework: { id: framework.id, instruction: framework.instruction },
-    ...said,
+    ...content,
     ...(suite.counted && {
       persuasion_stage: stageOf(kind, suite.images),
       adjacent_difference: {
@@ -46,7 +46,7 @@ export function composed(
       visual_dna_id: dna.id,
       visual_dna_digest: dna.digest,
     }),
-    product_region: { focus: '画面主体', relative_area: said.role === 'hero' ? 0.75 : 0.58 },
+    product_region: { focus: '画面主体', relative_area: content.role === 'hero' ? 0.75 : 0.58 },
     text_region: {
       position: isTall ? '空白处，不压住商品' : '主体留白侧',
       maximum_area: 0.25,

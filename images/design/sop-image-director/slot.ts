@@ -14,10 +14,10 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
-import { composed } from './composition.ts';
+import { designFor } from './composition.ts';
+import { type Content, contentDesign } from './content.ts';
 import type { Usage } from './frameworks.ts';
 import { type Message, photoOf } from './messages.ts';
-import { type Speech, speech } from './speech.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {
@@ -35,7 +35,7 @@ export interface Suite {
 }
 
 /** An image before its composition is chosen. */
-export interface Brief extends Pick<Speech, 'role' | 'message' | 'task' | 'text_goal'> {
+export interface Brief extends Pick<Content, 'role' | 'message' | 'task' | 'text_goal'> {
   id: string;
   kind: ImageKind;
   /** How the image differs from its neighbour, beside the camera. */
@@ -62,8 +62,8 @@ export function addSlot(suite: Suite, brief: Brief): void {
   const photos = (message?.facts ?? [])
     .map(fact => suite.sources.get(String(photoOf(fact))))
     .filter(photo => photo && anchorRoles.has(photo.role));
-  const said = speech({ ...brief, order, counted: suite.counted, hasPhotos: photos.length > 0 });
-  const { design, decision } = composed(suite, kind, size, said, brief.change);
+  const content = contentDesign({ ...brief, order, counted: suite.counted, hasPhotos: photos.length > 0 });
+  const { design, decision } = designFor(suite, kind, size, content, brief.change);
 
   const domain: DomainReferences = suite.styles[kind === 'main' ? 'hero' : kind];
   const primary = source === undefined ? suite.anchor : source;
@@ -95,11 +95,11 @@ export function addSlot(suite: Suite, brief: Brief): void {
     copy: '',
     fact_ids: [],
   };
-  suite.images.push(frozen(slot, design, { message, identity: suite.identity, waits, sku: brief.sku }));
+  suite.images.push(withDesign(slot, design, { message, identity: suite.identity, waits, sku: brief.sku }));
 }
 
 /** The slot with its design and everything that follows from it. Nobody changes a design after this. */
-export function frozen(
+export function withDesign(
   slot: ImageSlot,
   { topology_fingerprint: _, fingerprint: __, ...composition }: ImageDesign,
   { message, identity, waits, sku }: Pick<Brief, 'message' | 'waits' | 'sku'> & Pick<Suite, 'identity'>,

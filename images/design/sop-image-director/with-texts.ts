@@ -2,12 +2,12 @@ import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../con
 import { factPieces } from '../fact-pieces.ts';
 import { confirmedFacts, EXTREME, factText } from '../fact-texts.ts';
 import { factsBehind, isSupported } from './claims.ts';
+import { contentDesign } from './content.ts';
 import { suitsAnyText } from './main-images.ts';
 import { type Message, message } from './messages.ts';
 import { flaw } from './readable.ts';
 import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';
-import { frozen } from './slot.ts';
-import { speech } from './speech.ts';
+import { withDesign } from './slot.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
 import { detailTask, substituteTask, type Task } from './wording.ts';
 
@@ -43,7 +43,7 @@ export function withTexts(
     evidence_mode: _mode,
     ...composition
   } = design;
-  const said = speech({
+  const content = contentDesign({
     counted: design.version === 3,
     kind: slot.kind,
     order: slot.order,
@@ -53,7 +53,7 @@ export function withTexts(
     hasPhotos: design.components.some(({ type }) => type === 'photo_evidence'),
   });
   const identity = identityOf(design.visual_dna, facts);
-  return frozen(slot, { ...composition, ...said }, { message: next, identity, waits: flaw(texts) });
+  return withDesign(slot, { ...composition, ...content }, { message: next, identity, waits: flaw(texts) });
 }
 
 interface Origin {

@@ -5,8 +5,8 @@ import { isName, type Message } from './messages.ts';
 import { ROLE_LABELS } from './roles.ts';
 import { wordingOf } from './wording.ts';
 
-/** What an image says, without how it is composed. */
-export interface Speech {
+/** What an image has to say. */
+export interface Content {
   counted: boolean;
   kind: ImageKind;
   order: number;
@@ -43,8 +43,8 @@ const ROLE_COMPONENTS: Partial<Record<ImageRole, string>> = {
   notice: 'disclosure',
 };
 
-/** The part of a design that changes with its texts and facts. */
-export function speech({ counted, kind, order, role, message, task, text_goal, hasPhotos }: Speech) {
+/** The part of a design that follows from what the image says. The other part is its composition. */
+export function contentDesign({ counted, kind, order, role, message, task, text_goal, hasPhotos }: Content) {
   const { lines = [], facts = [], point } = message ?? {};
   const fact_ids = facts.map(({ id }) => id);
   const { evidence_binding, ...claim } = claimContract(role, lines[0] ?? '', facts, point !== undefined);
