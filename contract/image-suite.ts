@@ -55,10 +55,9 @@ export const EVIDENCE_MODES = [
 export type EvidenceMode = (typeof EVIDENCE_MODES)[number];
 
 /** A fact as images read it. Local clients may have stored a number or a list as its value. */
-export interface ImageFact extends Pick<ProductFact, 'id' | 'field' | 'status' | 'sku_ids' | 'requires'> {
+export interface ImageFact
+  extends Pick<ProductFact, 'id' | 'field' | 'status' | 'sku_ids' | 'requires' | 'type' | 'structured'> {
   value: unknown;
-  type?: unknown;
-  structured?: unknown;
 }
 
 /** What a fact says beside its text. */
@@ -310,7 +309,7 @@ export interface ClaimSource {
   fact_id: string;
   field: string;
   value: unknown;
-  structured: unknown;
+  structured: FactStructure | null;
   source_kind: 'confirmed_product_fact';
   /** The text on the image, as far as the fact has it word for word. */
   selected_text?: string;

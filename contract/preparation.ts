@@ -3,7 +3,7 @@ import type { PlatformRules } from './category-rules.ts';
 import type { CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
 import type { ImageDraft, NamedImagePlan, PlannedImages, ProductionHistory } from './image-plans.ts';
-import type { Audience, SellingPoint } from './image-suite.ts';
+import type { Audience, FactStructure, SellingPoint } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
 import type { Packed } from './packed.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
@@ -165,7 +165,7 @@ export interface ProductFact {
   /** A "product_detail" is a part of the product that a photo shows. */
   type?: string;
   /** What the fact says beside its text, such as the photo that shows it. */
-  structured?: Record<string, unknown> | null;
+  structured?: FactStructure | null;
   /** The fact is about a SKU of the source table. It was made with the SKU, not written by the seller. */
   matrix?: boolean;
 }

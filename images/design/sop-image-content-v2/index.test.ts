@@ -31,7 +31,7 @@ function photo(
   return { asset_id: id, id, role, confirmed: true, ...file, ...fields };
 }
 
-function fact(id: string, field: string, value: unknown, structured?: object): ImageFact {
+function fact(id: string, field: string, value: unknown, structured?: ImageFact['structured']): ImageFact {
   return { id, field, value, status: 'confirmed', structured };
 }
 
@@ -341,7 +341,7 @@ function randomProduct({ below, one, some }: Random): ContentInput {
         null,
         { region: one(regions) },
         { asset_id: one(['close-1', 'gone']), region: one(regions) },
-      ]),
+      ]) as ImageFact['structured'],
     }),
   );
   if (below(5) > 0) facts.push(fact('name', '商品名称', '透明封箱胶带'));

@@ -54,7 +54,7 @@ export function contentDesign({ counted, kind, order, role, message, task, text_
   if (hasPhotos) components.add('photo_evidence');
   if (claim.evidence_mode === 'step_sequence') components.add('micro_steps');
   if (claim.evidence_mode === 'comparison/state') components.add('state_label');
-  const structures = facts.map(({ structured }) => (structured ?? {}) as Record<string, unknown>);
+  const structures = facts.map(({ structured }) => structured ?? {});
   return {
     role,
     role_label: ROLE_LABELS[role],

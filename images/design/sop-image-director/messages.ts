@@ -118,8 +118,8 @@ export function isName([first]: Pick<ImageFact, 'field'>[]): boolean {
 }
 
 /** The photo that shows what a fact says. */
-export function photoOf({ structured }: Pick<ImageFact, 'structured'>): unknown {
-  return (structured as { asset_id?: unknown } | null | undefined)?.asset_id;
+export function photoOf({ structured }: Pick<ImageFact, 'structured'>): string | undefined {
+  return structured?.asset_id;
 }
 
 /** Messages that belong together, on as few images as have room for them. */

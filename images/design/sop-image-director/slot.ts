@@ -60,7 +60,7 @@ export function addSlot(suite: Suite, brief: Brief): void {
   const order = 1 + suite.images.filter(image => image.kind === kind).length;
   const size = kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 };
   const photos = (message?.facts ?? [])
-    .map(fact => suite.sources.get(String(photoOf(fact))))
+    .map(fact => suite.sources.get(photoOf(fact) ?? ''))
     .filter(photo => photo && anchorRoles.has(photo.role));
   const content = contentDesign({ ...brief, order, counted: suite.counted, hasPhotos: photos.length > 0 });
   const { design, decision } = designFor(suite, kind, size, content, brief.change);
@@ -149,9 +149,7 @@ export function withDesign(
         sku: sku && skuIdentity(sku),
       }),
       requires_depicted_quantity: facts.some(
-        ({ structured }) =>
-          (structured as { requires_depicted_quantity?: unknown } | null)?.requires_depicted_quantity ===
-          true,
+        ({ structured }) => structured?.requires_depicted_quantity === true,
       ),
     },
     ...(waits !== undefined && { needs_input: true, needs_processing: waits }),

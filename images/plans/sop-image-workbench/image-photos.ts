@@ -50,6 +50,6 @@ function usualPhotos(image: ImageSlot): (string | null | undefined)[] {
     recipe.detail_asset_id,
     ...style_ref_ids,
     ...(recipe.style_ref_ids ?? []),
-    ...evidence.map(({ structured }) => (structured as { asset_id?: string } | null)?.asset_id),
+    ...evidence.map(({ structured }) => structured?.asset_id),
   ];
 }
