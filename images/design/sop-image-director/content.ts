@@ -21,7 +21,7 @@ export interface Content {
 }
 
 /** What may be drawn beside the product to explain it. */
-export const COMPONENTS: Readonly<Record<string, string>> = {
+const COMPONENTS: Readonly<Record<string, string>> = {
   proof_note: '文字和依据一眼对得上',
   detail_window: '同一真实部位的放大视窗',
   photo_evidence: '有来源的实物证据区',

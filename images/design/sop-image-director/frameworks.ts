@@ -1,7 +1,7 @@
 import type { Framework, FrameworkDecision, ImageRole } from '../../../contract/image-suite.ts';
 
 /** Compositions. Frameworks with the same axis look alike from afar. */
-export const FRAMEWORKS: readonly Framework[] = [
+const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'centered_product',
     roles: ['hero', 'benefit', 'sku'],

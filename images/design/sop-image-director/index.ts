@@ -1,7 +1,9 @@
-export { COMPONENTS } from './content.ts';
+/**
+ * Designs the images of a product together. `suite.ts` shows how a suite comes about, and `slot.ts` how one image does. What
+ * images say is decided in `messages.ts`, and how they look in `composition.ts`.
+ */
 export { resolveCountContract, validateCounts } from './count-contract.ts';
-export { FRAMEWORKS } from './frameworks.ts';
-export { belongsTo, METHODS, ROLE_LABELS } from './roles.ts';
+export { belongsTo } from './roles.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';
 export { withTexts } from './with-texts.ts';

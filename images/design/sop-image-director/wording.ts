@@ -5,7 +5,7 @@ import { pictureOf } from './pictures.ts';
 import { ROLE_LABELS, type Topic } from './roles.ts';
 
 /** How a detail image about a topic introduces it, and what the buyer learns. */
-export const DETAIL_TOPICS: Record<Topic | 'benefit', { title: string; goal: string }> = {
+const DETAIL_TOPICS: Record<Topic | 'benefit', { title: string; goal: string }> = {
   benefit: { title: '核心卖点', goal: '让用户理解一个确认卖点的价值' },
   material: { title: '材质做工', goal: '让用户看见材质或做工细节' },
   detail: { title: '局部细节', goal: '让用户看清凑近才看得到的地方' },
@@ -25,7 +25,7 @@ export interface Task {
   text_goal: string;
 }
 
-export interface Wording {
+interface Wording {
   visual_goal: string;
   pte: NonNullable<ImageDesign['pte']>;
 }

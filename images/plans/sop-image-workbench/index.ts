@@ -1,12 +1,15 @@
-/** The images of a product while the seller works on them: planned, changed, kept in line with the product, handed over. */
+/**
+ * The images of a product while the seller works on them. `operate.ts` shows what can be done with them, step by step, and
+ * `reconcile.ts` how they follow the product.
+ */
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { ownPhotos } from './image-photos.ts';
-export { type DraftRequest, type DraftResult, operate } from './operate.ts';
+export { type DraftRequest, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
 export { reconcileDraft } from './reconcile.ts';
 export { currentValues } from './references.ts';
-export { projectSources, referencesForSlot, resolveDraftSources } from './sources.ts';
+export { resolveDraftSources } from './sources.ts';
 export { markDraftStale } from './stale.ts';
 export { isFinished, isWaiting } from './states.ts';
 export { withSummary } from './summary.ts';

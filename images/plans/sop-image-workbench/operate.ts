@@ -39,7 +39,7 @@ export interface DraftRequest {
   count_contract?: CountContract;
 }
 
-export interface DraftResult {
+interface DraftResult {
   draft: ImageDraft | null;
   /** The product's plan with this draft. */
   operation_plan: ProductPlanRecord;

@@ -16,7 +16,7 @@ import {
   nameOf,
   type PlannedProduct,
 } from '../planned-product.ts';
-import { type DraftSources, slotReferences } from './sources.ts';
+import { type DraftSources, photosForImages } from './sources.ts';
 
 /** Plans are made before the seller chooses a service for images. So the prompts have to fit the usual one. */
 const PROTOCOL = 'ark_seedream_5_flash';
@@ -53,9 +53,9 @@ export function imagePrompts(
   product: PlannedProduct,
 ): (slot: ImageSlot) => PromptBundle {
   const input = promptProduct(promptInput(draft, product));
-  const references = slotReferences(draft, product.sources);
+  const photosFor = photosForImages(draft, product.sources);
   const capability = capabilityFor(PROTOCOL);
-  return slot => buildPrompt(buildContext({ input, slot, references: references(slot), capability }));
+  return slot => buildPrompt(buildContext({ input, slot, references: photosFor(slot), capability }));
 }
 
 function promptInput(

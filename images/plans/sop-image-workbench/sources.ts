@@ -95,21 +95,8 @@ export function resolveDraftSources(
   return projectSources(bound, selection);
 }
 
-/** The photos that an image is made from, in the order in which an image model gets them. */
-export function referencesForSlot({
-  slot,
-  draft,
-  sources,
-}: {
-  slot: ImageSlot;
-  draft: DraftSources;
-  sources: readonly SourceImage[];
-}): PlanningSource[] {
-  return slotReferences(draft, sources)(slot);
-}
-
-/** The same for many images of a draft: the photos are prepared once. */
-export function slotReferences(
+/** Tells the photos that an image is made from, in the order in which an image model gets them. */
+export function photosForImages(
   { material_selection, style_references, image_system_version }: DraftSources,
   sources: readonly SourceImage[],
 ): (slot: ImageSlot) => PlanningSource[] {
