@@ -134,7 +134,11 @@ export function saveAs(
   if (image_system_version !== copy.image_system_version)
     copy = planned(withDraft(product, copy), { operation: 'generate', image_system_version }, planning);
   const plan = addPlan(product, copy, {
-    ...{ plan_name, description, operation_id, operation_digest, from },
+    plan_name,
+    description,
+    operation_id,
+    operation_digest,
+    from,
     clone_mode: 'save_as',
   });
   return change(product, plan, copy);
@@ -179,7 +183,9 @@ export function createFrom(
   if (before) saveCurrent(product, before);
   const draft = planNew(product, { image_system_version, count_contract }, planning);
   const plan = addPlan(product, draft, {
-    ...{ plan_name, description, from: template },
+    plan_name,
+    description,
+    from: template,
     clone_mode: 'create_from_existing_plan',
     operation_id: typeof request.operation_id === 'string' ? request.operation_id : null,
   });

@@ -5,6 +5,7 @@ import {
   buildDraft,
   draftDigest,
   reconcileDraft,
+  unplannedImage,
   validateDraft,
   withSummary,
 } from '../sop-image-workbench/index.ts';
@@ -37,16 +38,9 @@ export function rebuild(product: PlannedProduct, config: ImagePlanConfig): Image
   return rebuilt;
 }
 
-/** An image that is still to be planned. By its text it finds the same place in the new plan again. */
+/** By its text, an image finds the same place in the new plan again. One that the seller has typed comes later. */
 function unplanned({ manual, copy = '', ...saved }: SavedSlot): ImageSlot {
-  return {
-    id: '',
-    kind: 'main',
-    ...{ order: 1, width: 1024, height: 1024, scene: '' },
-    ...{ sku_ids: [], fact_ids: [], reference_ids: [], source_refs: [] },
-    ...saved,
-    copy: manual ? '' : copy,
-  };
+  return unplannedImage({ ...saved, copy: manual ? '' : copy });
 }
 
 /** The images with what the seller has typed for them, as if that happened now. */

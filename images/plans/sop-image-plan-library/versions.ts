@@ -72,7 +72,11 @@ export function activate({ preparation }: PlannedProduct, plan: NamedImagePlan, 
   const { image_plan_id, plan_name, plan_status, readonly: plan_readonly, current_revision } = plan;
   const image_draft = {
     ...draft,
-    ...{ image_plan_id, plan_name, plan_status, plan_readonly, current_revision },
+    image_plan_id,
+    plan_name,
+    plan_status,
+    plan_readonly,
+    current_revision,
   };
   preparation.active_image_plan_id = image_plan_id;
   preparation.operation_plan = {

@@ -4,8 +4,8 @@ import { refuse } from '../../../platform/refusal.ts';
 import { resolveCountContract } from '../../design/sop-image-director/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 
-/** How many images a product's plan must have. The number of SKU images follows its SKUs. */
-export function businessCountContract(
+/** How many images the plan of the product must have now: the number of SKU images follows its SKUs. */
+export function currentContract(
   product: PlannedProduct,
   contract: CountContract | undefined,
 ): CountContract | null {

@@ -30,12 +30,10 @@ export function withEdits(draft: ImageDraft, edit: unknown): ImageDraft {
   } = edit;
   return {
     ...draft,
-    ...{
-      material_selection: complete(material_selection),
-      style_references,
-      style_primary_edits,
-      reference_mode,
-    },
+    material_selection: complete(material_selection),
+    style_references,
+    style_primary_edits,
+    reference_mode,
     ...editedImages(draft, edit),
   };
 }

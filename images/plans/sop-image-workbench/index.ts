@@ -7,7 +7,7 @@ export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
-export { reconcileDraft } from './reconcile.ts';
+export { reconcileDraft, unplannedImage } from './reconcile.ts';
 export { currentValues } from './references.ts';
 export { resolveDraftSources } from './sources.ts';
 export { markDraftStale } from './stale.ts';

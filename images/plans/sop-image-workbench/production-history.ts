@@ -39,7 +39,10 @@ function planSummary(plan: ProductPlan): PlanSummary {
     source_images = [],
   } = plan;
   return {
-    ...{ id, revision, state, image_draft_version_id },
+    id,
+    revision,
+    state,
+    image_draft_version_id,
     digest: canonicalDigest(plan),
     source_images: source_images.map(sourceSummary),
   };

@@ -63,7 +63,8 @@ function promptInput(
   product: PlannedProduct,
 ): PromptInput {
   return {
-    ...{ image_system_version, style_references },
+    image_system_version,
+    style_references,
     name: nameOf(product),
     form: product.form,
     facts: factsOf(product),

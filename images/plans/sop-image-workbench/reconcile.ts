@@ -3,7 +3,7 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
-import { businessCountContract } from './count-contract.ts';
+import { currentContract } from './count-contract.ts';
 import { renewImages } from './renew.ts';
 import { newDraftSelection, presentSelection } from './selection.ts';
 import { isFinished } from './states.ts';
@@ -58,13 +58,20 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
   const added = skus.filter(({ id }) => !shown.has(id));
   const images = [
     ...draft.images.filter(({ kind, sku_ids }) => kind !== 'sku' || sku_ids.every(isPresent)),
-    ...added.map(({ id }) => emptyImage(id, skus.findIndex(sku => sku.id === id) + 1)),
+    ...added.map(({ id }) =>
+      unplannedImage({
+        id: `sku-${id}`,
+        kind: 'sku',
+        order: skus.findIndex(sku => sku.id === id) + 1,
+        sku_ids: [id],
+      }),
+    ),
   ];
   const { material_selection } = draft;
   const clear = newDraftSelection(product.sources, skus).sku_bindings;
   const sku_bindings = { ...material_selection.sku_bindings };
   for (const { id } of added) if (clear[id]) sku_bindings[id] ??= clear[id];
-  const contract = businessCountContract(product, draft.count_contract);
+  const contract = currentContract(product, draft.count_contract);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {
     ...draft,
@@ -74,9 +81,20 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
   };
 }
 
-function emptyImage(sku: string, order: number): ImageSlot {
+/** An image of which no more is known than the given fields. It is planned as soon as its draft is reconciled. */
+export function unplannedImage(known: Partial<ImageSlot>): ImageSlot {
   return {
-    ...{ id: `sku-${sku}`, kind: 'sku', order, width: 1024, height: 1024 },
-    ...{ sku_ids: [sku], copy: '', scene: '', fact_ids: [], reference_ids: [], source_refs: [] },
+    id: '',
+    kind: 'main',
+    order: 1,
+    width: 1024,
+    height: 1024,
+    sku_ids: [],
+    copy: '',
+    scene: '',
+    fact_ids: [],
+    reference_ids: [],
+    source_refs: [],
+    ...known,
   };
 }

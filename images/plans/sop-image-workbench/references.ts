@@ -190,7 +190,10 @@ function photoReference(source: SourceBinding): ContentReference {
     id: asset_id,
     revision: source_revision,
     digest: sha256,
-    ...{ binding_id, role, reason: 'slot_reference', excerpt: name },
+    binding_id,
+    role,
+    reason: 'slot_reference',
+    excerpt: name,
   };
 }
 
