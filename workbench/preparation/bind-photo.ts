@@ -113,7 +113,16 @@ export async function bindPhoto(work: Work, services: Services, files: string[])
 
   const { attachment, copy } = await addFile(work, services, file);
   try {
-    bind(place, target, edited, attachment, preparation.attachments, copy !== undefined);
+    if (!attachment.dimensions) throw unchanged(attachment.error || '请选择图片文件');
+    const old = replacedPhoto(target, preparation.attachments);
+    const role = roleFor(place, target, old);
+    if (copy) describe(attachment, place, role, target);
+    else requireFitting(attachment, place, target);
+    const { sku_id = '', slot_id = '', domain = 'hero' } = target;
+    const photo = assetOf(attachment);
+    const binding = { edited, photo, replaced: old && assetOf(old), role, sku_id, slot_id, domain };
+    PLACES[place](binding);
+    settleRoles(binding);
     // What was confirmed or ordered stays as it is: the photo is for the images that come next.
     preparation.revision += 1;
     const { draft_revision, plan_revision } = body as Record<string, number | undefined>;
@@ -126,49 +135,65 @@ export async function bindPhoto(work: Work, services: Services, files: string[])
   return viewProduct(services, job, draft);
 }
 
-function bind(
-  place: Place,
-  target: Partial<PhotoTarget>,
-  edited: ImageDraft,
-  attachment: Attachment,
+function replacedPhoto(
+  { replace_asset_id, asset_id }: Partial<PhotoTarget>,
   attachments: Attachment[],
-  isNew: boolean,
-): void {
-  if (!attachment.dimensions) throw unchanged(attachment.error || '请选择图片文件');
-  const { sku_id = '', slot_id = '', domain = 'hero', purpose } = target;
-  const earlier = target.replace_asset_id ?? target.asset_id;
-  const old = attachments.find(({ id, asset_id }) => id === earlier || asset_id === earlier);
-  if (earlier && !old) throw unchanged('待替换素材不存在');
+): Attachment | undefined {
+  const wanted = replace_asset_id ?? asset_id;
+  if (!wanted) return undefined;
+  const photo = attachments.find(({ id, asset_id }) => id === wanted || asset_id === wanted);
+  if (!photo) throw unchanged('待替换素材不存在');
+  return photo;
+}
 
+/** What the seller says that the photo shows, else the same as the one before. */
+function roleFor(
+  place: Place,
+  { material_role, purpose }: Partial<PhotoTarget>,
+  old: Attachment | undefined,
+): AssetRole {
   const [roles, refusal] = ROLES[place];
-  const stated = target.material_role ?? (purpose && PURPOSES[purpose]?.[1]);
+  const stated = material_role ?? (purpose && PURPOSES[purpose]?.[1]);
   const role = stated ?? roles.find(known => known === old?.role) ?? roles[0];
   if (!role || !roles.includes(role)) throw unchanged(refusal);
+  return role;
+}
 
-  const { sku_ids = [] } = attachment;
-  if (isNew) {
-    const isStyle = role === 'style_reference' && target.domain;
-    const own = place === 'sku_binding' ? [sku_id] : [];
-    Object.assign(attachment, { role, sku_ids: own, ...(isStyle && { style_domain: domain }) });
-  } else if (sku_ids.length > 0) {
-    if (place === 'global_primary') throw refuse('全局主图不能绑定已有SKU专属素材');
-    if (place === 'sku_binding' && !sku_ids.includes(sku_id)) throw unchanged('已有素材不属于目标SKU');
-  }
+/** The place of a new photo says what it shows. */
+function describe(
+  attachment: Attachment,
+  place: Place,
+  role: AssetRole,
+  { sku_id, domain }: Partial<PhotoTarget>,
+): void {
+  const sku_ids = place === 'sku_binding' && sku_id ? [sku_id] : [];
+  const isStyle = role === 'style_reference' && domain;
+  Object.assign(attachment, { role, sku_ids, ...(isStyle && { style_domain: domain }) });
+}
 
-  const photo = assetOf(attachment);
-  const replaced = old && assetOf(old);
-  PLACES[place]({ edited, photo, replaced, role, sku_id, slot_id, domain });
+/** A photo that the product has already may show some SKUs only. */
+function requireFitting(
+  { sku_ids = [] }: Attachment,
+  place: Place,
+  { sku_id = '' }: Partial<PhotoTarget>,
+): void {
+  if (sku_ids.length === 0) return;
+  if (place === 'global_primary') throw refuse('全局主图不能绑定已有SKU专属素材');
+  if (place === 'sku_binding' && !sku_ids.includes(sku_id)) throw unchanged('已有素材不属于目标SKU');
+}
+
+/** A photo shows the product or a style, not both. One that isn't used any more has no role in the plan. */
+function settleRoles({ edited, photo, replaced, role }: Binding): void {
   const { material_selection: selection } = edited;
-  const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings, asset_roles } = selection;
   const used = [
-    primary_asset_id,
-    ...auxiliary_asset_ids,
-    ...detail_asset_ids,
-    ...Object.values(sku_bindings),
+    selection.primary_asset_id,
+    ...selection.auxiliary_asset_ids,
+    ...selection.detail_asset_ids,
+    ...Object.values(selection.sku_bindings),
   ];
   if (role === 'style_reference' && used.includes(photo))
     throw unchanged('这张图片已用作商品图，不能同时作为风格参考');
-  if (replaced && replaced !== photo && !used.includes(replaced)) delete asset_roles[replaced];
+  if (replaced && replaced !== photo && !used.includes(replaced)) delete selection.asset_roles[replaced];
 }
 
 function placeOf({ kind, purpose }: Partial<PhotoTarget>): Place | undefined {
