@@ -14,7 +14,7 @@ import { productionHistory } from './production-history.ts';
 import { attachPromptBundles } from './prompts.ts';
 import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
 import { sourcesSnapshot } from './sources.ts';
-import { noStyles, syncStyleDomains } from './styles.ts';
+import { fittingStyles, noStyles } from './styles.ts';
 import { withDetailItems } from './summary.ts';
 
 /** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
@@ -77,7 +77,7 @@ export function buildDraft(
       ...plannedContents(product, earlier),
       domains: earlier?.domains ?? noStyles(),
       ...settings,
-      style_references: syncStyleDomains(
+      style_references: fittingStyles(
         settings.style_references,
         sources,
         settings.style_domains,

@@ -16,8 +16,7 @@ import { bindContent } from './references.ts';
 import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
 import { sourcesSnapshot } from './sources.ts';
 import { isFinished } from './states.ts';
-import { settledStyles } from './style-primaries.ts';
-import { noStyles, syncStyleDomains } from './styles.ts';
+import { fittingStyles, noStyles, settledStyles } from './styles.ts';
 import { layOut } from './template-images.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
@@ -119,7 +118,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   }
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
-  const style_references = syncStyleDomains((earlier as StyleReferences) ?? noStyles(), product.sources);
+  const style_references = fittingStyles((earlier as StyleReferences) ?? noStyles(), product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings = {
     material_selection: firstSelection(product, stored),

@@ -7,7 +7,7 @@ import { currentContract } from './count-contract.ts';
 import { renewImages } from './renew.ts';
 import { newDraftSelection, presentSelection } from './selection.ts';
 import { isFinished } from './states.ts';
-import { settledStyles } from './style-primaries.ts';
+import { settledStyles } from './styles.ts';
 import { withSummary } from './summary.ts';
 
 /**

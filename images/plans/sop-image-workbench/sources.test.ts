@@ -6,7 +6,7 @@ import type { SourceImage } from '../../../contract/source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
 import { newDraftSelection } from './selection.ts';
 import { projectSources, resolveDraftSources, sourcesSnapshot } from './sources.ts';
-import { noStyles, syncStyleDomains } from './styles.ts';
+import { fittingStyles, noStyles } from './styles.ts';
 
 const { sources } = testPlannedProduct();
 const [front, small, large, style] = sources as [SourceImage, SourceImage, SourceImage, SourceImage];
@@ -57,7 +57,7 @@ test('style references stay where the seller may have them', () => {
   const photos = ['a', 'b'].map(id => ({ ...style, asset_id: id, id }));
   const listed = { ...noStyles(), detail: { asset_ids: ['a', 'b', 'gone'], primary_asset_id: 'b' } };
   const synced = (...rest: [Record<string, 'hero' | 'detail'>?, MaterialSelection['asset_roles']?]) =>
-    syncStyleDomains(listed, photos, ...rest).detail;
+    fittingStyles(listed, photos, ...rest).detail;
   assert.deepEqual(synced(), { asset_ids: ['a', 'b'], primary_asset_id: 'b' });
   assert.deepEqual(
     synced({}, { b: 'main_reference' }),
@@ -67,8 +67,8 @@ test('style references stay where the seller may have them', () => {
   assert.deepEqual(synced({}, { a: 'product_side', b: 'unused' }), { asset_ids: [], primary_asset_id: null });
 
   const hero = [{ ...style, asset_id: 'a', id: 'a', style_domain: 'hero' as const }];
-  assert.deepEqual(syncStyleDomains(listed, hero).detail.asset_ids, []);
-  assert.deepEqual(syncStyleDomains(listed, hero, { a: 'detail' }).detail.asset_ids, ['a']);
+  assert.deepEqual(fittingStyles(listed, hero).detail.asset_ids, []);
+  assert.deepEqual(fittingStyles(listed, hero, { a: 'detail' }).detail.asset_ids, ['a']);
 });
 
 test('a plan finds the photos of its draft until one of them is another', () => {
