@@ -16,7 +16,10 @@ export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: Planni
   const primary_asset_id = own.find(showsProduct) ?? mainPhotoOf(plan);
   if (isDrawnAlone(plan)) return { ...plan, reference_ids: primary_asset_id ? [primary_asset_id] : [] };
   const recipe = { ...plan.recipe, primary_asset_id };
-  const designed = [primary_asset_id, ...own, ...plan.reference_ids].filter(id => id !== undefined);
+  // A design always follows the main photo, also when the seller has chosen only others.
+  const designed = [primary_asset_id, ...own, ...plan.reference_ids, mainPhotoOf(plan)].filter(
+    id => id !== undefined,
+  );
   return {
     ...plan,
     recipe,
