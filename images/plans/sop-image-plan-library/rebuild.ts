@@ -18,8 +18,10 @@ import type { SavedSlot } from './config.ts';
 export function rebuild(product: PlannedProduct, config: ImagePlanConfig): ImageDraft {
   const { version: _, images, deleted_images, ...settings } = config;
   const saved = [...images, ...deleted_images];
-  const empty = buildDraft(product, { images: [], ...settings });
-  const planned = reconcileDraft(product, { ...empty, images: saved.map(unplanned) });
+  const { source_bindings, ...empty } = buildDraft(product, { images: [], ...settings });
+  // Some photos may be newer than the version.
+  const before = { ...empty, source_bindings: [], images: saved.map(unplanned) };
+  const planned = { ...reconcileDraft(product, before), source_bindings };
   const edited = reconcileDraft(product, { ...planned, images: withTypedTexts(planned.images, saved) });
 
   const removed = new Set(deleted_images.map(({ id }) => id));

@@ -92,6 +92,7 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.ok(!textsOf(draft().images).some(text => text.includes('衣物收纳')));
 
   form.skus = [...(form.skus ?? []), testSku('s3', '中号')];
+  assert.deepEqual(run({ operation: 'get' }), ['sku-s3']);
   preparation.attachments?.push(testAttachment('medium', 'product_primary', ['s3']));
   assert.deepEqual(run({ operation: 'get' }), ['sku-s3']);
   assert.equal(slot('sku-s3').needs_input, undefined, 'its only photo is clear');
@@ -185,6 +186,8 @@ test('a photo that the seller chooses for one image stays with it', () => {
   const { id, reference_ids } = find(isFact('material'));
   assert.deepEqual(edit(id, { reference_ids: [...reference_ids, 'inside'] }), [id]);
   assert.equal(slot(id).recipe?.primary_asset_id, 'inside');
+  edit(id, { reference_ids: ['inside'] });
+  assert.deepEqual(slot(id).reference_ids, ['inside', 'front'], 'a design follows the main photo');
   const sku = find(({ sku_ids }) => sku_ids[0] === 's1');
   assert.deepEqual(edit(sku.id, { reference_ids: ['blue'] }), [sku.id]);
   assert.equal(draft().material_selection.sku_bindings.s1, 'blue');

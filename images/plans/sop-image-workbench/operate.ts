@@ -108,13 +108,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   const isDesigned = request.image_system_version === 2;
   if (stored && isFinished(stored) && !isDesigned) {
     const { state: _state, version_id: _version, promoted_at: _time, ...reopened } = stored;
-    const { material_selection } = withPresentSettings(product, reopened);
-    // Some SKUs may have got their photos since.
-    const sku_bindings = {
-      ...newDraftSelection(product.sources, skusOf(product)).sku_bindings,
-      ...material_selection.sku_bindings,
-    };
-    return { ...reopened, material_selection: { ...material_selection, sku_bindings } };
+    return withPresentSettings(product, reopened);
   }
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;

@@ -5,7 +5,7 @@ import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
 import { currentContract } from './count-contract.ts';
 import { renewImages } from './renew.ts';
-import { newDraftSelection, presentSelection } from './selection.ts';
+import { presentSelection } from './selection.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './styles.ts';
 import { withSummary } from './summary.ts';
@@ -67,16 +67,11 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
       }),
     ),
   ];
-  const { material_selection } = draft;
-  const clear = newDraftSelection(product.sources, skus).sku_bindings;
-  const sku_bindings = { ...material_selection.sku_bindings };
-  for (const { id } of added) if (clear[id]) sku_bindings[id] ??= clear[id];
   const contract = currentContract(product, draft.count_contract);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {
     ...draft,
     images,
-    material_selection: { ...material_selection, sku_bindings },
     ...(contract && draft.count_contract && !isSameContract && { count_contract: contract }),
   };
 }

@@ -35,12 +35,16 @@ export function newDraftSelection(
 }
 
 /**
- * The photos that a draft still can use. As soon as one shows something else than when the draft was saved, photos are
- * selected anew for what has lost its own.
+ * The photos that a draft still can use. As soon as one is new or shows something else than when the draft was saved, or
+ * the product has other SKUs, photos are selected anew for what has none.
  */
 export function presentSelection(
   product: PlannedProduct,
-  { material_selection, source_bindings }: Pick<ImageDraft, 'material_selection' | 'source_bindings'>,
+  {
+    material_selection,
+    source_bindings,
+    sku_display,
+  }: Pick<ImageDraft, 'material_selection' | 'source_bindings' | 'sku_display'>,
 ): MaterialSelection {
   const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings } = material_selection;
   const { sources } = product;
@@ -60,7 +64,12 @@ export function presentSelection(
     const { sku_ids = [] } = photos.get(id) ?? {};
     return isSame(id) && isUsable(id) && (sku_ids.length === 0 || sku_ids.includes(sku));
   };
-  const anew = changed.length > 0 ? newDraftSelection(sources, skus) : undefined;
+  const known = new Set(source_bindings.map(({ asset_id }) => asset_id));
+  const hasNews =
+    changed.length > 0 ||
+    sources.some(({ asset_id }) => !known.has(asset_id)) ||
+    !isDeepStrictEqual(new Set(sku_display.rows.map(({ id }) => id)), new Set(skus.map(({ id }) => id)));
+  const anew = hasNews ? newDraftSelection(sources, skus) : undefined;
   const hasMainPhoto = isSame(primary_asset_id) && isUsable(primary_asset_id);
   return {
     primary_asset_id: hasMainPhoto ? primary_asset_id : (anew?.primary_asset_id ?? null),
