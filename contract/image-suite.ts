@@ -25,6 +25,11 @@ export type ImageRole = (typeof IMAGE_ROLES)[number];
 
 export const IMAGE_KINDS = ['main', 'detail', 'sku'] as const;
 export type ImageKind = (typeof IMAGE_KINDS)[number];
+export const KIND_NAMES: Readonly<Record<ImageKind, string>> = {
+  main: '主图',
+  detail: '详情图',
+  sku: 'SKU图',
+};
 
 export const DETAIL_TYPES = ['D1', 'D2', 'D3', 'D4', 'D5', 'D6', 'D7', 'D8'] as const;
 /** The kinds of detail images that are drawn from a template. */

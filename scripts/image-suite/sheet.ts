@@ -1,11 +1,9 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
-import type { ImageDesign, ImageKind, ImageSlot } from '../../contract/image-suite.ts';
+import { type ImageDesign, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
 import { factText } from '../../images/design/fact-texts.ts';
 import { directionOf } from '../../images/design/sop-image-director/frameworks.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
-
-const KIND_NAMES: Record<ImageKind, string> = { main: '主图', detail: '详情图', sku: 'SKU图' };
 
 export function printHeading(text: string): void {
   console.log(`\n${'═'.repeat(60)}\n${text}\n${'═'.repeat(60)}`);

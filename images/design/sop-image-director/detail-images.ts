@@ -1,12 +1,9 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
-import { TOLD_WHOLE, TOPICS, type Topic } from './roles.ts';
+import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { detailTask } from './wording.ts';
-
-/** The topics in the order in which a buyer reads about them. */
-const ORDER = Object.keys(TOPICS) as Topic[];
 
 /** What most products can tell comes first. Few have two states to compare. */
 const WANTED: (Topic | 'benefit')[] = [
@@ -90,7 +87,7 @@ function mostUseful(topics: Message[][]): Message[][] {
 }
 
 function candidates({ points, features, topics, parts }: Messages): Message[] {
-  const pieces = ORDER.flatMap(topic =>
+  const pieces = TOPIC_ORDER.flatMap(topic =>
     TOLD_WHOLE.includes(topic) ? grouped(topics[topic], MOST_LINES) : topics[topic],
   );
   return [...points, ...features, ...pieces, ...parts];

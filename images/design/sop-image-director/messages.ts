@@ -9,7 +9,7 @@ import {
   NAME_FIELD,
   roleOf,
   TOLD_WHOLE,
-  TOPICS,
+  TOPIC_ORDER,
   type Topic,
   topicsOf,
 } from './roles.ts';
@@ -70,8 +70,7 @@ export function messagesOf(
   const actions = features.filter(isAction).filter(action => !isShown(action, adopted));
   const points = [...adopted, ...actions];
 
-  const topics = Object.keys(TOPICS) as Topic[];
-  const stated = topics.flatMap(topic => told(topic, fact => topicsOf(fact).includes(topic)));
+  const stated = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicsOf(fact).includes(topic)));
   // A photo of the package shows no part of the product.
   const showsPart = (fact: ImageFact, photo: string) =>
     photoOf(fact) === photo && !topicsOf(fact).includes('package');
@@ -80,7 +79,7 @@ export function messagesOf(
     points: [...points.filter(isAction), ...points.filter(point => !isAction(point))],
     features: features.filter(feature => !isAction(feature)),
     topics: Object.fromEntries(
-      topics.map(topic => [topic, distinct(stated.filter(({ role }) => role === topic))]),
+      TOPIC_ORDER.map(topic => [topic, distinct(stated.filter(({ role }) => role === topic))]),
     ) as Messages['topics'],
     parts: sources
       .filter(({ role }) => role === 'product_detail')

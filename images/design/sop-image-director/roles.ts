@@ -42,6 +42,8 @@ export const TOPICS = {
   notice: ['注意事项', '限制', '警示', '储存', '保存', '洗涤', '清洗', '清洁', '保养', '过敏'],
 } satisfies Partial<Record<ImageRole, string[]>>;
 export type Topic = keyof typeof TOPICS;
+/** In the order in which a buyer reads about them. */
+export const TOPIC_ORDER = Object.keys(TOPICS) as Topic[];
 
 /** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
 export const TOLD_WHOLE: ImageRole[] = [
@@ -61,7 +63,7 @@ export const NAME_FIELD = '商品名称';
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicsOf(fact: ImageFact): Topic[] {
-  const topics = (Object.keys(TOPICS) as Topic[]).filter(topic => isAbout(fact, TOPICS[topic]));
+  const topics = TOPIC_ORDER.filter(topic => isAbout(fact, TOPICS[topic]));
   return topics.includes('notice') ? ['notice'] : topics;
 }
 

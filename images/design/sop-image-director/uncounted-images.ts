@@ -1,6 +1,6 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { grouped, type Message, type Messages, MOST_LINES, message } from './messages.ts';
-import { TOPICS, type Topic } from './roles.ts';
+import { TOPIC_ORDER } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 const MOST_POINTS = 3;
@@ -19,7 +19,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   const [first] = points;
   if (first) add(`v2-detail-benefit-${shortDigest(first)}`, 'detail', first);
   const shown = first ? [first] : [];
-  for (const topic of Object.keys(TOPICS) as Topic[]) {
+  for (const topic of TOPIC_ORDER) {
     const told = grouped(
       messages.topics[topic].filter(option => !messages.isShown(option, shown)),
       MOST_LINES,

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { PlannedImages } from '../../../../contract/image-plans.ts';
-import type { ImageSlot, SellingPoint } from '../../../../contract/image-suite.ts';
+import { type ImageSlot, KIND_NAMES, type SellingPoint } from '../../../../contract/image-suite.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/production.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -18,8 +18,6 @@ export interface PlannedImage {
 }
 
 export type PlanningContext = ReturnType<typeof planningContext>;
-
-const KIND_NAMES = { main: '主图', detail: '详情图', sku: 'SKU图', qualification: '资质图' };
 
 /** What planned images are checked against: the product as it was when they were ordered. */
 export function planningContext(order: PlannedOrder) {
@@ -53,5 +51,5 @@ export function has(record: unknown, values: Payload): record is Payload {
 }
 
 export function nameOf({ kind, order }: Pick<DeliveredAsset, 'kind' | 'order'>): string {
-  return `${KIND_NAMES[kind]}第${order}张`;
+  return `${kind === 'qualification' ? '资质图' : KIND_NAMES[kind]}第${order}张`;
 }
