@@ -87,26 +87,24 @@ function complete(selection: Partial<MaterialSelection>): MaterialSelection {
 }
 
 function isDraftEdit(value: unknown): value is DraftEdit {
-  return (
-    isRecord(value) &&
-    isMissingOr(isSelection)(value.material_selection) &&
-    isMissingOr(isStyles)(value.style_references) &&
-    isMissingOr(isRecord)(value.style_primary_edits) &&
-    [undefined, 'reference', 'none'].some(mode => mode === value.reference_mode) &&
-    isMissingOr(isListOf(isImageEdit))(value.images) &&
-    isMissingOr(isListOf(isImageEdit))(value.deleted_images)
-  );
+  return hasValid(value, {
+    material_selection: isSelection,
+    style_references: isStyles,
+    style_primary_edits: isRecord,
+    reference_mode: mode => mode === 'reference' || mode === 'none',
+    images: isListOf(isImageEdit),
+    deleted_images: isListOf(isImageEdit),
+  });
 }
 
 function isSelection(value: unknown): boolean {
-  return (
-    isRecord(value) &&
-    (value.primary_asset_id === null || isMissingOr(isText)(value.primary_asset_id)) &&
-    isMissingOr(isListOf(isText))(value.auxiliary_asset_ids) &&
-    isMissingOr(isListOf(isText))(value.detail_asset_ids) &&
-    isMissingOr(isMapOf(photo => photo === null || isText(photo)))(value.sku_bindings) &&
-    isMissingOr(isMapOf(role => role === null || isText(role)))(value.asset_roles)
-  );
+  return hasValid(value, {
+    primary_asset_id: isTextOrNull,
+    auxiliary_asset_ids: isListOf(isText),
+    detail_asset_ids: isListOf(isText),
+    sku_bindings: isMapOfTexts,
+    asset_roles: isMapOfTexts,
+  });
 }
 
 function isStyles(value: unknown): boolean {
@@ -118,9 +116,15 @@ function isImageEdit(value: unknown): boolean {
   return (
     isRecord(value) &&
     isText(value.id) &&
-    isMissingOr(isText)(value.copy) &&
-    isMissingOr(isText)(value.manual_theme) &&
-    isMissingOr(isListOf(isText))(value.reference_ids)
+    hasValid(value, { copy: isText, manual_theme: isText, reference_ids: isListOf(isText) })
+  );
+}
+
+/** Whether a record is valid in these fields. Each of them may be missing. */
+function hasValid(record: unknown, fields: Record<string, (value: unknown) => boolean>): boolean {
+  return (
+    isRecord(record) &&
+    Object.entries(fields).every(([key, isValid]) => record[key] === undefined || isValid(record[key]))
   );
 }
 
@@ -128,14 +132,14 @@ function isText(value: unknown): value is string {
   return typeof value === 'string';
 }
 
+function isTextOrNull(value: unknown): boolean {
+  return value === null || isText(value);
+}
+
+function isMapOfTexts(value: unknown): boolean {
+  return isRecord(value) && Object.values(value).every(isTextOrNull);
+}
+
 function isListOf(isMember: (value: unknown) => boolean) {
   return (value: unknown): boolean => Array.isArray(value) && value.every(isMember);
-}
-
-function isMapOf(isMember: (value: unknown) => boolean) {
-  return (value: unknown): boolean => isRecord(value) && Object.values(value).every(isMember);
-}
-
-function isMissingOr(isValid: (value: unknown) => boolean) {
-  return (value: unknown): boolean => value === undefined || isValid(value);
 }
