@@ -11,9 +11,9 @@ import {
   sellingPointsOf,
 } from '../planned-product.ts';
 import { productionHistory } from './production-history.ts';
-import { attachPromptBundles } from './prompts.ts';
+import { withPrompts } from './prompts.ts';
 import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
-import { sourcesSnapshot } from './sources.ts';
+import { boundSources } from './sources.ts';
 import { fittingStyles, noStyles } from './styles.ts';
 import { withDetailItems } from './summary.ts';
 
@@ -68,12 +68,12 @@ export function buildDraft(
     ...(earlier && only(earlier, SETTINGS)),
     ...only(plan, SETTINGS),
   };
-  const draft = attachPromptBundles(
+  const draft = withPrompts(
     {
       version: 1,
       revision: (earlier?.revision ?? 0) + 1,
       base_revisions: currentRevisions(product),
-      source_bindings: sourcesSnapshot(sources),
+      source_bindings: boundSources(sources),
       ...plannedContents(product, earlier),
       domains: earlier?.domains ?? noStyles(),
       ...settings,
@@ -137,7 +137,7 @@ export function bindSlots(
   slots: readonly ImageSlot[],
   earlier: Pick<ImageDraft, 'images'> | null = null,
 ): ImageSlot[] {
-  const referencesOf = contentReferences(product, sourcesSnapshot(product.sources));
+  const referencesOf = contentReferences(product, boundSources(product.sources));
   return slots.map(slot => {
     const before = earlier?.images.find(({ id }) => id === slot.id);
     return bindSlot(slot, referencesOf(slot), before);

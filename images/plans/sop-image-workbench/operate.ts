@@ -12,9 +12,9 @@ import { withEdits } from './edits.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
-import { bindContent } from './references.ts';
+import { giveBindingIds } from './references.ts';
 import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
-import { sourcesSnapshot } from './sources.ts';
+import { boundSources } from './sources.ts';
 import { isFinished } from './states.ts';
 import { fittingStyles, noStyles, settledStyles } from './styles.ts';
 import { layOut } from './template-images.ts';
@@ -52,7 +52,7 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
   const { preparation } = product;
   const { operation_plan = {} } = preparation;
   const stored = operation_plan.image_draft ?? null;
-  bindContent(preparation);
+  giveBindingIds(preparation);
 
   switch (request.operation) {
     case 'refresh':
@@ -174,7 +174,7 @@ function checked(product: PlannedProduct, stored: ImageDraft | null, draft: Imag
     ...draft,
     revision: (stored?.revision ?? 0) + 1,
     base_revisions: currentRevisions(product),
-    source_bindings: sourcesSnapshot(product.sources),
+    source_bindings: boundSources(product.sources),
   });
   const result = { ...reconciled, digest: draftDigest(reconciled) };
   validateDraft(result, product);

@@ -79,15 +79,6 @@ const DESCRIPTIONS: {
   }),
 };
 
-/** What a reference points to as it is now. Undefined when it is gone. */
-export function sourceValue(
-  { kind, id }: Pick<ContentReference, 'kind' | 'id'>,
-  preparation: PreparationRecord,
-  form: DraftForm,
-): unknown {
-  return FINDERS[kind](id, preparation, form);
-}
-
 /**
  * Tells the digest that a reference must have to be current. Undefined when what it points to is gone. Images share most
  * of what they refer to, so each value is looked up only once for a check.
@@ -97,7 +88,8 @@ export function currentValues(
   form: DraftForm,
 ): (reference: Pick<ContentReference, 'kind' | 'id'>) => string | undefined {
   return remembered(({ kind, id }) => {
-    const value = sourceValue({ kind, id }, preparation, form);
+    const value = FINDERS[kind](id, preparation, form);
+    // Of a photo it is the digest already.
     if (value === undefined || kind === 'asset') return value as string | undefined;
     return canonicalDigest(value);
   });
@@ -159,7 +151,7 @@ export function skuDisplay(product: PlannedProduct): SkuDisplay {
 }
 
 /** Gives each adopted selling point and audience an id, so that images can refer to it. Changes the record. */
-export function bindContent({ copy_skills }: PreparationRecord): void {
+export function giveBindingIds({ copy_skills }: PreparationRecord): void {
   const { selling_points, audiences } = copy_skills ?? {};
   for (const entry of [...(selling_points?.adopted?.value ?? []), ...(audiences?.adopted?.value ?? [])])
     if (!bindingOf(entry)) entry.binding_id = randomUUID();

@@ -5,7 +5,7 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
 import { newDraftSelection } from './selection.ts';
-import { projectSources, resolveDraftSources, sourcesSnapshot } from './sources.ts';
+import { boundSources, photosOfPlan, resolveDraftSources } from './sources.ts';
 import { fittingStyles, noStyles } from './styles.ts';
 
 const { sources } = testPlannedProduct();
@@ -34,7 +34,7 @@ test('a draft starts only with photos that leave no doubt', () => {
 
 test('each photo has the part in a plan that the seller has chosen, else the one that follows from its use', () => {
   const role = (photo: SourceImage, selection: Partial<MaterialSelection>) =>
-    projectSources([photo], { images: [{ reference_ids: [photo.asset_id] }], ...selection })[0]?.role;
+    photosOfPlan([photo], { images: [{ reference_ids: [photo.asset_id] }], ...selection })[0]?.role;
   const cases: [SourceImage['role'], Partial<MaterialSelection>, string | undefined][] = [
     ['product_side', {}, 'product_side'],
     ['white_bg', {}, 'product_front'],
@@ -47,10 +47,10 @@ test('each photo has the part in a plan that the seller has chosen, else the one
   for (const [own, selection, expected] of cases)
     assert.equal(role({ ...front, role: own }, selection), expected, `${own} ${JSON.stringify(selection)}`);
 
-  assert.deepEqual(projectSources(sources, {}), [], 'a plan that uses no photo');
-  const [bound] = projectSources(sources, { sku_bindings: { s1: 'large', s2: 'large' } });
+  assert.deepEqual(photosOfPlan(sources, {}), [], 'a plan that uses no photo');
+  const [bound] = photosOfPlan(sources, { sku_bindings: { s1: 'large', s2: 'large' } });
   assert.deepEqual([bound?.asset_id, bound?.sku_ids], ['large', ['s1', 's2']]);
-  assert.throws(() => sourcesSnapshot([front, front]), /出现了两次/);
+  assert.throws(() => boundSources([front, front]), /出现了两次/);
 });
 
 test('style references stay where the seller may have them', () => {
@@ -74,7 +74,7 @@ test('style references stay where the seller may have them', () => {
 test('a plan finds the photos of its draft until one of them is another', () => {
   const image_draft = {
     version_id: 'v1',
-    source_bindings: sourcesSnapshot(sources),
+    source_bindings: boundSources(sources),
     material_selection: {
       ...newDraftSelection(sources, [testSku('s1', '小号')]),
       auxiliary_asset_ids: ['large'],
