@@ -2,7 +2,7 @@ import type { ImageRole } from '../../../contract/image-suite.ts';
 import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import type { Topic } from './roles.ts';
-import { addSlot, type Suite } from './slot.ts';
+import { addSlot, type Brief, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
 
 interface Row extends Task {
@@ -60,25 +60,23 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
   const own = rows.map(({ role }) => take(ownMessages(role, messages, said)));
   const others = otherMessages(messages);
 
+  const shown = (planned: Row, fitting?: Message): Row & Pick<Brief, 'message' | 'waits'> => {
+    if (planned.role === 'hero') return { ...planned, message: message('hero', [], []) };
+    if (fitting) return { ...planned, message: fitting };
+    const substitute = planned.role === 'marketing_hero' ? undefined : take(others);
+    if (substitute) return { role: substitute.role, ...substituteTask(substitute), message: substitute };
+    // What is known about its topic fits no other image, so another reason to buy has to fill this one.
+    const row = messages.topics[planned.role as Topic]?.length > 0 ? FURTHER : planned;
+    return { ...row, waits: missingFacts(row.role, messages, suite.images) };
+  };
   for (const [index, planned] of rows.entries()) {
-    const add = (row: Row, shown: { message?: Message; waits?: string }) =>
-      addSlot(suite, {
-        ...row,
-        ...shown,
-        id: `v2-main-${index + 1}-${row.role}`,
-        kind: 'main',
-        change: index === 0 ? '建立整套视觉识别锚点' : '不重复上一张的画面重点',
-      });
-    const fitting = planned.role === 'hero' ? message('hero', [], []) : own[index];
-    const substitute = fitting || planned.role === 'marketing_hero' ? undefined : take(others);
-    if (fitting) add(planned, { message: fitting });
-    else if (substitute)
-      add({ role: substitute.role, ...substituteTask(substitute) }, { message: substitute });
-    else {
-      // What is known about its topic fits no other image, so another reason to buy has to fill this one.
-      const row = messages.topics[planned.role as Topic]?.length > 0 ? FURTHER : planned;
-      add(row, { waits: missingFacts(row.role, messages, suite.images) });
-    }
+    const brief = shown(planned, own[index]);
+    addSlot(suite, {
+      ...brief,
+      id: `v2-main-${index + 1}-${brief.role}`,
+      kind: 'main',
+      change: index === 0 ? '建立整套视觉识别锚点' : '不重复上一张的画面重点',
+    });
   }
 }
 
