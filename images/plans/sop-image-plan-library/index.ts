@@ -27,7 +27,7 @@ export interface Saved {
   image_draft: ImageDraft;
 }
 
-/** What a client asks for. It comes from outside. */
+/** What a client wants a new version to be. It comes from outside, so every text is checked. */
 export interface NewPlanRequest {
   plan_name?: unknown;
   description?: unknown;
@@ -52,6 +52,7 @@ const LISTED = [
   'prompt_digest',
 ] as const satisfies (keyof NamedImagePlan)[];
 
+/** The versions as clients see them. */
 export function list({ image_plans = [] }: PreparationRecord) {
   return image_plans.map(plan => only(plan, LISTED));
 }
@@ -68,11 +69,7 @@ export function lookupOperation(
  * Saves the draft in the active version. A version that images were ordered from never changes: what the seller has gone on
  * from there becomes a version of its own.
  */
-export function saveCurrent(
-  product: PlannedProduct,
-  draft: ImageDraft | null | undefined,
-  { forceRevision = false } = {},
-): Saved {
+export function saveCurrent(product: PlannedProduct, draft: ImageDraft | null | undefined): Saved {
   if (!draft) throw new Refusal('请先创建图片规划', { code: 'image_plan_missing' });
   const { preparation } = product;
   const active = activePlan(preparation);
@@ -96,7 +93,7 @@ export function saveCurrent(
     return saved(product, plan, production_link !== plan.production_link);
   }
   const content = contentOf(draft);
-  const changed = isNew || forceRevision || digestOf(content) !== digestOf(plan);
+  const changed = isNew || digestOf(content) !== digestOf(plan);
   if (changed && !isNew) {
     const updated_at = new Date().toISOString();
     Object.assign(plan, content, { current_revision: plan.current_revision + 1, updated_at });
