@@ -4,24 +4,22 @@ import type { SourceImage, StyleDomain } from './source-images.ts';
 /** The images of a listing before anybody draws them. Each has its own task, its exact texts and its photos. */
 
 /** What an image is for. */
-export const IMAGE_ROLES = [
-  'hero',
-  'marketing_hero',
-  'benefit',
-  'detail',
-  'material',
-  'dimensions',
-  'specification',
-  'usage',
-  'steps',
-  'package',
-  'structure',
-  'compatibility',
-  'comparison',
-  'notice',
-  'sku',
-] as const;
-export type ImageRole = (typeof IMAGE_ROLES)[number];
+export type ImageRole =
+  | 'hero'
+  | 'marketing_hero'
+  | 'benefit'
+  | 'detail'
+  | 'material'
+  | 'dimensions'
+  | 'specification'
+  | 'usage'
+  | 'steps'
+  | 'package'
+  | 'structure'
+  | 'compatibility'
+  | 'comparison'
+  | 'notice'
+  | 'sku';
 
 export const IMAGE_KINDS = ['main', 'detail', 'sku'] as const;
 export type ImageKind = (typeof IMAGE_KINDS)[number];

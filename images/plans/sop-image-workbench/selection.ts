@@ -40,12 +40,9 @@ export function newDraftSelection(
  */
 export function presentSelection(
   product: PlannedProduct,
-  {
-    material_selection,
-    source_bindings,
-    sku_display,
-  }: Pick<ImageDraft, 'material_selection' | 'source_bindings' | 'sku_display'>,
+  draft: Pick<ImageDraft, 'material_selection' | 'source_bindings' | 'sku_display'>,
 ): MaterialSelection {
+  const { material_selection, source_bindings } = draft;
   const { primary_asset_id, auxiliary_asset_ids, detail_asset_ids, sku_bindings } = material_selection;
   const { sources } = product;
   const skus = skusOf(product);
@@ -64,12 +61,7 @@ export function presentSelection(
     const { sku_ids = [] } = photos.get(id) ?? {};
     return isSame(id) && isUsable(id) && (sku_ids.length === 0 || sku_ids.includes(sku));
   };
-  const known = new Set(source_bindings.map(({ asset_id }) => asset_id));
-  const hasNews =
-    changed.length > 0 ||
-    sources.some(({ asset_id }) => !known.has(asset_id)) ||
-    !isDeepStrictEqual(new Set(sku_display.rows.map(({ id }) => id)), new Set(skus.map(({ id }) => id)));
-  const anew = hasNews ? newDraftSelection(sources, skus) : undefined;
+  const anew = changed.length > 0 || hasNews(product, draft) ? newDraftSelection(sources, skus) : undefined;
   const hasMainPhoto = isSame(primary_asset_id) && isUsable(primary_asset_id);
   return {
     primary_asset_id: hasMainPhoto ? primary_asset_id : (anew?.primary_asset_id ?? null),
@@ -81,6 +73,19 @@ export function presentSelection(
     },
     asset_roles,
   };
+}
+
+/** Whether the product has a new photo, or other SKUs than when the draft was saved. */
+function hasNews(
+  product: PlannedProduct,
+  { source_bindings, sku_display }: Pick<ImageDraft, 'source_bindings' | 'sku_display'>,
+): boolean {
+  const known = new Set(source_bindings.map(({ asset_id }) => asset_id));
+  const skus = new Set(sku_display.rows.map(({ id }) => id));
+  return (
+    product.sources.some(({ asset_id }) => !known.has(asset_id)) ||
+    !isDeepStrictEqual(skus, new Set(skusOf(product).map(({ id }) => id)))
+  );
 }
 
 /** A photo that the seller has chosen for a SKU's image becomes the photo of the SKU. The image follows it. */
