@@ -123,7 +123,7 @@ test('in the life of a designed plan, only the images change that have to', () =
 });
 
 test('what is told later fills the images that wait, and joins what belongs together', () => {
-  const { run, changeFacts, draft, find, slot, remove } = workbench(2);
+  const { product, run, changeFacts, draft, find, slot, remove } = workbench(2);
   const tell = (id: string, field: string, value: string) => {
     changeFacts(facts => [...facts, { id, field, value, source: '', status: 'confirmed' }]);
     run({ operation: 'get' });
@@ -140,6 +140,14 @@ test('what is told later fills the images that wait, and joins what belongs toge
   const { images, deleted_images } = draft();
   run({ operation: 'save', patch: { images: [...images, ...deleted_images], deleted_images: [] } });
   assert.ok(removed.includes(find(({ kind, copy }) => kind === 'detail' && copy === '收纳箱1个').id));
+
+  tell('features', '特点', '提手加宽，边角圆滑，盖子带扣，底部防滑，侧面透明，能叠三层');
+  tell('steps', '使用步骤', '撑开箱体');
+  const texts = textsOf(draft().images);
+  product.preparation.attachments?.push(testAttachment('new', 'product_front'));
+  const material_selection = { ...draft().material_selection, primary_asset_id: 'new' };
+  run({ operation: 'save', patch: { material_selection } });
+  assert.deepEqual(textsOf(draft().images), texts, 'another photo changes no text');
 });
 
 test('a typed text stays, and its image says what it needs until the text is confirmed', () => {

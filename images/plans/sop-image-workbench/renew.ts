@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { linesOf } from '../../../contract/image-copy.ts';
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
 import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
@@ -29,7 +30,7 @@ export function renewImages(
   conflicts: RefreshFailure[],
 ): ImageDraft {
   const { updates, plans, fresh } = plansFor(product, draft);
-  const withOwnContents = ownContents(product, draft);
+  const withOwnContents = ownContents(product, draft, fresh.images);
   const failures = [...conflicts];
   const changed: ImageSlot[] = [];
   const prompted: string[] = [];
@@ -113,18 +114,35 @@ function planAgain(product: PlannedProduct, draft: ImageDraft): FreshPlan {
 function ownContents(
   product: PlannedProduct,
   draft: ImageDraft,
+  planned: ImageSlot[],
 ): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
   const sources = usablePhotos(product, draft);
   const withText = typedTexts(product, sources);
+  const withKeptText = keptTexts(planned, withText);
   return (image, plan) => {
     const { id, order, manual, copy, manual_theme } = image;
     const own = withOwnPhotos(image, plan, sources);
     return {
-      ...(manual ? withText(copy, own) : own),
+      ...(manual ? withText(copy, own) : withKeptText(image, own)),
       id,
       order,
       ...(plan.detail_plan_item_id && { detail_plan_item_id: id }),
       ...(manual_theme && { manual_theme }),
     };
+  };
+}
+
+/** A text that is still true stays, also when a plan of today has no room for it: the seller has seen it there. */
+function keptTexts(
+  planned: ImageSlot[],
+  withText: ReturnType<typeof typedTexts>,
+): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
+  const keysOf = ({ kind, copy }: ImageSlot) => linesOf(copy).map(line => `${kind} ${line}`);
+  const shown = new Set(planned.flatMap(keysOf));
+  return (image, plan) => {
+    const keys = keysOf(image);
+    if (keys.length === 0 || keys.some(key => shown.has(key))) return plan;
+    const { manual: _, ...kept } = withText(image.copy, plan);
+    return isWaiting(kept) ? plan : kept;
   };
 }
