@@ -104,12 +104,11 @@ function checkRevisions(product: PlannedProduct, request: DraftRequest, stored: 
     if (seen !== undefined && Number(seen) !== current) throw refuse(message);
 }
 
+/** A new draft, or the finished one again so that the seller can go on with it. */
 function create(product: PlannedProduct, request: DraftRequest, stored: ImageDraft | null): ImageDraft {
   const isDesigned = request.image_system_version === 2;
-  if (stored && isFinished(stored) && !isDesigned) {
-    const { state: _state, version_id: _version, promoted_at: _time, ...reopened } = stored;
-    return withPresentSettings(product, reopened);
-  }
+  if (stored && isFinished(stored) && !isDesigned) return reopened(product, stored);
+
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
   const style_references = fittingStyles((earlier as StyleReferences) ?? noStyles(), product.sources);
@@ -124,6 +123,11 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
     request.count_contract ?? stored?.count_contract ?? currentPlan(product).count_contract;
   const suite = designSuite(product, { ...settings, count_contract });
   return buildDraft(product, { ...settings, ...suite });
+}
+
+function reopened(product: PlannedProduct, stored: ImageDraft): ImageDraft {
+  const { state: _state, version_id: _version, promoted_at: _time, ...draft } = stored;
+  return withPresentSettings(product, draft);
 }
 
 /** When several photos could be the main one, the seller's last choice holds. */
