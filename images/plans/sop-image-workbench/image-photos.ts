@@ -11,9 +11,13 @@ export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: Planni
   const isPresent = (id: string) => sources.some(({ asset_id }) => asset_id === id);
   if (image.kind === 'sku') return { ...plan, reference_ids: plan.reference_ids.filter(isPresent) };
   const own = ownPhotos(image).filter(isPresent);
-  const showsProduct = (id: string) =>
-    sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference');
-  const primary_asset_id = own.find(showsProduct) ?? mainPhotoOf(plan);
+  const ofProduct = own.filter(id =>
+    sources.some(({ asset_id, role }) => asset_id === id && role !== 'style_reference'),
+  );
+  // A template has room for one photo of the product: the one that the seller has just chosen.
+  const bound = boundPhotos(image);
+  const latest = plan.recipe?.design ? undefined : ofProduct.find(id => !bound.includes(id));
+  const primary_asset_id = latest ?? ofProduct[0] ?? mainPhotoOf(plan);
   if (isDrawnAlone(plan)) return { ...plan, reference_ids: primary_asset_id ? [primary_asset_id] : [] };
   const recipe = { ...plan.recipe, primary_asset_id };
   // A design always follows the main photo, also when the seller has chosen only others.

@@ -234,6 +234,11 @@ test('images that templates draw follow the product in the same way', () => {
   assert.deepEqual(edit(scene, { copy: '折叠收纳箱\n最好用' }), [scene]);
   assert.match(slot(scene).needs_processing ?? '', /可以写：书本收纳、玩具收纳/);
   assert.deepEqual(edit(scene, { copy: '折叠收纳箱\n玩具收纳' }), [scene]);
+  for (const photo of ['inside', 'open']) {
+    product.preparation.attachments?.push(testAttachment(photo, 'product_front'));
+    edit(scene, { reference_ids: [...slot(scene).reference_ids, photo] });
+    assert.equal(slot(scene).recipe?.primary_asset_id, photo, 'the last choice counts');
+  }
 
   product.preparation.attachments?.push(testAttachment('blue', 'product_primary'));
   edit('sku-s1', { copy: '' });
