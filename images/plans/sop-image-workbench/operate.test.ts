@@ -292,5 +292,5 @@ test('what is refused leaves the plan as it was', () => {
   assert.match(draft().refresh_failures?.[0]?.reason ?? '', /请减少SKU/);
   const hero = images[0]?.id ?? '';
   assert.deepEqual(edit(hero, { manual_theme: '明亮' }), [hero]);
-  assert.throws(() => run({ operation: 'apply' }), /受影响图片/);
+  assert.throws(() => run({ operation: 'apply' }), /请减少SKU/);
 });

@@ -22,7 +22,9 @@ export function checkPlanned({ material_selection, images }: ImageDraft): void {
 export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
   const { stale_slot_ids = [] } = markDraftStale(product, draft);
   if (stale_slot_ids.length === 0 && hasAllSkus(product, draft)) return;
-  throw refuse(isFinished(draft) ? '商品资料已变化，本版已冻结，请创建新的图片规划版本' : OUTDATED);
+  if (isFinished(draft)) throw refuse('商品资料已变化，本版已冻结，请创建新的图片规划版本');
+  // Reading the plan again doesn't help when an image can't be updated by itself.
+  throw refuse(draft.refresh_failures?.[0]?.reason ?? OUTDATED);
 }
 
 /** Refuses a draft whose images can't all be made. */
