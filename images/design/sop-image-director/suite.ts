@@ -21,7 +21,7 @@ import { NAME_FIELD, ROLE_LABELS } from './roles.ts';
 import { addSkuImages } from './sku-images.ts';
 import type { Suite } from './slot.ts';
 import { addUncountedImages } from './uncounted-images.ts';
-import { visualDna } from './visual-dna.ts';
+import { visualDNA } from './visual-dna.ts';
 
 /** A product whose images are to be designed. */
 export interface DirectorInput {
@@ -49,7 +49,7 @@ export function build(input: DirectorInput): DirectorBundle {
   const facts = confirmedFacts(input.facts);
   const anchor = planningAnchor(sources);
   const styles = styleReferences(input.style_references, sources);
-  const dna = visualDna(facts, store_style, anchor.asset_id);
+  const dna = visualDNA(facts, store_style, anchor.asset_id);
   const suite: Suite = {
     counted: Boolean(count_contract),
     sources: new Map(sources.map(source => [source.asset_id, source])),

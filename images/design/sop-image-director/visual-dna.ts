@@ -5,7 +5,7 @@ import { isAbout } from './roles.ts';
 const IDENTITY_WORDS = ['品牌', '型号', '材质', '颜色', '结构', '包装', '配件'];
 
 /** What all images of a suite have in common. The store's own style comes first. */
-export function visualDna(
+export function visualDNA(
   facts: ImageFact[],
   style: Record<string, unknown>,
   anchor_asset_id: string,

@@ -5,9 +5,9 @@ import {
   buildDraft,
   draftDigest,
   reconcileDraft,
+  syncBundle,
   unplannedImage,
   validateDraft,
-  withSummary,
 } from '../sop-image-workbench/index.ts';
 import type { SavedSlot } from './config.ts';
 
@@ -26,7 +26,7 @@ export function rebuild(product: PlannedProduct, config: ImagePlanConfig): Image
 
   const removed = new Set(deleted_images.map(({ id }) => id));
   const { refresh_failures: failed = [] } = edited;
-  const draft = withSummary(
+  const draft = syncBundle(
     {
       ...edited,
       images: edited.images.filter(({ id }) => !removed.has(id)),

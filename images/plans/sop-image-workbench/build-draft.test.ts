@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
-import { withPrompts } from './prompts.ts';
+import { attachPromptBundles } from './prompts.ts';
 import { newDraftSelection } from './selection.ts';
 
 const slot: ImageSlot = {
@@ -35,7 +35,7 @@ test('an image has another prompt only when what it is told has changed', () => 
   const product = testPlannedProduct();
   const draft = buildDraft(product, { images: [slot, { ...slot, id: 'm2' }], image_content_version: 2 });
   const digests = (changed = product, ids?: string[]) =>
-    withPrompts(draft, changed, ids).images.map(image => image.prompt_bundle?.prompt_digest);
+    attachPromptBundles(draft, changed, ids).images.map(image => image.prompt_bundle?.prompt_digest);
   const before = digests();
   assert.ok(before.every(Boolean));
 

@@ -11,10 +11,10 @@ import {
   sellingPointsOf,
 } from '../planned-product.ts';
 import { productionHistory } from './production-history.ts';
-import { withPrompts } from './prompts.ts';
+import { attachPromptBundles } from './prompts.ts';
 import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
-import { boundSources } from './sources.ts';
-import { fittingStyles, noStyles } from './styles.ts';
+import { sourcesSnapshot } from './sources.ts';
+import { noStyles, syncStyleDomains } from './styles.ts';
 import { withDetailItems } from './summary.ts';
 
 /** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
@@ -68,16 +68,16 @@ export function buildDraft(
     ...(earlier && only(earlier, SETTINGS)),
     ...only(plan, SETTINGS),
   };
-  const draft = withPrompts(
+  const draft = attachPromptBundles(
     {
       version: 1,
       revision: (earlier?.revision ?? 0) + 1,
       base_revisions: currentRevisions(product),
-      source_bindings: boundSources(sources),
+      source_bindings: sourcesSnapshot(sources),
       ...plannedContents(product, earlier),
       domains: earlier?.domains ?? noStyles(),
       ...settings,
-      style_references: fittingStyles(
+      style_references: syncStyleDomains(
         settings.style_references,
         sources,
         settings.style_domains,
@@ -137,7 +137,7 @@ export function bindSlots(
   slots: readonly ImageSlot[],
   earlier: Pick<ImageDraft, 'images'> | null = null,
 ): ImageSlot[] {
-  const referencesOf = contentReferences(product, boundSources(product.sources));
+  const referencesOf = contentReferences(product, sourcesSnapshot(product.sources));
   return slots.map(slot => {
     const before = earlier?.images.find(({ id }) => id === slot.id);
     return bindSlot(slot, referencesOf(slot), before);

@@ -5,7 +5,7 @@ import { resolveCountContract } from '../../design/sop-image-director/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 
 /** How many images the plan of the product must have now: the number of SKU images follows its SKUs. */
-export function currentContract(
+export function businessCountContract(
   product: PlannedProduct,
   contract: CountContract | undefined,
 ): CountContract | null {

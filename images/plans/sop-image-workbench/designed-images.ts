@@ -8,7 +8,7 @@ import {
   type PlannedProduct,
   skusOf,
 } from '../planned-product.ts';
-import { currentContract } from './count-contract.ts';
+import { businessCountContract } from './count-contract.ts';
 import { usablePhotos } from './sources.ts';
 
 /** What the seller has decided for all images of a product. */
@@ -20,7 +20,7 @@ export function designSuite(product: PlannedProduct, settings: SuiteSettings): D
   const platform = preparation.category_rules?.platform;
   return build({
     title: form.title,
-    count_contract: currentContract(product, settings.count_contract),
+    count_contract: businessCountContract(product, settings.count_contract),
     facts: factsOf(product),
     skus: skusOf(product),
     sources: usablePhotos(product, settings),

@@ -12,5 +12,5 @@ export { currentValues } from './references.ts';
 export { resolveDraftSources } from './sources.ts';
 export { markDraftStale } from './stale.ts';
 export { isFinished, isWaiting } from './states.ts';
-export { withSummary } from './summary.ts';
+export { syncBundle } from './summary.ts';
 export { validateDraft } from './validate.ts';

@@ -12,11 +12,11 @@ import { withEdits } from './edits.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { reconcileDraft, withPresentSettings } from './reconcile.ts';
-import { giveBindingIds } from './references.ts';
+import { bindContent } from './references.ts';
 import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
-import { boundSources } from './sources.ts';
+import { sourcesSnapshot } from './sources.ts';
 import { isFinished } from './states.ts';
-import { fittingStyles, noStyles, settledStyles } from './styles.ts';
+import { noStyles, settledStyles, syncStyleDomains } from './styles.ts';
 import { layOut } from './template-images.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
@@ -52,7 +52,7 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
   const { preparation } = product;
   const { operation_plan = {} } = preparation;
   const stored = operation_plan.image_draft ?? null;
-  giveBindingIds(preparation);
+  bindContent(preparation);
 
   switch (request.operation) {
     case 'refresh':
@@ -111,7 +111,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
 
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
-  const style_references = fittingStyles((earlier as StyleReferences) ?? noStyles(), product.sources);
+  const style_references = syncStyleDomains((earlier as StyleReferences) ?? noStyles(), product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings = {
     material_selection: firstSelection(product, stored),
@@ -178,7 +178,7 @@ function checked(product: PlannedProduct, stored: ImageDraft | null, draft: Imag
     ...draft,
     revision: (stored?.revision ?? 0) + 1,
     base_revisions: currentRevisions(product),
-    source_bindings: boundSources(product.sources),
+    source_bindings: sourcesSnapshot(product.sources),
   });
   const result = { ...reconciled, digest: draftDigest(reconciled) };
   validateDraft(result, product);

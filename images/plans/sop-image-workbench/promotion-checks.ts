@@ -6,7 +6,7 @@ import { validateBundle as validateDesigns } from '../../design/sop-image-direct
 import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
 import { isDrawnAlone } from './image-photos.ts';
-import { photosOfPlan } from './sources.ts';
+import { projectSources } from './sources.ts';
 import { markDraftStale } from './stale.ts';
 import { isFinished, lacksSkuPhoto } from './states.ts';
 
@@ -43,7 +43,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   if (due.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
 
   const context = {
-    sources: photosOfPlan(product.sources, { ...material_selection, images, style_references }),
+    sources: projectSources(product.sources, { ...material_selection, images, style_references }),
     facts: factsOf(product),
     skus: skusOf(product),
     selling_points: sellingPointsOf(product),

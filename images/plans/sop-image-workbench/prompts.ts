@@ -25,7 +25,11 @@ const PROTOCOL = 'ark_seedream_5_flash';
  * Gives the images their prompts, or those of the given ids. The prompts' texts aren't kept: they are made again when the
  * images are. The draft's digest is left to the caller.
  */
-export function withPrompts(draft: ImageDraft, product: PlannedProduct, ids?: readonly string[]): ImageDraft {
+export function attachPromptBundles(
+  draft: ImageDraft,
+  product: PlannedProduct,
+  ids?: readonly string[],
+): ImageDraft {
   if (!draft.image_content_version) return draft;
   const promptOf = currentPrompts(draft, product);
   const images = draft.images.map(slot =>

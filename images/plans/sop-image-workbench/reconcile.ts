@@ -3,12 +3,12 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
-import { currentContract } from './count-contract.ts';
+import { businessCountContract } from './count-contract.ts';
 import { renewImages } from './renew.ts';
 import { presentSelection } from './selection.ts';
 import { isFinished } from './states.ts';
 import { settledStyles } from './styles.ts';
-import { withSummary } from './summary.ts';
+import { syncBundle } from './summary.ts';
 
 /**
  * Brings a draft in line with the product as it is now. Only images that don't fit any more change, and what the seller
@@ -21,7 +21,7 @@ export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): Imag
   const conflicts = skuConflicts(present, followed);
   const updated = renewImages(product, conflicts.length > 0 ? present : followed, conflicts);
   const contents = plannedContents(product, draft);
-  const result = withSummary({ ...updated, ...contents }, product.form);
+  const result = syncBundle({ ...updated, ...contents }, product.form);
   const digest = draftDigest(result);
   return digest === draft.digest ? draft : { ...result, digest };
 }
@@ -67,7 +67,7 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
       }),
     ),
   ];
-  const contract = currentContract(product, draft.count_contract);
+  const contract = businessCountContract(product, draft.count_contract);
   const isSameContract = contract?.source.digest === draft.count_contract?.source.digest;
   return {
     ...draft,

@@ -4,8 +4,8 @@ import { emptySku } from '../../../contract/drafts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
-import { contentReferences, currentValues, giveBindingIds } from './references.ts';
-import { boundSources } from './sources.ts';
+import { bindContent, contentReferences, currentValues } from './references.ts';
+import { sourcesSnapshot } from './sources.ts';
 
 const slot = {
   ...{ id: 'i', kind: 'detail', order: 1, width: 750, height: 1000, copy: '', scene: '' },
@@ -18,7 +18,7 @@ const slot = {
 
 test('an image is outdated by what it shows, and by nothing else', () => {
   const product = testPlannedProduct();
-  const references = contentReferences(product, boundSources(product.sources))(slot);
+  const references = contentReferences(product, sourcesSnapshot(product.sources))(slot);
   assert.deepEqual(
     references.map(({ kind, id, excerpt }) => [kind, id, excerpt]),
     [
@@ -80,10 +80,10 @@ test('adopted texts get an id once', () => {
   const { preparation } = testPlannedProduct();
   const points = preparation.copy_skills?.selling_points?.adopted?.value ?? [];
   points.push({ text: '带盖', fact_ids: ['feature'] });
-  giveBindingIds(preparation);
+  bindContent(preparation);
   const [own, made] = points.map(({ binding_id }) => binding_id);
   assert.equal(own, undefined);
   assert.ok(made);
-  giveBindingIds(preparation);
+  bindContent(preparation);
   assert.equal(points[1]?.binding_id, made);
 });

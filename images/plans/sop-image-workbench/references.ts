@@ -151,7 +151,7 @@ export function skuDisplay(product: PlannedProduct): SkuDisplay {
 }
 
 /** Gives each adopted selling point and audience an id, so that images can refer to it. Changes the record. */
-export function giveBindingIds({ copy_skills }: PreparationRecord): void {
+export function bindContent({ copy_skills }: PreparationRecord): void {
   const { selling_points, audiences } = copy_skills ?? {};
   for (const entry of [...(selling_points?.adopted?.value ?? []), ...(audiences?.adopted?.value ?? [])])
     if (!bindingOf(entry)) entry.binding_id = randomUUID();

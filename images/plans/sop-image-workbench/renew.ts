@@ -7,7 +7,7 @@ import type { PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
 import { withOwnPhotos } from './image-photos.ts';
-import { withPrompts } from './prompts.ts';
+import { attachPromptBundles } from './prompts.ts';
 import { usablePhotos } from './sources.ts';
 import { neededUpdates, type Update, withMark } from './stale.ts';
 import { isFinished, isWaiting } from './states.ts';
@@ -55,7 +55,7 @@ export function renewImages(
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
   const renewed = { ...draft, images, ...(hasNewMainPhoto && { visual_dna, director }) };
-  return withReport(withPrompts(renewed, product, prompted), failures, [...bound.keys()]);
+  return withReport(attachPromptBundles(renewed, product, prompted), failures, [...bound.keys()]);
 }
 
 /** Which update each image needs, and the plan that it is updated with: a fresh one, or its own. */

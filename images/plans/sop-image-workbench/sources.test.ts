@@ -5,8 +5,8 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
 import { newDraftSelection } from './selection.ts';
-import { boundSources, photosOfPlan, resolveDraftSources } from './sources.ts';
-import { fittingStyles, noStyles } from './styles.ts';
+import { projectSources, resolveDraftSources, sourcesSnapshot } from './sources.ts';
+import { noStyles, syncStyleDomains } from './styles.ts';
 
 const { sources } = testPlannedProduct();
 const [front, small, large, style] = sources as [SourceImage, SourceImage, SourceImage, SourceImage];
@@ -34,7 +34,7 @@ test('a draft starts only with photos that leave no doubt', () => {
 
 test('each photo has the part in a plan that the seller has chosen, else the one that follows from its use', () => {
   const role = (photo: SourceImage, selection: Partial<MaterialSelection>) =>
-    photosOfPlan([photo], { images: [{ reference_ids: [photo.asset_id] }], ...selection })[0]?.role;
+    projectSources([photo], { images: [{ reference_ids: [photo.asset_id] }], ...selection })[0]?.role;
   const cases: [SourceImage['role'], Partial<MaterialSelection>, string | undefined][] = [
     ['product_side', {}, 'product_side'],
     ['white_bg', {}, 'product_front'],
@@ -47,17 +47,17 @@ test('each photo has the part in a plan that the seller has chosen, else the one
   for (const [own, selection, expected] of cases)
     assert.equal(role({ ...front, role: own }, selection), expected, `${own} ${JSON.stringify(selection)}`);
 
-  assert.deepEqual(photosOfPlan(sources, {}), [], 'a plan that uses no photo');
-  const [bound] = photosOfPlan(sources, { sku_bindings: { s1: 'large', s2: 'large' } });
+  assert.deepEqual(projectSources(sources, {}), [], 'a plan that uses no photo');
+  const [bound] = projectSources(sources, { sku_bindings: { s1: 'large', s2: 'large' } });
   assert.deepEqual([bound?.asset_id, bound?.sku_ids], ['large', ['s1', 's2']]);
-  assert.throws(() => boundSources([front, front]), /出现了两次/);
+  assert.throws(() => sourcesSnapshot([front, front]), /出现了两次/);
 });
 
 test('style references stay where the seller may have them', () => {
   const photos = ['a', 'b'].map(id => ({ ...style, asset_id: id, id }));
   const listed = { ...noStyles(), detail: { asset_ids: ['a', 'b', 'gone'], primary_asset_id: 'b' } };
   const synced = (...rest: [Record<string, 'hero' | 'detail'>?, MaterialSelection['asset_roles']?]) =>
-    fittingStyles(listed, photos, ...rest).detail;
+    syncStyleDomains(listed, photos, ...rest).detail;
   assert.deepEqual(synced(), { asset_ids: ['a', 'b'], primary_asset_id: 'b' });
   assert.deepEqual(
     synced({}, { b: 'main_reference' }),
@@ -67,14 +67,14 @@ test('style references stay where the seller may have them', () => {
   assert.deepEqual(synced({}, { a: 'product_side', b: 'unused' }), { asset_ids: [], primary_asset_id: null });
 
   const hero = [{ ...style, asset_id: 'a', id: 'a', style_domain: 'hero' as const }];
-  assert.deepEqual(fittingStyles(listed, hero).detail.asset_ids, []);
-  assert.deepEqual(fittingStyles(listed, hero, { a: 'detail' }).detail.asset_ids, ['a']);
+  assert.deepEqual(syncStyleDomains(listed, hero).detail.asset_ids, []);
+  assert.deepEqual(syncStyleDomains(listed, hero, { a: 'detail' }).detail.asset_ids, ['a']);
 });
 
 test('a plan finds the photos of its draft until one of them is another', () => {
   const image_draft = {
     version_id: 'v1',
-    source_bindings: boundSources(sources),
+    source_bindings: sourcesSnapshot(sources),
     material_selection: {
       ...newDraftSelection(sources, [testSku('s1', '小号')]),
       auxiliary_asset_ids: ['large'],

@@ -23,7 +23,7 @@ export type DraftSources = Pick<
 >;
 
 /** The photos of a product as a draft binds them. A photo that was bound before keeps its binding's id. */
-export function boundSources(sources: readonly SourceImage[]): SourceBinding[] {
+export function sourcesSnapshot(sources: readonly SourceImage[]): SourceBinding[] {
   const bindings = sources.map(source => ({
     source_revision: 0,
     source_digest: source.sha256,
@@ -36,7 +36,10 @@ export function boundSources(sources: readonly SourceImage[]): SourceBinding[] {
 }
 
 /** The photos that a plan uses, each with its part in the plan. */
-export function photosOfPlan(sources: readonly SourceImage[], selection: SourceSelection): PlanningSource[] {
+export function projectSources(
+  sources: readonly SourceImage[],
+  selection: SourceSelection,
+): PlanningSource[] {
   const { images = [], style_references = noStyles() } = selection;
   const wanted = new Set([
     selection.primary_asset_id,
@@ -46,7 +49,7 @@ export function photosOfPlan(sources: readonly SourceImage[], selection: SourceS
     ...Object.values(style_references).flatMap(({ asset_ids }) => asset_ids),
     ...images.flatMap(({ reference_ids }) => reference_ids),
   ]);
-  return boundSources(sources)
+  return sourcesSnapshot(sources)
     .filter(({ asset_id }) => wanted.has(asset_id))
     .flatMap(source => project(source, selection) ?? []);
 }
@@ -57,7 +60,7 @@ export function usablePhotos(
   { material_selection, style_references }: Pick<ImageDraft, 'material_selection' | 'style_references'>,
 ): PlanningSource[] {
   const images = [{ reference_ids: sources.map(({ asset_id }) => asset_id) }];
-  return photosOfPlan(sources, { ...material_selection, style_references, images });
+  return projectSources(sources, { ...material_selection, style_references, images });
 }
 
 /**
@@ -80,7 +83,7 @@ export function resolveDraftSources(
     images,
     style_references: reference_mode === 'reference' ? style_references : noStyles(),
   };
-  const used = new Set(photosOfPlan(draft.source_bindings, selection).map(({ asset_id }) => asset_id));
+  const used = new Set(projectSources(draft.source_bindings, selection).map(({ asset_id }) => asset_id));
   const bindings = draft.source_bindings.filter(({ asset_id }) => used.has(asset_id));
   const bound = bindings.map(binding => {
     const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
@@ -89,7 +92,7 @@ export function resolveDraftSources(
     const attachment = attachments.find(({ asset_id, id }) => (asset_id || id) === binding.asset_id);
     return { ...attachment, ...photo, path: binding.path, binding_id: binding.binding_id };
   });
-  return photosOfPlan(bound, selection);
+  return projectSources(bound, selection);
 }
 
 /** Tells the photos that an image is made from, in the order in which an image model gets them. */
@@ -98,7 +101,7 @@ export function photosForImages(
   sources: readonly SourceImage[],
 ): (slot: ImageSlot) => PlanningSource[] {
   const photos = new Map(
-    boundSources(sources).map(source => [source.asset_id, project(source, material_selection)]),
+    sourcesSnapshot(sources).map(source => [source.asset_id, project(source, material_selection)]),
   );
   return slot => {
     const domain = styleDomainOf(slot);

@@ -35,7 +35,7 @@ export function settledStyles(
   if (!Object.values(edits).every(isEdit)) throw refuse('风格主参考人工操作记录无效', 400);
   if (reference_mode === 'none') return { style_references: noStyles(), style_primary_edits: edits };
 
-  const styles = fittingStyles(style_references, sources, style_domains, material_selection.asset_roles);
+  const styles = syncStyleDomains(style_references, sources, style_domains, material_selection.asset_roles);
   for (const domain of STYLE_DOMAINS) {
     const edit = edits[domain];
     if (!edit) continue;
@@ -54,7 +54,7 @@ export function settledStyles(
  * Leaves each kind of image only the photos that show a style for it. `chosenDomains` are those that the seller has
  * chosen for photos of another kind. The only photo left is the one whose style counts most.
  */
-export function fittingStyles(
+export function syncStyleDomains(
   references: StyleReferences,
   sources: readonly SourceImage[],
   chosenDomains: Partial<Record<string, StyleDomain>> = {},

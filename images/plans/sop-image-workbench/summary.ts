@@ -6,7 +6,7 @@ import { validateCounts } from '../../design/sop-image-director/index.ts';
 import { isWaiting, lacksSkuPhoto } from './states.ts';
 
 /** Brings what a draft says about all of its images in line with them: the detail plan, and how many can be made. */
-export function withSummary(draft: ImageDraft, form: DraftForm): ImageDraft {
+export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {
   if (!draft.image_content_version) return draft;
   const { images, deleted_images, count_contract, image_support } = draft;
   const isDesigned = draft.image_system_version === 2;

@@ -4,7 +4,7 @@ import { skuValues } from '../../design/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { audiencesOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { skuDisplay } from './references.ts';
-import { photosOfPlan } from './sources.ts';
+import { projectSources } from './sources.ts';
 import { noStyles } from './styles.ts';
 
 /** The two standard images show the product alone, each on its own background. */
@@ -18,7 +18,7 @@ export function layOut(
   { material_selection, style_references: chosen, reference_mode }: ImageDraft,
 ): ContentBundle {
   const style_references = reference_mode === 'reference' ? chosen : noStyles();
-  const sources = photosOfPlan(product.sources, { ...material_selection, style_references });
+  const sources = projectSources(product.sources, { ...material_selection, style_references });
   const bundle = build({
     base: { images: [...standardImages(sources), ...skuImages(product, sources)] },
     facts: factsOf(product),
