@@ -72,7 +72,10 @@ function chooseMessages(messages: Messages, count: number): Message[] {
   return fresh.filter(option => chosen.has(option));
 }
 
-/** First one image for each role, then topics that need several, then facts that no image shows yet. */
+/**
+ * First one image for each role, then topics that need several, then facts that no image shows yet. A package with a
+ * single thing in it comes last: its image would be that of the product again.
+ */
 function mostUseful(topics: Message[][]): Message[][] {
   const shown = new Set<ImageRole | ImageFact | undefined>();
   const ranked = topics.map(topic => {
@@ -81,7 +84,8 @@ function mostUseful(topics: Message[][]): Message[][] {
     const isFirst = !shown.has(role);
     const rank = [isFirst && topic.length === 1, isFirst, facts.some(fact => !shown.has(fact)), true];
     for (const seen of [role, ...facts]) shown.add(seen);
-    return { topic, rank: rank.indexOf(true) };
+    const isProductAlone = role === 'package' && topic.flatMap(({ lines }) => lines).length === 1;
+    return { topic, rank: isProductAlone ? rank.length : rank.indexOf(true) };
   });
   return ranked.sort((a, b) => a.rank - b.rank).map(({ topic }) => topic);
 }
