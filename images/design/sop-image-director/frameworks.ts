@@ -26,7 +26,7 @@ const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'near_and_far',
     roles: ['usage', 'benefit', 'hero'],
-    instruction: '商品和用到它的东西在近处都清楚，环境退到远处虚化',
+    instruction: '商品和一起用的东西在近处都清楚，环境退到远处虚化',
     camera: 'eye_level',
     axis: 'depth',
   },
@@ -89,7 +89,7 @@ const FRAMEWORKS: readonly Framework[] = [
   {
     id: 'matching_views',
     roles: ['compatibility', 'structure'],
-    instruction: '两个视角并排：一边看整体，一边看文字说到的那一处',
+    instruction: '文字说到的那一处占大半画面，角上一小格是整件商品',
     camera: 'paired_views',
     axis: 'branch',
   },
@@ -185,16 +185,16 @@ const CAMERAS: Record<string, string> = {
 const AXES: Record<string, string> = {
   center: '主体居中',
   diagonal: '画面沿对角线展开',
-  left_to_right: '一边看商品，一边看说明',
+  left_to_right: '商品在一侧，文字在另一侧',
   depth: '由近到远排开',
   focal_point: '只突出一处细节',
   along_structure: '文字挨着说到的部位',
   split: '画面左右对半',
   baseline: '底边对齐一条水平线',
   measured_edge: '说明贴着被量的边',
-  branch: '整体一边，局部一边',
+  branch: '局部占大格，整体占小格',
   step_path: '动作从左往右',
-  radial: '小件围着大件摆',
+  radial: '小件挨着大件摆',
   offset: '主体偏向一侧',
   grid: '一格挨着一格',
 };

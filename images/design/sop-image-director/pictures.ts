@@ -14,7 +14,7 @@ const NEAR = '近景，';
 
 const PART: Pictures = {
   main: ['近景，这一处最清楚，连着一截主体，看得出它在商品的哪里'],
-  detail: ['商品完整入画，这一处朝着镜头，看得清楚'],
+  detail: ['整件商品放在平时用它的地方，说到的一处看得清楚'],
 };
 
 /**
@@ -29,7 +29,7 @@ const PICTURES: Record<ImageRole, Pictures> = {
   marketing_hero: { main: ['商品正在使用，占画面最大的一块，说到的地方看得清，后面虚化'] },
   benefit: {
     main: [
-      '商品正在使用，说到的地方看得清，旁边只有一起用的东西',
+      '商品和平时一起用的东西放在一起，说到的地方看得清',
       '有人正在用商品，动作自然，说到的地方不被挡住',
       '商品在平时用它的地方，说到的一处朝着镜头',
     ],
@@ -56,7 +56,7 @@ const PICTURES: Record<ImageRole, Pictures> = {
     detail: ['整件商品，旁边配一小块它的表面近景；看不见的用料只写名称，不另摆原料'],
   },
   detail: PART,
-  structure: PART,
+  structure: { ...PART, detail: ['说到的一处看得清楚，也看得出它在商品的哪里'] },
   dimensions: {
     main: ['商品完整入画，摆正，旁边不放别的东西；数字在空白处排成一列，不指向商品'],
     detail: ['商品正在使用，和周围东西的大小比例真实；数字在空白处排成一列，不指向商品'],
