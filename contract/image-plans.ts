@@ -1,5 +1,6 @@
+import type { VisualDna } from './image-designs.ts';
+import type { CompactPrompt } from './image-prompts.ts';
 import type {
-  CompactPrompt,
   ContentReference,
   CountContract,
   DetailPlan,
@@ -7,7 +8,6 @@ import type {
   ImageSlot,
   ImageSupport,
   StyleReferences,
-  VisualDna,
 } from './image-suite.ts';
 import type { Packed } from './packed.ts';
 import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';

@@ -1,5 +1,6 @@
+import type { ImageDesign } from '../../contract/image-designs.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
-import { type ImageDesign, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
+import { type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
 import { factText } from '../../images/design/fact-texts.ts';
 import { directionOf } from '../../images/design/sop-image-director/frameworks.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';

@@ -3,10 +3,8 @@ import type {
   ClaimSource,
   EvidenceBinding,
   EvidenceMode,
-  ImageFact,
-  ImageRole,
-  SellingPoint,
-} from '../../../contract/image-suite.ts';
+} from '../../../contract/image-designs.ts';
+import type { ImageFact, ImageRole, SellingPoint } from '../../../contract/image-suite.ts';
 import { factPieces } from '../fact-pieces.ts';
 import { factText } from '../fact-texts.ts';
 

@@ -1,5 +1,6 @@
 import { designedCopy } from '../../../contract/image-copy.ts';
-import type { ImageDesign, ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/image-designs.ts';
+import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { actionIn } from './claims.ts';
 import type { contentDesign } from './content.ts';

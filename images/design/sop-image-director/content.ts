@@ -1,4 +1,5 @@
-import type { ImageDesign, ImageKind, ImageRole } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/image-designs.ts';
+import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
 import { factText } from '../fact-texts.ts';
 import { claimContract } from './claims.ts';
 import { isName, type Message } from './messages.ts';

@@ -1,14 +1,13 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
+import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {
   DirectorRecord,
   DomainReferences,
-  ImageDesign,
   ImageKind,
   ImageSlot,
   PlanningSource,
   StyleReferences,
-  VisualDna,
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import type { VisualDna } from '../../../contract/image-designs.ts';
 import type {
   CountContract,
   DirectorBundle,
@@ -7,7 +8,6 @@ import type {
   PlanningSource,
   SellingPoint,
   StyleReferences,
-  VisualDna,
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

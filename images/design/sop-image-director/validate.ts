@@ -1,14 +1,7 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
-import {
-  CLAIM_CLASSES,
-  type CountContract,
-  EVIDENCE_MODES,
-  type ImageDesign,
-  type ImageFact,
-  type ImageSlot,
-  type PlanningSource,
-} from '../../../contract/image-suite.ts';
+import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
+import type { CountContract, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,4 +1,5 @@
-import type { ImageFact, VisualDna } from '../../../contract/image-suite.ts';
+import type { VisualDna } from '../../../contract/image-designs.ts';
+import type { ImageFact } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { isAbout } from './roles.ts';
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import type { ImageFact, ImageSlot, PlanningSource, PromptBundle } from '../../../contract/image-suite.ts';
+import type { PromptBundle } from '../../../contract/image-prompts.ts';
+import type { ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { capabilityFor, type ImageProtocol } from '../../providers/sop-image-capabilities.ts';
 import { buildContext, buildPrompt, type PromptInput, promptProduct } from './index.ts';
 

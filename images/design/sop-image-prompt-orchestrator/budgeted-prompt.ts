@@ -1,4 +1,5 @@
-import type { ImageSlot, PromptBundle, PromptReference } from '../../../contract/image-suite.ts';
+import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { EXTREME, factText } from '../fact-texts.ts';

@@ -1,9 +1,5 @@
-import type {
-  ImageSlot,
-  PlanningSource,
-  PromptReference,
-  ReferenceBindings,
-} from '../../../contract/image-suite.ts';
+import type { PromptReference, ReferenceBindings } from '../../../contract/image-prompts.ts';
+import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';

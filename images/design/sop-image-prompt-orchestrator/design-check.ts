@@ -1,4 +1,4 @@
-import type { ImageDesign, VisualDna } from '../../../contract/image-suite.ts';
+import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** What a design for a counted suite must have. */

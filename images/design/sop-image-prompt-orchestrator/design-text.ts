@@ -1,4 +1,4 @@
-import type { ImageDesign } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/image-designs.ts';
 import { factText } from '../fact-texts.ts';
 import { compositionLabel, directionOf } from '../sop-image-director/frameworks.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';

@@ -1,4 +1,5 @@
-import type { ImageDesign, PromptBundle } from '../../../contract/image-suite.ts';
+import type { ImageDesign } from '../../../contract/image-designs.ts';
+import type { PromptBundle } from '../../../contract/image-prompts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';

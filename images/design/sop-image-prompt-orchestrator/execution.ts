@@ -1,4 +1,5 @@
-import type { EvidenceMode, ImageDesign, ImageRole } from '../../../contract/image-suite.ts';
+import type { EvidenceMode, ImageDesign } from '../../../contract/image-designs.ts';
+import type { ImageRole } from '../../../contract/image-suite.ts';
 import { done } from '../sop-image-director/claims.ts';
 import type { PromptProduct } from './product.ts';
 

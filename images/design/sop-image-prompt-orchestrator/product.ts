@@ -1,11 +1,6 @@
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import type {
-  Audience,
-  ImageFact,
-  PromptReference,
-  SellingPoint,
-  StyleReferences,
-} from '../../../contract/image-suite.ts';
+import type { PromptReference } from '../../../contract/image-prompts.ts';
+import type { Audience, ImageFact, SellingPoint, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { confirmedFacts, factText, holdsFor, skuValues } from '../fact-texts.ts';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ImageDraft, NamedImagePlan, PromptSummary } from '../../../contract/image-plans.ts';
-import type { ContentReference, PromptReference } from '../../../contract/image-suite.ts';
+import type { PromptReference } from '../../../contract/image-prompts.ts';
+import type { ContentReference } from '../../../contract/image-suite.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';

@@ -1,5 +1,6 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { CompactPrompt, ImageSlot, PromptBundle } from '../../../contract/image-suite.ts';
+import type { CompactPrompt, PromptBundle } from '../../../contract/image-prompts.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import {
   buildContext,
   buildPrompt,
