@@ -117,7 +117,11 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.equal(draft().count_contract?.final_delivery.total, images.length + deleted_images.length);
   assert.throws(() => edit(typed, { copy: '' }), /本版已冻结/);
 
-  assert.deepEqual(run({ operation: 'create' }), []);
+  assert.deepEqual(
+    run({ operation: 'create', image_system_version: 2 }),
+    [],
+    'a new version goes on from it',
+  );
   assert.equal(draft().state, undefined);
   assert.deepEqual(edit(typed, { copy: '带盖' }), [typed]);
 });

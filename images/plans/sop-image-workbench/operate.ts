@@ -79,7 +79,8 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
       checkSeen(product, stored);
       const complete = checked(product, stored, draft);
       checkComplete(product, complete);
-      return { draft: complete, operation_plan: promote(product, complete, planning) };
+      const promoted = promote(product, complete, planning);
+      return { draft: promoted.image_draft ?? null, operation_plan: promoted };
     }
     default:
       throw refuse('不支持的图片规划操作', 400);
@@ -107,7 +108,9 @@ function checkRevisions(product: PlannedProduct, request: DraftRequest, stored: 
 /** A new draft, or the finished one again so that the seller can go on with it. */
 function create(product: PlannedProduct, request: DraftRequest, stored: ImageDraft | null): ImageDraft {
   const isDesigned = request.image_system_version === 2;
-  if (stored && isFinished(stored) && !isDesigned) return reopened(product, stored);
+  // Only images that templates draw have to make room for designed ones.
+  const isKept = !isDesigned || stored?.image_system_version === 2;
+  if (stored && isFinished(stored) && isKept) return reopened(product, stored);
 
   const { operation_plan = {} } = product.preparation;
   const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
