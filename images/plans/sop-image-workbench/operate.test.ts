@@ -154,6 +154,20 @@ test('what is told later fills the images that wait, and joins what belongs toge
   assert.deepEqual(textsOf(draft().images), texts, 'another photo changes no text');
 });
 
+test('one image gives the main reason to buy, in whichever order the facts are told', () => {
+  const { product, run, changeFacts, draft } = workbench(2);
+  const { facts = [] } = product.preparation;
+  changeFacts(() => facts.slice(0, 1));
+  run({ operation: 'create', image_system_version: 2 });
+  for (const fact of facts.slice(1)) {
+    changeFacts(told => [...told, fact]);
+    run({ operation: 'get' });
+  }
+  const leads = draft().images.filter(({ role }) => role === 'marketing_hero');
+  assert.deepEqual(textsOf(leads), ['main 可折叠']);
+  assert.ok(textsOf(draft().images).includes('main PP塑料'), 'the reason before stays on another image');
+});
+
 test('a typed text stays, and its image says what it needs until the text is confirmed', () => {
   const { run, changeFacts, draft, find, slot, edit } = workbench(2);
   const { id } = find(({ kind, copy }) => kind === 'main' && copy === '带盖');

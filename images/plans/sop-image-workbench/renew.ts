@@ -68,8 +68,29 @@ function plansFor(product: PlannedProduct, draft: ImageDraft) {
 
   const fresh: FreshPlan = draft.images.some(needsFresh) ? planAgain(product, draft) : { images: [] };
   const plans = successors(all, slot => wishOf(slot, updates.get(slot.id)), fresh.images);
+
+  const lead = giveLead(
+    draft.images.filter(slot => !slot.manual && !isFinished(slot)),
+    plans,
+  );
+  if (lead) updates.set(lead.id, 'plan');
   for (const slot of all) if (!needsFresh(slot)) plans.set(slot.id, slot);
   return { updates, plans, fresh };
+}
+
+/**
+ * Only one image gives the main reason to buy. When a better one comes, it gets that, and the image that was to be filled
+ * with it shows the reason before. Gives back the first of the two.
+ */
+function giveLead(images: ImageSlot[], plans: Map<string, ImageSlot>): ImageSlot | undefined {
+  const isLead = (slot?: ImageSlot) => slot?.role === 'marketing_hero';
+  const lead = images.find(isLead);
+  const filled = images.find(slot => slot !== lead && isWaiting(slot) && isLead(plans.get(slot.id)));
+  const before = lead && plans.get(lead.id);
+  const better = filled && plans.get(filled.id);
+  if (!before || !better) return undefined;
+  plans.set(lead.id, better).set(filled.id, before);
+  return lead;
 }
 
 /** A text that the seller has typed waits for its own fact, not for another plan. */
