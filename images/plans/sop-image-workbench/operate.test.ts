@@ -203,6 +203,16 @@ test('a typed text stays, and its image says what it needs until the text is con
   assert.equal(slot(id).needs_processing, undefined);
 });
 
+test('the image of a SKU says what the SKU is, also when the seller has typed something else before', () => {
+  const { product, run, find, slot, edit } = workbench(2);
+  const { id } = find(({ kind }) => kind === 'sku');
+  edit(id, { copy: '米色' });
+  assert.match(slot(id).needs_processing ?? '', /固定为“白色小号”/);
+  Object.assign(product.form.skus?.[0] ?? {}, { source_specification: '米色小号' });
+  run({ operation: 'get' });
+  assert.deepEqual([slot(id).copy, slot(id).needs_processing], ['米色小号', undefined]);
+});
+
 test('a photo that the seller chooses for one image stays with it', () => {
   const { product, run, draft, find, slot, edit } = workbench(2);
   product.preparation.attachments?.push(
@@ -259,10 +269,11 @@ test('images that templates draw follow the product in the same way', () => {
   }
 
   product.preparation.attachments?.push(testAttachment('blue', 'product_primary'));
-  edit('sku-s1', { copy: '' });
+  edit('sku-s1', { copy: '小号' });
   edit('sku-s1', { reference_ids: ['blue'] });
-  assert.match(slot('sku-s1').needs_processing ?? '', /“白色 \/ 小号”/, 'its text is missing');
-  edit('sku-s1', { copy: '白色 / 小号' });
+  assert.match(slot('sku-s1').needs_processing ?? '', /“白色 \/ 小号”/);
+  edit('sku-s1', { copy: '' });
+  assert.equal(slot('sku-s1').copy, '白色 / 小号');
 
   product.form.skus?.push(testSku('s3', '中号'));
   product.preparation.attachments?.push(testAttachment('medium', 'product_primary', ['s3']));

@@ -13,7 +13,7 @@ import { neededUpdates, type Update, withMark } from './stale.ts';
 import { isFinished, isWaiting } from './states.ts';
 import { successors, type Wish } from './successors.ts';
 import { layOut } from './template-images.ts';
-import { typedTexts } from './texts.ts';
+import { plannedText, typedTexts } from './texts.ts';
 
 /** The images as they would be planned today, or why they can't be. */
 interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'director'>> {
@@ -141,10 +141,12 @@ function ownContents(
   const withText = typedTexts(product, sources);
   const withKeptText = keptTexts(planned, withText);
   return (image, plan) => {
-    const { id, order, manual, copy, manual_theme } = image;
+    const { id, order, kind, manual, copy, manual_theme } = image;
     const own = withOwnPhotos(image, plan, sources);
+    // A SKU that is called otherwise now shows that, whatever was typed on its image before.
+    const isTyped = manual && (kind !== 'sku' || plannedText(image) === plannedText(plan));
     return {
-      ...(manual ? withText(copy, own) : withKeptText(image, own)),
+      ...(isTyped ? withText(copy, own) : withKeptText(image, own)),
       id,
       order,
       ...(plan.detail_plan_item_id && { detail_plan_item_id: id }),

@@ -33,15 +33,18 @@ export function typedTexts(
     sources,
   };
   return (copy, plan) => {
-    // The seller's text stays his own, also while the plan happens to say the same.
-    if (isSameCopy(copy, plannedText(plan)))
-      return { ...plan, copy: plannedText(plan), ...(plan.kind !== 'sku' && { manual: true }) };
     const lines = linesOf(copy);
+    const isEmptySku = plan.kind === 'sku' && lines.length === 0;
+    // The seller's text stays his own, also while the plan happens to say the same.
+    if (isEmptySku || isSameCopy(copy, plannedText(plan)))
+      return { ...plan, copy: plannedText(plan), ...(plan.kind !== 'sku' && { manual: true }) };
     const kept = plan.recipe?.design ? designedCopy(lines) : lines.join('\n');
     const waiting = (needs_processing: string) => ({ ...plan, copy: kept, manual: true, needs_processing });
     if (plan.image_type === 'standard_hero') return waiting('标准主图不添加文字，请清空计划文案。');
     if (plan.kind === 'sku')
-      return waiting(`SKU图片的文字固定为“${plannedText(plan)}”。要改文字，请修改这个SKU的规格名称`);
+      return waiting(
+        `SKU图片的文字固定为“${plannedText(plan)}”，请改回或清空。要用别的文字，请修改这个SKU的规格`,
+      );
     const result = plan.recipe?.design ? designed(plan, lines, evidence) : drawn(plan, lines, evidence);
     return typeof result === 'string' ? waiting(result) : { ...result, manual: true };
   };
