@@ -201,6 +201,12 @@ test('a typed text stays, and its image says what it needs until the text is con
 
   assert.deepEqual(edit(id, { copy: '带盖' }), [id]);
   assert.equal(slot(id).needs_processing, undefined);
+
+  edit(id, { copy: load.value });
+  changeFacts(facts => [...facts, load]);
+  run({ operation: 'get' });
+  const shown = draft().images.filter(({ kind, copy }) => kind === 'main' && copy === load.value);
+  assert.deepEqual(idsOf(shown), [id], 'no other image says the same');
 });
 
 test('the image of a SKU says what the SKU is, also when the seller has typed something else before', () => {

@@ -33,7 +33,8 @@ export function successors(
   planned: readonly ImageSlot[],
 ): Map<string, ImageSlot> {
   const found = new Map<string, ImageSlot>();
-  const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(shownText)));
+  // These don't come anywhere else, but an image that shows one of them already keeps it.
+  const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(textOf)));
 
   // No image waits as long as there is one that can be made.
   for (const group of [planned.filter(slot => !isWaiting(slot)), planned.filter(isWaiting)]) {
@@ -47,7 +48,7 @@ export function successors(
         if (found.has(image.id) || !wishes.includes(wish) || !key) continue;
         const fits = (slot: ImageSlot) =>
           free.has(slot) &&
-          (wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
+          (trait === shownText || wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
           !(wish === 'ready' && isWaiting(slot));
         const successor = candidates.get(key)?.find(fits);
         if (!successor) continue;
@@ -86,7 +87,11 @@ function among(trait: Trait): Trait {
 
 /** An image that waits shows nothing yet. */
 function shownText(slot: ImageSlot): string | undefined {
-  return isWaiting(slot) || slot.copy === '' ? undefined : linesOf(slot.copy).join('\n');
+  return isWaiting(slot) ? undefined : textOf(slot);
+}
+
+function textOf({ copy }: ImageSlot): string | undefined {
+  return copy === '' ? undefined : linesOf(copy).join('\n');
 }
 
 function typeOf({ role, detail_type, recipe }: ImageSlot): string | undefined {
