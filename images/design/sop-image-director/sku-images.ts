@@ -33,7 +33,7 @@ export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
 
 /** The image workbench and the promotion know an image without a photo by the words "真实主体图". */
 function flawOf(text: string, photos: number, isTaken: boolean): string | undefined {
-  if (photos === 0) return '缺少本规格的真实主体图；请上传这个规格的照片，或把已有照片关联到该SKU';
+  if (photos === 0) return '缺少本规格的真实主体图；请为这个规格选一张已有的照片，或上传一张';
   if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
   if (text === '') return '还没有规格文字；请先填写这个SKU的规格';
   if (!fitsImage(text)) return '规格文字太长，图上看不清；请改短';
