@@ -201,6 +201,8 @@ test('a typed text stays, and its image says what it needs until the text is con
 
   assert.deepEqual(edit(id, { copy: '带盖' }), [id]);
   assert.equal(slot(id).needs_processing, undefined);
+  edit(id, { copy: '带盖，可折叠。' });
+  assert.equal(slot(id).copy, '带盖\\n可折叠', 'two texts in one line');
 
   edit(id, { copy: load.value });
   changeFacts(facts => [...facts, load]);

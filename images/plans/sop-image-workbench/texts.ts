@@ -1,5 +1,7 @@
 import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import { factPieces } from '../../design/fact-pieces.ts';
+import { EXTREME } from '../../design/fact-texts.ts';
 import {
   contentType,
   type EvidenceData,
@@ -50,11 +52,15 @@ export function typedTexts(
   };
 }
 
-/** A designed image can have every confirmed text. */
+/** A designed image can have every confirmed text, also several that were typed in one line. */
 function designed(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageSlot | string {
-  const result = withTexts(plan, lines, evidence);
+  const isConfirmed = (text: string) => withTexts(plan, [text], evidence) !== undefined;
+  const texts = lines.flatMap(line => (isConfirmed(line) ? line : factPieces(line)));
+  const result = withTexts(plan, texts, evidence);
   if (result) return result;
-  const unknown = lines.filter(line => !withTexts(plan, [line], evidence)).map(line => `“${line}”`);
+  const extreme = texts.find(text => EXTREME.test(text));
+  if (extreme) return `“${extreme}”里有绝对化用语，不能写在图上，请换一种说法`;
+  const unknown = texts.filter(text => !isConfirmed(text)).map(text => `“${text}”`);
   return `${unknown.join('、')}不是已确认的资料或卖点。请先在商品资料中确认，或改用已确认的文字`;
 }
 
