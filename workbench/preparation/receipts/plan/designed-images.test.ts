@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { ProductionInput } from '../../../../contract/production.ts';
 import {
@@ -10,27 +9,15 @@ import {
   promptProduct,
 } from '../../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { create } from '../../../../images/plans/sop-image-lineage.ts';
-import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
 import { capabilityFor } from '../../../../images/providers/sop-image-capabilities.ts';
 import { textDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { sourceImages } from '../../../sources/sop-source-images.ts';
-import { frozenInput } from '../../production-input.ts';
-import { newPreparation, type ProductDraft, type ProductJob } from '../../record.ts';
-import { readImages } from '../images.ts';
+import { openPlan } from './test-ordered-plan.ts';
 
 /** A product whose designed images were changed by the seller: one is moved, one removed. Then they are ordered. */
 function orderImages() {
-  const product = testPlannedProduct();
-  const preparation = { ...newPreparation('折叠收纳箱', ''), ...product.preparation };
-  preparation.qualification = { status: 'not_applicable', source: '' };
-  const plan = (operation: string, changes: object = {}): ImageDraft => {
-    const request = { operation, ...changes };
-    const { draft, operation_plan } = operate({ ...product, preparation }, request, { capture: own => own });
-    preparation.operation_plan = operation_plan;
-    assert.ok(draft);
-    return draft;
-  };
+  const { plan, order } = openPlan(testPlannedProduct());
   const { images } = plan('create', { image_system_version: 2 });
   const [first, removed, ...others] = images.filter(({ needs_processing }) => !needs_processing);
   const waiting = images.filter(({ needs_processing }) => needs_processing);
@@ -42,13 +29,7 @@ function orderImages() {
     style_references: { hero: style, detail: style, sku: style },
   };
   plan('save', { patch });
-  plan('apply');
-  preparation.operation_plan = { adopted: preparation.operation_plan?.proposed };
-
-  const draft = { form: product.form, assets: [] } as unknown as ProductDraft;
-  const job = { id: product.id, preparation } as ProductJob;
-  const order = frozenInput('/project', job, draft, 'images');
-  return { order, read: (receipt: Payload) => readImages(receipt, order, preparation, draft) };
+  return order();
 }
 
 /** What the producer of paid images delivers. It numbers them as the order does. */

@@ -6,7 +6,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { same } from '../../digests.ts';
 import { requireDesigned } from './designed-images.ts';
 import { nameOf, type PlannedImage, type PlannedOrder, planningContext } from './planned-order.ts';
-import { requireDrawn, requireStyled } from './template-images.ts';
+import { requireDrawn, requireLaidOut } from './template-images.ts';
 
 /** The images of the plan that an order was made from; none when it has no plan. */
 export function plannedSlots({ image_plan: slots = [] }: ProductionInput): ImageSlot[] {
@@ -33,7 +33,7 @@ export function requirePlanned(
   const images = matchPlan(slots, delivered);
   const context = planningContext(order);
   if (order.image_content_version === 3) requireDesigned(receipt, order, images, context);
-  if (order.image_content_version === 2) requireStyled(receipt, order, images, context);
+  if (order.image_content_version === 2) requireLaidOut(receipt, order, images, context);
   if (order.image_content_version) for (const image of images) requirePhotos(image);
   for (const image of images) requireDrawn(image, context);
 }

@@ -23,8 +23,8 @@ const PLAN_PARTS = {
   image_support: '图片回执的图片数量说明与冻结请求不一致',
 };
 
-/** Fails when images that templates draw have other styles than those of their order. */
-export function requireStyled(
+/** Fails when images that templates draw aren't laid out as ordered: in other styles, or without the product's own photo. */
+export function requireLaidOut(
   receipt: Payload,
   order: PlannedOrder,
   images: PlannedImage[],
@@ -34,14 +34,22 @@ export function requireStyled(
   validateBundle({ ...order, images: images.map(({ slot }) => slot) } as ContentBundle, context);
   requireSameParts(receipt, order, PLAN_PARTS);
   const { asset_ids = [], primary_asset_id = null } = style_references?.sku ?? {};
-  for (const { image } of images)
-    if (image.kind === 'sku') requirePalette(image, context.sources, primary_asset_id ?? asset_ids[0]);
+  for (const { slot, image } of images) {
+    if (slot.kind === 'sku' || slot.image_type === 'standard_hero') requirePhotoOnly({ slot, image });
+    if (slot.kind === 'sku') requirePalette(image, context.sources, primary_asset_id ?? asset_ids[0]);
+  }
 }
 
 /** Fails when an image that a template draws wasn't drawn by its recipe, or when it didn't pass its review. */
 export function requireDrawn({ slot, image }: PlannedImage, context: PlanningContext): void {
   if (slot.recipe?.template_id === 'M2') requireMarketing(slot, image, context);
   if (slot.image_type === 'typed_detail') requireDetail(slot, image, context);
+}
+
+/** Some images show the product's photo as it is, on a plain background. */
+function requirePhotoOnly({ slot: { kind, recipe }, image }: PlannedImage): void {
+  const source = kind === 'sku' ? 'local_sku_standardization' : 'local_standard_hero';
+  if (!has(image, { source, recipe })) throw refuse(`图片不是按图片计划用商品照片制作的：${nameOf(image)}`);
 }
 
 function requireMarketing(slot: ImageSlot, image: DeliveredAsset, context: PlanningContext): void {
