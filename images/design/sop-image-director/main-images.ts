@@ -30,7 +30,7 @@ const SCHEDULE: readonly Row[] = [
     text_goal: '看清表面和用料',
   },
   { role: 'detail', task: '做工细节：放大一处买家会凑近看的地方', text_goal: '确认局部做工' },
-  { role: 'dimensions', task: '尺寸判断：让数字和实物对得上', text_goal: '判断大小、容量或适配空间' },
+  { role: 'dimensions', task: '尺寸判断：买之前先看清有多大', text_goal: '判断大小、容量或适配空间' },
   { role: 'specification', task: '规格核对：参数和实物放在一起看', text_goal: '核对规格是不是自己要的' },
   { role: 'steps', task: '使用动作：展示一个已确认动作及其结果关系', text_goal: '理解如何使用' },
 ];
