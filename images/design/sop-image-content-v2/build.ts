@@ -27,7 +27,7 @@ export interface ContentInput extends EvidenceData {
 }
 
 /** How many images of each group a product can have. */
-export const TARGETS = { standard: 2, marketing: 8, detail: 13 } as const;
+const TARGETS = { standard: 2, marketing: 8, detail: 13 } as const;
 
 /** The images that the product's confirmed data support. What can't be made is listed with the reason. */
 export function build(input: ContentInput): ContentBundle {

@@ -13,7 +13,7 @@ import { writtenDigest } from '../../../platform/digest.ts';
 import { detailScene, sceneVisual } from '../sop-detail-template/plan.ts';
 import type { EvidenceOption } from './evidence.ts';
 
-export const THEMES: readonly ThemeKind[] = ['scene', 'product_detail', 'selling_point', 'function_value'];
+const THEMES: readonly ThemeKind[] = ['scene', 'product_detail', 'selling_point', 'function_value'];
 
 /** What an image shows: a theme for a marketing image, else the kind of detail image. */
 export type ContentType = ThemeKind | DetailType;

@@ -28,7 +28,7 @@ export const METHODS: readonly string[] = [
 ];
 
 /** The roles that are about one kind of fact, with the words by which its field is known. */
-export const TOPICS = {
+const TOPICS = {
   material: ['材质', '成分', '配料'],
   detail: ['细节', '图案'],
   usage: ['用途', '场景'],

@@ -4,7 +4,7 @@ import { Refusal } from '../../../platform/refusal.ts';
 /** What the seller or a local client says about a version. */
 
 export const PLAN_NAME_MAX = 80;
-export const DESCRIPTION_MAX = 1000;
+const DESCRIPTION_MAX = 1000;
 
 export function planName(value: unknown): string {
   if (!isFilled(value)) throw new Refusal('请填写规划名称', { code: 'image_plan_name_required' });
