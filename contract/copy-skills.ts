@@ -1,15 +1,45 @@
 import type { TitleVerdict } from './drafts.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
+import type { BlockingItem } from './plan-readiness.ts';
+import type { RuleHit } from './rule-hits.ts';
 import type { SkuValues } from './sku-copy.ts';
+
+/** The texts of a listing, in the order in which they are shown. */
+export const COPY_SKILLS = ['title', 'selling_points', 'sku_copy', 'description', 'audiences'] as const;
+export type CopySkill = (typeof COPY_SKILLS)[number];
 
 /** The texts that were proposed for a listing, and those that the seller has adopted. */
 export interface CopySkills {
-  title?: { adopted: AdoptedText | null; candidate: unknown };
-  description?: { adopted: AdoptedText | null; candidate: unknown };
-  sku_copy?: { adopted: AdoptedSkuCopy | null; candidate: unknown };
-  selling_points?: { adopted: Adopted<'selling_points', SellingPoint[]> | null; candidate: unknown };
-  audiences?: { adopted: Adopted<'audiences', Audience[]> | null; candidate: unknown };
-  [skill: string]: unknown;
+  title?: CopySkillEntry<AdoptedText, string>;
+  description?: CopySkillEntry<AdoptedText, string>;
+  sku_copy?: CopySkillEntry<AdoptedSkuCopy, AdoptedSkuText[]>;
+  selling_points?: CopySkillEntry<Adopted<'selling_points', SellingPoint[]>, SellingPoint[]>;
+  audiences?: CopySkillEntry<Adopted<'audiences', Audience[]>, Audience[]>;
+}
+
+export interface CopySkillEntry<Row = unknown, Value = unknown> {
+  adopted?: Row | null;
+  candidate?: CopyCandidate<Value> | null;
+  /** What a model has proposed last. The seller can go back to it. */
+  recommended?: { value: Value; options: Value[] };
+  /** The text has to be written anew. */
+  invalidated?: boolean;
+}
+
+/** A text that the seller can adopt. */
+export interface CopyCandidate<Value = unknown> {
+  id: string;
+  skill: CopySkill;
+  value: Value;
+  /** The texts to choose from. The first one is `value` until the seller has chosen another. */
+  options?: Value[];
+  source: string;
+  status: 'candidate';
+  created_at: string;
+  request_digest?: string;
+  facts_digest?: string;
+  /** Only of titles: how often each place in the list was written anew. */
+  reruns?: Record<string, number>;
 }
 
 interface Adopted<Skill extends string, Value> {
@@ -20,6 +50,9 @@ interface Adopted<Skill extends string, Value> {
   source: string;
   status: 'adopted';
   created_at: string;
+  adopted_at?: string;
+  /** Of the facts that the program itself has written the text from. When they change, the text is outdated. */
+  facts_digest?: string;
 }
 
 export interface AdoptedText extends Adopted<'title' | 'description', string> {
@@ -39,4 +72,37 @@ export interface AdoptedSkuCopy extends Adopted<'sku_copy', AdoptedSkuText[]> {
 export interface AdoptedSkuText extends SkuValues {
   /** The facts that support the texts. */
   fact_ids: string[];
+}
+
+/** Which texts of a listing are complete, and what is wrong with the others. */
+export interface CopyInfo {
+  version: 1;
+  /** Audiences are only there when some were proposed. */
+  skills: Partial<Record<CopySkill, CopySkillInfo>>;
+  audiences: Audience[];
+  audiences_status: string;
+  completed: boolean;
+  blocking_items: BlockingItem[];
+  warnings: CopyWarning[];
+  /** The words that nobody may use, in the adopted texts. */
+  prohibited_term_hits: RuleHit[];
+  rule_warnings: RuleHit[];
+  fact_conflict_warnings: CopyWarning[];
+}
+
+export interface CopySkillInfo {
+  status: 'completed' | 'needs_attention';
+  completed: boolean;
+  candidate: CopyCandidate | null;
+  adopted: object | null;
+  source: string;
+  reason: string;
+}
+
+export interface CopyWarning {
+  code: 'fact_conflict_warnings' | 'copy_rule_warning' | 'selling_points_below_recommendation';
+  reason: string;
+  section?: 'copy';
+  field?: string;
+  [detail: string]: unknown;
 }

@@ -288,3 +288,11 @@ export interface PlannedImages
   image_draft_revision?: number;
   image_draft_sources?: SourceBinding[];
 }
+
+/** A photo that images can be planned from, as a picture. */
+export interface PlanMaterial extends Pick<SourceImage, 'asset_id' | 'name' | 'sha256' | 'dimensions'> {
+  id: string;
+  role?: string;
+  sku_ids?: string[];
+  data_url: string;
+}

@@ -1,12 +1,16 @@
 import type { Attachment, ReferenceBinding } from './attachments.ts';
 import type { PlatformRules } from './category-rules.ts';
-import type { CopySkills } from './copy-skills.ts';
+import type { CopyInfo, CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
-import type { ImageDraft, NamedImagePlan, PlannedImages, ProductionHistory } from './image-plans.ts';
-import type { Audience, FactStructure, SellingPoint } from './image-suite.ts';
+import type { NamedImagePlan } from './image-plans.ts';
+import type { FactStructure } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
-import type { Packed } from './packed.ts';
+import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
+import type { ImagePlanStart } from './product-entry.ts';
+import type { ListingHandoff, PlanCompletion, ProductPlanRecord, ReferenceStrategy } from './product-plan.ts';
+import type { ProductReference } from './product-reference.ts';
+import type { ProductTemplate } from './product-template.ts';
 import type { AcceptedReceipt, ProductionRequest } from './production.ts';
 import type {
   AcceptedClaim,
@@ -43,15 +47,33 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   pricing?: PricingRule;
   qualification?: Qualification;
   /** How closely the plan follows a reference product. */
-  reference_strategy?: 'optimized' | 'mirror';
+  reference_strategy?: ReferenceStrategy;
+  /** A product of somebody else that the plan may learn from. */
+  product_reference?: (ProductReference & { status: 'active'; mode: 'active' }) | null;
   /** The marketplace's rules for the draft's store and category. */
   category_rules?: FrozenCategoryRules | null;
   /** The last answer to whether the plan can be carried out. Every change clears it. */
-  execution_readiness?: object | null;
+  execution_readiness?: ReadinessResult | null;
   workflow?: Workflow;
   matrix_preview?: MatrixPreview;
-  /** What the seller's template says about the photos that came with it. */
-  material_template?: { reference_bindings?: ReferenceBinding[] };
+  /** What the seller has filled into a template, and what it says about the photos that came with it. */
+  material_template?: Partial<ProductTemplate> & {
+    attachment_id?: string;
+    reference_names?: string[];
+    reference_bindings?: ReferenceBinding[];
+    reference_warnings?: string[];
+  };
+  /** What the product was started from. */
+  plan_source?: PlanSource;
+  /** The same for a source table whose SKUs the seller has to make by hand. */
+  source_fallback?: PlanSource;
+  /** What the seller has written about the product when it was created. */
+  directions?: ProductDirections;
+  /** How the first image plan began. */
+  image_plan_start?: ImagePlanStart;
+  image_plan_origin?: { origin_product_id: string; origin_plan_id: string };
+  /** The adopted plan that the seller makes a listing of. */
+  listing_task_draft?: ListingTaskDraft;
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   source_refresh?: SourceRefresh;
@@ -84,13 +106,44 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   receipts?: Record<string, AcceptedReceipt>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
   pending_receipt?: { input: Record<string, unknown> } | null;
-  /** Only in a job that was read: whether its draft may be published. It is never stored. */
-  listing_handoff?: { ready: boolean; publish_ready?: boolean; reason?: string };
-  /** Only in a job that was read: what is missing before it can be published. */
+  /** The next ones are only in a job that was read. They are never stored. */
+  copy_info?: CopyInfo;
+  product_plan_completion?: PlanCompletion;
+  /** Whether the job's draft may be published. */
+  listing_handoff?: ListingHandoff;
+  /** The plan's own record, with the result of all checks as they are now. */
+  execution_ready_plan?: ExecutionReadyPlan;
+  /** What is missing before the listing can be published. */
   issues?: ReadinessIssue[];
-  /** Only in a job that was read. */
   image_layers?: ImageLayers;
   [key: string]: unknown;
+}
+
+/** What a product was started from, and what was missing then. */
+export interface PlanSource {
+  kind: 'materials' | 'snapshot';
+  /** "template", or "source_table" when the seller has to make the SKUs. */
+  origin?: 'template' | 'source_table';
+  /** The seller's template. */
+  source?: ProductTemplate['source'];
+  url?: string;
+  captured_at?: string;
+  attachment_id?: string;
+  source_hash?: string;
+  pending: string[];
+}
+
+export const DIRECTION_SECTIONS = ['features', 'specs', 'other'] as const;
+export type ProductDirections = Partial<
+  Record<(typeof DIRECTION_SECTIONS)[number], { enabled: boolean; text: string }>
+>;
+
+export interface ListingTaskDraft {
+  /** Of the product's job. */
+  product_plan_id: string;
+  frozen_version_id: string;
+  builder_id: string;
+  saved_at: string;
 }
 
 /** A product as its client shows it. An action is refused when the product or its draft has changed since. */
@@ -282,35 +335,4 @@ export interface ImageLayers {
   input: { state: 'confirmed' | 'empty'; count: number };
   plan: { state: 'planned' | 'missing'; count: number };
   output: { state: 'accepted' | 'pending'; count: number };
-}
-
-/** The plan of a product, as it is proposed to the seller and as the seller adopted it. */
-export interface ProductPlanRecord {
-  /** Counts the changes. */
-  revision?: number;
-  state?: '待审核方案' | '已采用方案' | '对标模式已更改，待重新生成';
-  proposed?: ProductPlan;
-  adopted?: ProductPlan;
-  /** Its presence links the job's draft to the plan. */
-  adopted_version?: { image_profile?: { id: string; protocol: string; model: string } };
-  image_request_id?: string;
-  execution_status?: string;
-  /** The images that the seller works on. */
-  image_draft?: ImageDraft;
-  /** What had been planned, ordered and delivered before that draft became the plan. */
-  image_draft_archive?: ProductionHistory;
-  /** This record before that, without its draft and without the archives that it had. */
-  operation_archive?: Packed<ProductPlanRecord>;
-  [key: string]: unknown;
-}
-
-export interface ProductPlan extends PlannedImages {
-  schema_version?: 1;
-  title?: string;
-  description?: string;
-  selling_points?: SellingPoint[];
-  audiences?: Audience[];
-  source_images?: SourceImage[];
-  execution_policy?: { ai_image_generation?: boolean };
-  [key: string]: unknown;
 }

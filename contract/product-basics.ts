@@ -42,6 +42,16 @@ export interface ClassificationContext {
   evidence_sources: { id: string; kind: string; summary: string }[];
 }
 
+/** Asks a model for the category of a product. */
+export interface ClassificationOrder {
+  /** Of the draft, as the revision. */
+  id: string;
+  revision: number;
+  context: ClassificationContext;
+  /** What a product is like that the seller measures the own one by. */
+  comparator: BenchmarkReference['categories'] | null;
+}
+
 /** The parts of somebody else's product page that the seller can learn from. */
 export const TEN = [
   'title_metadata_reference',

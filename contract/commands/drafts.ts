@@ -23,6 +23,8 @@ import type {
   TitleVerdict,
 } from '../drafts.ts';
 import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../intake.ts';
+import type { PlanOrder, PlanProposal } from '../plan-proposal.ts';
+import type { ClassificationOrder } from '../product-basics.ts';
 import type { ProductTemplate, UploadedFile } from '../product-template.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../sku-copy.ts';
 import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../source-tables.ts';
@@ -64,7 +66,7 @@ export const draftsCommands = {
     { id: string; revision: number; title: string },
     TitleVerdict
   >(),
-  'builder.sop_plan': host.toSidecar(),
+  'builder.sop_plan': host.toSidecar<PlanOrder, PlanProposal>(),
   'builder.sop_titles': host.toSidecar<TitleOrder, { titles: string[]; model: string }>(),
   'builder.sop_sku_copy': host.toSidecar<SkuCopyOrder, { candidates: SkuCopyCandidate[] }>(),
   'builder.sop_sources': host.toSidecar<SourceOrder, LiveTable | SourceRecords | ProductSource>(),
@@ -75,7 +77,7 @@ export const draftsCommands = {
   >(),
   'builder.sop_image_review': host.toSidecar(),
   'builder.sop_single_image_review': host.toSidecar(),
-  'builder.product_classification': host.toSidecar(),
+  'builder.product_classification': host.toSidecar<ClassificationOrder, unknown>(),
   'builder.product_intake_recognize': host.toSidecar<
     PhotoOrder | SkuTextOrder,
     RecognizedPhoto | RecognizedSkus

@@ -1,9 +1,42 @@
+import type { ImageDraft, PlanMaterial } from '../image-plans.ts';
+import type { JobView } from '../jobs.ts';
+import type { ShownProduct } from '../preparation.ts';
+import type { StoreStyleProfile, StoreStyleVisual } from '../store-styles.ts';
 import { page } from './declare.ts';
 
 /** The planned images of a product, the image styles of the stores, and instructions for image models. */
 export const imagePlansCommands = {
-  'sop.preparation_image_workbench': page.toHost(),
-  'sop.preparation_style_profiles': page.toHost(),
-  'sop.preparation_style_profile_save': page.toHost(),
+  'sop.preparation_image_workbench': page.toHost<
+    ShownProduct & {
+      operation: 'get' | 'create' | 'save' | 'generate' | 'start' | 'save_as' | 'switch';
+      plan_revision?: number;
+      draft_revision?: number;
+      /** The whole draft as the page has it. */
+      patch?: ImageDraft;
+      image_system_version?: 2;
+      profile_id?: string;
+      /** The next three name a new version. A repeated `operation_id` makes no second one. */
+      plan_name?: string;
+      description?: string;
+      operation_id?: string;
+      image_plan_id?: string;
+    },
+    JobView & {
+      materials: PlanMaterial[];
+      image_request_id?: string;
+      idempotent?: true;
+      generate_summary?: { generated_count: number; failed: ImageDraft['refresh_failures'] };
+    }
+  >(),
+  'sop.preparation_style_profiles': page.toHost<{ id: string }, StoreStyleProfile[]>(),
+  'sop.preparation_style_profile_save': page.toHost<
+    ShownProduct & {
+      store_id: string;
+      base_revision: number;
+      visual: StoreStyleVisual;
+      evidence: string;
+    },
+    StoreStyleProfile
+  >(),
   'sop.image_prompt': page.toHost(),
 };

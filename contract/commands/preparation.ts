@@ -1,10 +1,10 @@
-import type { DraftForm } from '../drafts.ts';
+import type { DraftAttribute, DraftForm } from '../drafts.ts';
 import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
 import type { PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
-import type { ReferencePreview } from '../product-reference.ts';
+import type { ProductReference, ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
 import type { ProductionModule, ProductionRequest } from '../production.ts';
 import type { ProductSource } from '../source-tables.ts';
@@ -13,12 +13,16 @@ import { both, host, type Payload, page } from './declare.ts';
 /** A product that is being prepared for a listing: where its data comes from, its facts and its photos. */
 export const preparationCommands = {
   'sop.plan_start': both.toHost<PlanStart, JobView>(),
-  'sop.product_entry': page.toHost(),
+  /** Opens a product, or starts one from a file that the seller chooses. Null when the dialog was cancelled. */
+  'sop.product_entry': page.toHost<
+    { id?: string; content?: string; legacy_import?: boolean; [key: string]: unknown },
+    JobView | null
+  >(),
   'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
   'sop.product_template_download': page.toHost(),
   'sop.product_reference_preview': page.toHost<{ url: string }, ReferencePreview>(),
-  'sop.benchmark_preview': page.toHost(),
+  'sop.benchmark_preview': page.toHost<ShownProduct & { url: string; rerun?: boolean }, JobView>(),
   'sop.product_classification_recommend': host.toHost(),
   /** The same `external_request_id` gets the same product again. */
   'sop.preparation_create': page.toHost<
@@ -73,11 +77,20 @@ export const preparationCommands = {
     JobView & { attribute_ai_result: { applied_count: number; notice: string } }
   >(),
   'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, JobView>(),
-  'sop.preparation_product_classification_recommend': page.toHost(),
-  'sop.preparation_product_classification_adopt': page.toHost(),
-  'sop.preparation_benchmark_save': page.toHost(),
-  'sop.preparation_attributes_save': page.toHost(),
-  'sop.preparation_listing_prepare': page.toHost(),
-  'sop.preparation_listing_save': page.toHost(),
-  'sop.preparation_image_prepare': page.toHost(),
+  'sop.preparation_product_classification_recommend': page.toHost<ShownProduct, JobView>(),
+  'sop.preparation_product_classification_adopt': page.toHost<
+    ShownProduct & { candidate_id?: string; manual?: { name: string; path: string[] } },
+    JobView
+  >(),
+  'sop.preparation_benchmark_save': page.toHost<
+    ShownProduct & { url?: string; profile?: ProductReference; error?: string; rerun?: boolean },
+    JobView
+  >(),
+  'sop.preparation_attributes_save': page.toHost<ShownProduct & { attributes: DraftAttribute[] }, JobView>(),
+  'sop.preparation_listing_prepare': page.toHost<
+    ShownProduct & { plan_revision: number; confirmed_rule_hits?: string[] },
+    JobView
+  >(),
+  'sop.preparation_listing_save': page.toHost<ShownProduct & { frozen_version_id: string }, JobView>(),
+  'sop.preparation_image_prepare': page.toHost<ShownProduct, JobView & { image_request_id: string }>(),
 };

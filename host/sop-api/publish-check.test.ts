@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ListingJob } from '../../contract/jobs.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { AdoptedVersion, ListingHandoff } from '../../contract/product-plan.ts';
 import { checkPublish } from './publish-check.ts';
 import type { Service } from './service.ts';
 
@@ -11,9 +11,9 @@ test('the draft of an adopted plan can be published from its page only when the 
     external_request_id: 'r1',
     state: 'editing',
     builder_id: 'draft-1',
-    preparation: { operation_plan: { adopted_version: {} } },
+    preparation: { operation_plan: { adopted_version: {} as AdoptedVersion } },
   };
-  const check = (listing_handoff: PreparationRecord['listing_handoff'], builder_id = 'draft-1') =>
+  const check = (listing_handoff?: ListingHandoff, builder_id = 'draft-1') =>
     checkPublish(
       {
         jobs: { all: () => [job] },
@@ -25,8 +25,9 @@ test('the draft of an adopted plan can be published from its page only when the 
       { builder_id },
     );
 
+  const ready = { ready: true, readiness: 'publish_ready', frozen_version_id: 'v1' } as const;
   await assert.rejects(check({ ready: false, reason: '规格文案已变化' }), /^Error: 规格文案已变化$/);
-  await assert.rejects(check({ ready: true, publish_ready: false }), /尚未准备好发布/);
-  assert.deepEqual(await check({ ready: true, publish_ready: true }), { linked: true, publish_ready: true });
+  await assert.rejects(check({ ...ready, publish_ready: false }), /尚未准备好发布/);
+  assert.deepEqual(await check({ ...ready, publish_ready: true }), { linked: true, publish_ready: true });
   assert.deepEqual(await check(undefined, 'draft-2'), { linked: false });
 });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
-import type { ProductPlanRecord } from '../../contract/preparation.ts';
+import type { AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
 
@@ -52,7 +52,7 @@ test('the answer stays unchanged when an adoption starts no images', async () =>
   const cases: [string, ReturnType<typeof adoptedJob>, Payload?][] = [
     ['deferred', adoptedJob(), { defer_production: true }],
     ['not allowed', adoptedJob({ adopted: { execution_policy: { ai_image_generation: false } } })],
-    ['no channel', adoptedJob({ adopted_version: {} })],
+    ['no channel', adoptedJob({ adopted_version: {} as AdoptedVersion })],
     ['request taken', adoptedJob({}, 'claimed')],
     ['no request', adoptedJob({ image_request_id: undefined })],
   ];

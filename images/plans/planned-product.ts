@@ -1,6 +1,7 @@
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
-import type { PreparationRecord, ProductFact, ProductPlan } from '../../contract/preparation.ts';
+import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 
 /** A product as it is now. Its images are planned from this. */
@@ -11,6 +12,8 @@ export interface PlannedProduct {
   /** Of the draft in the listing builder. */
   form: DraftForm;
   builder_revision: number;
+  /** Of the product. SKUs without a code of their own get one that begins with it. */
+  item_code: string;
   /** The photos that images may be made from. */
   sources: SourceImage[];
 }

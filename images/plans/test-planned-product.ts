@@ -39,6 +39,7 @@ export function testPlannedProduct(changes: PreparationRecord = {}): PlannedProd
     preparation,
     form: { title: '折叠收纳箱家用衣物整理箱', skus: [testSku('s1', '小号'), testSku('s2', '大号')] },
     builder_revision: 1,
+    item_code: 'SP-1',
     sources: freezeSources(preparation.attachments ?? [], ({ name }) => `/photos/${name}`),
   };
 }

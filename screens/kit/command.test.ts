@@ -10,6 +10,8 @@ let answer: Answer;
 const changed: string[] = [];
 after(onWindowEvent('app-data-changed', type => changed.push(type)));
 
+const shown = { id: 'job-1', revision: 1, preparation_revision: 1 };
+
 beforeEach(() => {
   answer = () => ({});
   changed.length = 0;
@@ -21,7 +23,7 @@ beforeEach(() => {
 test('only a command that changed data tells the other screens so', async () => {
   answer = async () => ({});
   await invokeCommand('builder.save', { id: '1', revision: 1, form: {} });
-  await invokeCommand('sop.preparation_plan_generate', { id: '1' });
+  await invokeCommand('sop.preparation_plan_generate', shown);
   const failure = new Error('资料版本冲突');
   answer = () => Promise.reject(failure);
   await assert.rejects(
@@ -40,9 +42,7 @@ test('a command that the bridge refuses fails like any other', async () => {
 
 test('a command gives its action the product it works on, and an answer of null cancels it', async () => {
   answer = async type => (type === 'sop.sample' ? null : { ok: true });
-  await runTrackedAction('plan', '生成方案', () =>
-    invokeCommand('sop.preparation_plan_generate', { id: 'job-1' }),
-  );
+  await runTrackedAction('plan', '生成方案', () => invokeCommand('sop.preparation_plan_generate', shown));
   const plan = getActionRecord('plan');
   assert.deepEqual(plan?.target, { page: 'sop', id: 'job-1' });
   assert.equal(plan?.assistant, true);

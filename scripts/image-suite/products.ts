@@ -147,6 +147,7 @@ function describe({ name, facts = {}, sellingPoints = {}, ...product }: Describe
     },
     form: { title: name, skus: product.skus.map(sku) },
     builder_revision: 1,
+    item_code: 'SP-1',
     sources: freezeSources(attachments),
   };
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftSku } from '../../contract/drafts.ts';
 import type { ImageSlot, SellingPoint } from '../../contract/image-suite.ts';
-import type { ProductPlan } from '../../contract/preparation.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../images/plans/test-planned-product.ts';

@@ -1,6 +1,6 @@
 import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ProductPlan } from '../../contract/preparation.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import { currentPlan, type PlannedProduct } from '../../images/plans/planned-product.ts';
 import { currentValues, isFinished, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';

@@ -7,12 +7,8 @@ import {
 } from '../../contract/drafts.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/intake.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type {
-  PlatformQualification,
-  PreparationRecord,
-  ProductFact,
-  ProductPlan,
-} from '../../contract/preparation.ts';
+import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';

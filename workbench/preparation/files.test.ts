@@ -136,7 +136,14 @@ test('a plan gets the photos that were selected for it, and knows its main one',
   assert.deepEqual(frozen(), all);
 
   const { preparation } = job;
-  const planned = { ...job, preparation, form: {}, builder_revision: 1, sources: freezeSources(photos) };
+  const planned = {
+    ...job,
+    preparation,
+    form: {},
+    builder_revision: 1,
+    item_code: 'SP-1',
+    sources: freezeSources(photos),
+  };
   const draft = buildDraft(planned, { images: [] });
   Object.assign(draft.material_selection, {
     primary_asset_id: '背面.png',

@@ -1,3 +1,4 @@
+import { productCode } from '../../contract/drafts.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
@@ -12,13 +13,11 @@ const LONGEST_NAME = 80;
 const NEW_PHOTOS = '-素材更新';
 
 /** The product as its images are planned from it. A plan knows photos by their digests, so it doesn't need their paths. */
-export function plannedProduct(
-  { id, preparation }: ProductJob,
-  { form, revision }: ProductDraft,
-): PlannedProduct {
+export function plannedProduct({ id, preparation }: ProductJob, draft: ProductDraft): PlannedProduct {
   const { attachments, material_template } = preparation;
   const sources = freezeSources(attachments, undefined, material_template?.reference_bindings);
-  return { id, preparation, form, builder_revision: revision, sources };
+  const { form, revision } = draft;
+  return { id, preparation, form, builder_revision: revision, item_code: productCode(draft), sources };
 }
 
 /** Changes the images that the seller plans for the product, in their named version as well. */

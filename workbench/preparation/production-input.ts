@@ -1,4 +1,5 @@
-import type { ProductPlan } from '../../contract/preparation.ts';
+import { COPY_SKILLS } from '../../contract/copy-skills.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { ProductionInput, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { VERSION } from '../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { requirement } from '../../images/plans/sop-image-lineage.ts';
@@ -30,7 +31,6 @@ const PLANNED_CONTENT: Record<number, string[]> = {
     'selling_points',
   ],
 };
-const COPY_SKILLS = ['title', 'description', 'selling_points', 'audiences', 'sku_copy'];
 
 /** The product as it is now, for the producer of an order. Later changes don't reach it. */
 export function frozenInput(
@@ -92,11 +92,7 @@ function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan)
     copy_content_pool: {
       version: 1,
       source_revision: revision,
-      skills: Object.fromEntries(COPY_SKILLS.map(skill => [skill, adoptedText(copy_skills?.[skill])])),
+      skills: Object.fromEntries(COPY_SKILLS.map(skill => [skill, copy_skills?.[skill]?.adopted ?? null])),
     },
   };
-}
-
-function adoptedText(skill: unknown): unknown {
-  return (skill as { adopted?: unknown } | undefined)?.adopted ?? null;
 }

@@ -62,7 +62,8 @@ async function changeDraft(
   return viewProduct(services, job, updated);
 }
 
-function engineFor(work: Work, services: Services): SkuCopyEngine<ProductDraft> {
+/** The engine for SKU texts in the hands of an action. */
+export function engineFor(work: Work, services: Services): SkuCopyEngine<ProductDraft> {
   return create<ProductDraft>({
     invoke: (_, { form }) => saveForm(services, work, form),
     hash: canonicalDigest,

@@ -1,7 +1,7 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { CountContract, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { ProductPlanRecord } from '../../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';

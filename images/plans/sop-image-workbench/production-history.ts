@@ -1,5 +1,6 @@
 import type { PlanSummary, ProductionHistory, SourceImageSummary } from '../../../contract/image-plans.ts';
-import type { PreparationRecord, ProductPlan } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';

@@ -1,6 +1,8 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
-import type { PreparationRecord, ProductPlan, ProductPlanRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { SkuPlan } from '../../../contract/sku-plan.ts';
 import { pack } from '../../../platform/packed.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
@@ -14,7 +16,7 @@ export interface Planning {
   /** Notes on each image what it depends on. */
   capture(plan: ProductPlan, product: { preparation: PreparationRecord; form: DraftForm }): ProductPlan;
   /** Makes the plan's SKUs anew for its images. What the seller has decided about their names stays. */
-  buildSkuPlan?(plan: ProductPlan, form: DraftForm): unknown;
+  buildSkuPlan?(plan: ProductPlan, form: DraftForm): SkuPlan;
 }
 
 /** Makes a finished draft the images of the product's proposed plan. The draft can't be changed any more. */

@@ -1,6 +1,7 @@
 import type { ImageDraft, MaterialSelection, SourceBinding } from '../../../contract/image-plans.ts';
 import type { ImageSlot, PlanningSource, StyleReferences } from '../../../contract/image-suite.ts';
-import type { PreparationRecord, ProductPlan } from '../../../contract/preparation.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { SourceImage, SourceImageRole } from '../../../contract/source-images.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,0 +1,62 @@
+import type { SpecOptions } from './category-rules.ts';
+import type { DraftAttribute, DraftSku } from './drafts.ts';
+import type { FrozenCategoryRules, ProductFact } from './preparation.ts';
+import type { ImageAnalysis, PlanScope, ProductPlan, ReferenceStrategy } from './product-plan.ts';
+
+/** Asks a model for the plan of a product, or for a part of it. */
+export interface PlanOrder {
+  /** Of the draft, as the revision. */
+  id: string;
+  revision: number;
+  model_id?: string;
+  /** What the seller wants, in words. */
+  content: string;
+  /** For a single text. Otherwise it is in the context. */
+  scope?: PlanScope;
+  context: PlanContext;
+}
+
+/** What a model is told about a product. */
+export interface PlanContext {
+  scope: PlanScope;
+  name: string;
+  source: unknown;
+  /** Only confirmed ones. */
+  facts: ProductFact[];
+  attachments: { id: string; name: string; dimensions?: object }[];
+  skus: Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'>[];
+  /** What there is already. */
+  previous: unknown;
+
+  /** The next ones are only there for a plan. */
+  reference_strategy?: ReferenceStrategy;
+  competitor_reference?: object | null;
+  reference_bindings?: object[];
+  /** The photos, as data URLs. */
+  image_references?: { id: string; data_url: string }[];
+  originals?: object | null;
+  platform?: unknown;
+  category_rules?: FrozenCategoryRules | null;
+  spec_type_options?: Partial<SpecOptions>;
+  attributes?: DraftAttribute[];
+  allowed_selling_points?: Pick<ProductFact, 'id' | 'field' | 'value'>[];
+  prohibited_claims?: object;
+
+  /** The next ones are only there for a single text. */
+  original_title?: string;
+  original_description?: string;
+  direction?: string;
+  image_analysis?: ImageAnalysis | null;
+  benchmark_reference?: object | null;
+}
+
+/** Nothing in it is trusted: it comes from a model. */
+export interface PlanProposal {
+  plan: ProductPlan & { spec_names?: { dimension: string; name: string }[] };
+  model?: string;
+  review_issues?: string[];
+  rule_words?: unknown;
+  visual_reference_ids?: string[];
+  image_analysis?: ImageAnalysis | null;
+  reference_review?: object | null;
+}

@@ -1,0 +1,30 @@
+/** How the images of a store look. Each change is a new revision, and earlier ones stay as they are. */
+export interface StoreStyleProfile {
+  version: 1;
+  store_id: string;
+  /** The same for all revisions of a store. */
+  profile_id: string;
+  /** From 1. */
+  revision: number;
+  visual: StoreStyleVisual;
+  visual_digest: string;
+  digest: string;
+  /** The seller's note on this style. */
+  evidence: string;
+  created_at: string;
+}
+
+export interface StoreStyleVisual {
+  background: '#ffffff' | '#f5f5f5';
+  lighting: 'preserve_source';
+  alignment: 'center';
+  /** The share of the picture that the product may fill. */
+  subject_ratio: { min: number; max: number };
+  /** The share that stays free at each side. */
+  safe_margin_ratio: number;
+  /** What no image may add. */
+  forbidden: string[];
+}
+
+/** Names a revision of a store's style. */
+export type StoreStyleBinding = Pick<StoreStyleProfile, 'store_id' | 'profile_id' | 'revision' | 'digest'>;

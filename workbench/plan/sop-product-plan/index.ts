@@ -1,0 +1,22 @@
+/**
+ * What a product's plan must be like, and how far it is. All functions are plain: they get the product as it is now and
+ * change nothing.
+ */
+export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
+export { autoTypeUnifiedImages } from './auto-type.ts';
+export { productPlanCompletion } from './completion.ts';
+export { copyInfo, factsDigest } from './copy-info.ts';
+export { copyValue } from './copy-value.ts';
+export { executionReadiness } from './execution-readiness.ts';
+export {
+  executionReadyPlan,
+  readExecutionReadyPlan,
+  transitionExecutionReady,
+} from './execution-ready-plan.ts';
+export { imageReadiness } from './image-readiness.ts';
+export { listingHandoffStatus } from './listing-handoff.ts';
+export { p2Readiness } from './platform-readiness.ts';
+export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
+export { validateStandardHero } from './standard-hero.ts';
+export { buildTypedDetailPlan, detailImageProjection, validateTypedDetailPlan } from './typed-details.ts';
+export { validate } from './validate.ts';
