@@ -7,11 +7,13 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { fillAttributes } from './attribute-fill.ts';
 import { categoryRuleCommands } from './categories.ts';
 import { checkDraft } from './check.ts';
+import { proposeCategory } from './classification.ts';
 import { commitCommands } from './commits.ts';
 import { copyDraft, copyTask } from './copies.ts';
 import { folderCommands } from './folders.ts';
 import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
+import { proposePlan } from './plans.ts';
 import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
 import { observeStore } from './store-observation.ts';
@@ -30,6 +32,8 @@ export const draftsCommands = {
   'builder.sop_titles': orderTitles,
   'builder.sop_title_validate': validateTitle,
   'builder.sop_sku_copy': suggestSkuCopy,
+  'builder.sop_plan': proposePlan,
+  'builder.product_classification': proposeCategory,
   'builder.sop_attribute_fill': fillAttributes,
   'builder.sop_store_options': observeStore,
   'builder.organize': previewTidying,

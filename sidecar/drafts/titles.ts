@@ -68,6 +68,13 @@ export function validateTitle(
   return { valid: reasons.length === 0, title, reasons };
 }
 
+/** The title of a proposed plan. It is another one than the title that there is. */
+export function plannedTitle(name: string, details: string[], present = ''): string {
+  const product = plainName(name);
+  if (!product) throw refuse('请先填写商品名称，再生成方案', 'no_title');
+  return titlesFor(product, details).find(title => title !== present) ?? '';
+}
+
 /** Removes extra spaces and repeated words. Only whole words count: a name may repeat a syllable. */
 export function tidyTitle(title: string): string {
   const words = title.split(/\s+/).filter(Boolean);
@@ -78,7 +85,9 @@ export function tidyTitle(title: string): string {
 async function nextTitles(draft: Draft, name: string, sidecar: Sidecar): Promise<string[]> {
   const { records } = sidecar;
   const run = records.read(TITLE_RUNS, draft.id) ?? 0;
-  const titles = await modelProposal(titlesFor(draft, name, run), sidecar);
+  const { title, attributes = [] } = draft.form;
+  const details = attributes.flatMap(({ value }) => trimmed(value).split('、'));
+  const titles = await modelProposal(titlesFor(name, details, title, run), sidecar);
   records.write(TITLE_RUNS, draft.id, (run + 1) % MOST_RUNS);
   return titles;
 }
@@ -90,19 +99,16 @@ function plainName(name: string): string {
 }
 
 /** Three titles. Those of a later run are different from all earlier ones. */
-function titlesFor({ form }: Draft, name: string, run: number): string[] {
-  const details = (form.attributes ?? [])
-    .flatMap(({ value }) => trimmed(value).split('、'))
-    .filter(value => USEFUL_VALUE.test(value))
-    .slice(0, MOST_DETAILS);
+function titlesFor(name: string, details: string[], present?: string, run = 0): string[] {
+  const useful = details.filter(value => USEFUL_VALUE.test(value)).slice(0, MOST_DETAILS);
   const words = [...WORDS.segment(name)].map(({ segment }) => segment);
   const titles = new Set<string>();
   for (let first = 0; first <= run; first += 1) {
     for (const [index, phrases] of PHRASES.entries()) {
-      const additions = [...new Set([...details, ...phrases])];
+      const additions = [...new Set([...useful, ...phrases])];
       const inOrder = [...additions.slice(first), ...additions.slice(0, first)];
       // The first title begins with the product, the others with an added word.
-      titles.add(compose(words, inOrder, index > 0, new Set([...titles, name, form.title])));
+      titles.add(compose(words, inOrder, index > 0, new Set([...titles, name, present])));
     }
   }
   return [...titles].slice(-PHRASES.length);
