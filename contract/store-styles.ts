@@ -22,9 +22,12 @@ export interface StoreStyleVisual {
   subject_ratio: { min: number; max: number };
   /** The share that stays free at each side. */
   safe_margin_ratio: number;
-  /** What no image may add. */
+  /** Always `FORBIDDEN`. */
   forbidden: string[];
 }
+
+/** What no image may add, whatever the store's style. */
+export const FORBIDDEN = ['new_product', 'extra_sku', 'gift', 'unsupported_logo', 'unsupported_text'];
 
 /** Names a revision of a store's style. */
 export type StoreStyleBinding = Pick<StoreStyleProfile, 'store_id' | 'profile_id' | 'revision' | 'digest'>;
