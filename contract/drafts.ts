@@ -276,6 +276,20 @@ export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolea
   return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
 }
 
+/** All SKUs with a code: the product's code and the SKU's position, or the next free number. */
+export function codedSkus(draft: Pick<Draft, 'code' | 'form'>): DraftSku[] {
+  const { skus = [] } = draft.form;
+  const taken = new Set(skus.map(({ code }) => code));
+  return skus.map((sku, index) => {
+    if (sku.code) return sku;
+    let number = index + 1;
+    while (taken.has(`${productCode(draft)}-${number}`)) number += 1;
+    const code = `${productCode(draft)}-${number}`;
+    taken.add(code);
+    return { ...sku, code };
+  });
+}
+
 /** The price and the stock for one store. It may have values of its own. */
 export function storeOffer(
   sku: DraftSku,

@@ -1,9 +1,8 @@
 import {
+  codedSkus,
   type Draft,
   type DraftCheck,
   type DraftCheckRequest,
-  type DraftSku,
-  productCode,
   type ReviewItem,
   type StoreReview,
   targetStores,
@@ -68,18 +67,4 @@ function fillCodes(draft: Draft, records: Records): Draft {
   const { skus = [] } = draft.form;
   if (draft.state !== 'editing' || skus.every(({ code }) => code)) return draft;
   return saveDraft(records, { ...draft, form: { ...draft.form, skus: codedSkus(draft) } });
-}
-
-/** All SKUs with a code: the product's code and the SKU's position, or the next free number. */
-export function codedSkus(draft: Draft): DraftSku[] {
-  const { skus = [] } = draft.form;
-  const taken = new Set(skus.map(({ code }) => code));
-  return skus.map((sku, index) => {
-    if (sku.code) return sku;
-    let number = index + 1;
-    while (taken.has(`${productCode(draft)}-${number}`)) number += 1;
-    const code = `${productCode(draft)}-${number}`;
-    taken.add(code);
-    return { ...sku, code };
-  });
 }

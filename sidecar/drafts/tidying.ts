@@ -1,8 +1,14 @@
-import type { Draft, DraftAttribute, DraftForm, DraftSku, TidyPreview } from '../../contract/drafts.ts';
+import {
+  codedSkus,
+  type Draft,
+  type DraftAttribute,
+  type DraftForm,
+  type DraftSku,
+  type TidyPreview,
+} from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { codedSkus } from './check.ts';
 import { matchRows } from './image-match.ts';
 import { findRevision } from './records.ts';
 import { tidyTitle } from './titles.ts';
