@@ -8,13 +8,22 @@ import type { SkuValues } from './sku-copy.ts';
 export const COPY_SKILLS = ['title', 'selling_points', 'sku_copy', 'description', 'audiences'] as const;
 export type CopySkill = (typeof COPY_SKILLS)[number];
 
+/** What each of them consists of. */
+export interface CopyValues {
+  title: string;
+  selling_points: SellingPoint[];
+  sku_copy: AdoptedSkuText[];
+  description: string;
+  audiences: Audience[];
+}
+
 /** The texts that were proposed for a listing, and those that the seller has adopted. */
 export interface CopySkills {
   title?: CopySkillEntry<AdoptedText, string>;
   description?: CopySkillEntry<AdoptedText, string>;
   sku_copy?: CopySkillEntry<AdoptedSkuCopy, AdoptedSkuText[]>;
-  selling_points?: CopySkillEntry<Adopted<'selling_points', SellingPoint[]>, SellingPoint[]>;
-  audiences?: CopySkillEntry<Adopted<'audiences', Audience[]>, Audience[]>;
+  selling_points?: CopySkillEntry<AdoptedCopy<'selling_points'>, SellingPoint[]>;
+  audiences?: CopySkillEntry<AdoptedCopy<'audiences'>, Audience[]>;
 }
 
 export interface CopySkillEntry<Row = unknown, Value = unknown> {
@@ -42,10 +51,11 @@ export interface CopyCandidate<Value = unknown> {
   reruns?: Record<string, number>;
 }
 
-interface Adopted<Skill extends string, Value> {
+export interface AdoptedCopy<Skill extends CopySkill> {
+  /** The same for every text of the skill, so that images that refer to it follow its changes. */
   id: string;
   skill: Skill;
-  value: Value;
+  value: CopyValues[Skill];
   /** Who has written it. */
   source: string;
   status: 'adopted';
@@ -55,12 +65,12 @@ interface Adopted<Skill extends string, Value> {
   facts_digest?: string;
 }
 
-export interface AdoptedText extends Adopted<'title' | 'description', string> {
+export interface AdoptedText extends AdoptedCopy<'title' | 'description'> {
   /** Only of a title: whether stores take it. */
   title_rule?: TitleVerdict;
 }
 
-export interface AdoptedSkuCopy extends Adopted<'sku_copy', AdoptedSkuText[]> {
+export interface AdoptedSkuCopy extends AdoptedCopy<'sku_copy'> {
   /** The next three are set when the seller has changed the texts for display only. */
   manual_display?: boolean;
   /** Of the draft's own texts. */
@@ -72,6 +82,22 @@ export interface AdoptedSkuCopy extends Adopted<'sku_copy', AdoptedSkuText[]> {
 export interface AdoptedSkuText extends SkuValues {
   /** The facts that support the texts. */
   fact_ids: string[];
+}
+
+/** A text as it is taken over. */
+export function adoptedCopy<Skill extends CopySkill>(
+  skill: Skill,
+  value: CopyValues[Skill],
+  source: string,
+): AdoptedCopy<Skill> {
+  return {
+    id: `copy-${skill}`,
+    skill,
+    value,
+    source,
+    status: 'adopted',
+    created_at: new Date().toISOString(),
+  };
 }
 
 /** Which texts of a listing are complete, and what is wrong with the others. */

@@ -17,3 +17,6 @@ export const ARK = {
   imagesPath: '/images/generations',
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
 };
+
+/** Where the market regulator publishes the advertising law and how it reads it. */
+export const ADVERTISING_REGULATOR = 'https://www.samr.gov.cn/ggjgs/';

@@ -1,4 +1,4 @@
-import type { AdoptedSkuCopy, AdoptedText } from '../../contract/copy-skills.ts';
+import { adoptedCopy } from '../../contract/copy-skills.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
@@ -58,7 +58,7 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
   for (const skill of ['title', 'description'] as const) {
     const value = after[skill];
     if (!value?.trim() || value === before[skill]) continue;
-    skills[skill] = { adopted: { ...adopted(`manual-${skill}`), skill, value }, candidate: null };
+    skills[skill] = { adopted: adoptedCopy(skill, value, 'manual'), candidate: null };
   }
   if (!same(values(before), values(after))) {
     const skus = new Map(after.skus?.map(sku => [sku.id, sku]));
@@ -66,12 +66,7 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
       ...row,
       fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
     }));
-    const sku_copy: AdoptedSkuCopy = { ...adopted('manual-sku-copy'), skill: 'sku_copy', value };
-    skills.sku_copy = { adopted: sku_copy, candidate: null };
+    skills.sku_copy = { adopted: adoptedCopy('sku_copy', value, 'manual'), candidate: null };
   }
   preparation.copy_skills = skills;
-}
-
-function adopted(id: string): Omit<AdoptedText, 'skill' | 'value'> {
-  return { id, source: 'manual', status: 'adopted', created_at: new Date().toISOString() };
 }

@@ -1,12 +1,191 @@
-import type { CopyInfo } from '../../../contract/copy-skills.ts';
+import {
+  COPY_SKILLS,
+  type CopyInfo,
+  type CopySkill,
+  type CopySkills,
+  type CopyWarning,
+} from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
+import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
+import type { RuleHit } from '../../../contract/rule-hits.ts';
+import { values } from '../../../contract/sop-sku-limits.ts';
+import { confirmedFacts } from '../../../images/design/fact-texts.ts';
+import { currentPlan } from '../../../images/plans/planned-product.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { factConflictWarnings } from '../../sources/sop-sku-copy/index.ts';
+import { blockingRuleHits, ruleHits } from './rule-hits.ts';
 
-export function copyInfo(_preparation: PreparationRecord, _form?: DraftForm): CopyInfo {
-  throw new Error('not built yet');
+type Entry<Skill extends CopySkill> = NonNullable<CopySkills[Skill]>;
+type Adopted<Skill extends CopySkill> = NonNullable<Entry<Skill>['adopted']>;
+
+/** The source of texts that the program itself has adopted. */
+export const SYSTEM_SOURCE = 'system_default';
+
+const RECOMMENDED_POINTS = 6;
+
+const LABELS: Record<RuleHit['field'], string> = {
+  title: '平台标题',
+  selling_points: '核心卖点',
+  sku_copy: 'SKU文案',
+  description: '商品描述',
+  audiences: '目标人群',
+  images: '文案',
+};
+
+/** Each skill with the reason why an adopted text can't be used, and whether it holds. */
+const FAULTS: {
+  [Skill in CopySkill]: [
+    reason: string,
+    holds: (adopted: Adopted<Skill>, product: { factIds: Set<string>; form: DraftForm }) => boolean,
+  ];
+} = {
+  title: [
+    '标题还没有通过平台规则检查，请修改后重新采用',
+    ({ value, title_rule }) => !value.trim() || !title_rule?.valid || title_rule.title !== value,
+  ],
+  selling_points: [
+    '核心卖点格式无效或引用了不存在的已确认事实',
+    ({ value }, { factIds }) =>
+      value.length === 0 ||
+      value.some(({ text, fact_ids }) => !text.trim() || fact_ids.some(id => !factIds.has(id))),
+  ],
+  sku_copy: [
+    'SKU文案与当前SKU不一致，请重新生成或采用',
+    ({ value }, { form: { skus = [] } }) => {
+      const ids = new Set(value.map(({ id }) => id));
+      const isEmpty = value.some(({ value1, value2 }) => !value1.trim() && !value2.trim());
+      return isEmpty || value.length !== skus.length || !skus.every(({ id }) => ids.has(id));
+    },
+  ],
+  description: ['商品描述不能为空', ({ value }) => !value.trim()],
+  audiences: [
+    '目标人群必须保留 hypothesis 推断标记',
+    ({ value }) => value.some(({ status }) => status !== 'hypothesis'),
+  ],
+};
+
+/** Which texts of a listing are complete, and what has to be done about the others. */
+export function copyInfo(preparation: PreparationRecord, form: DraftForm = {}): CopyInfo {
+  const { copy_skills = {} } = preparation;
+  const skills = skillInfos(preparation, form);
+  const hits = adoptedHits(preparation);
+  const blocking = blockingRuleHits(hits);
+  const rule_warnings = hits.filter(hit => !blocking.includes(hit));
+  const fact_conflict_warnings = factConflicts(preparation, form);
+  const adopted = copy_skills.audiences?.adopted;
+  const audiences = adopted?.value ?? currentPlan({ preparation }).audiences ?? [];
+
+  const blocking_items = [
+    ...COPY_SKILLS.flatMap(skill => {
+      const { reason } = skills[skill] ?? {};
+      return reason ? blockingItem(faultCode(skill, copy_skills[skill]), skill, reason) : [];
+    }),
+    ...blocking.map(hit => blockingItem('copy_advertising_blocker', hit.field, reasonOf(hit))),
+  ];
+  return {
+    version: 1,
+    skills,
+    audiences,
+    audiences_status: audiences.length > 0 ? adopted?.source || SYSTEM_SOURCE : 'missing',
+    completed: blocking_items.length === 0,
+    blocking_items,
+    warnings: [
+      ...fact_conflict_warnings,
+      ...rule_warnings.map((hit): CopyWarning => {
+        return { code: 'copy_rule_warning', section: 'copy', reason: reasonOf(hit), ...hit };
+      }),
+      ...fewPoints(copy_skills),
+    ],
+    prohibited_term_hits: blocking,
+    rule_warnings,
+    fact_conflict_warnings,
+  };
 }
 
 /** Of what the confirmed facts say. */
-export function factsDigest(_facts: ProductFact[]): string {
-  throw new Error('not built yet');
+export function factsDigest(facts: ProductFact[]): string {
+  return canonicalDigest(
+    confirmedFacts(facts).map(({ id, field, value, status, requires, sku_ids }) => {
+      return { id, field, value, status, requires, sku_ids };
+    }),
+  );
+}
+
+function skillInfos(preparation: PreparationRecord, form: DraftForm): CopyInfo['skills'] {
+  const { copy_skills = {}, facts = [] } = preparation;
+  const factIds = new Set(confirmedFacts(facts).map(({ id }) => id));
+  let digest: string | undefined;
+  const isOutdated = ({ source, facts_digest }: Adopted<CopySkill>) => {
+    if (source !== SYSTEM_SOURCE || !facts_digest) return false;
+    digest ??= factsDigest(facts);
+    return facts_digest !== digest;
+  };
+
+  function reasonFor<Skill extends CopySkill>(skill: Skill, entry: Partial<Entry<Skill>>): string {
+    const adopted = entry.adopted as Adopted<Skill> | undefined;
+    if (entry.invalidated || (adopted && isOutdated(adopted)))
+      return '已确认事实或SKU发生变化，需重新生成文案';
+    if (!adopted) return '尚未采用文案';
+    const [reason, holds] = FAULTS[skill];
+    return holds(adopted, { factIds, form }) ? reason : '';
+  }
+
+  const infos = COPY_SKILLS.flatMap(skill => {
+    const entry = copy_skills[skill] ?? {};
+    const { adopted = null, candidate = null } = entry;
+    // A listing doesn't need audiences.
+    if (skill === 'audiences' && !adopted && !candidate) return [];
+    const reason = reasonFor(skill, entry);
+    const completed = reason === '';
+    const status = completed ? 'completed' : 'needs_attention';
+    const source = adopted?.source || candidate?.source || '';
+    return [[skill, { status, completed, candidate, adopted, source, reason }]];
+  });
+  return Object.fromEntries(infos);
+}
+
+function faultCode(skill: CopySkill, { invalidated, adopted }: Partial<Entry<CopySkill>> = {}): string {
+  if (invalidated) return 'copy_invalidated';
+  return adopted ? `copy_${skill}_invalid` : `copy_${skill}_missing`;
+}
+
+function blockingItem(code: string, field: RuleHit['field'], reason: string): BlockingItem {
+  return { code, section: 'copy', field, reason, user_action: `请补充或修改${LABELS[field]}` };
+}
+
+function adoptedHits({ copy_skills = {}, operation_plan }: PreparationRecord): RuleHit[] {
+  const { title, selling_points, sku_copy, description, audiences } = copy_skills;
+  const adopted = {
+    title: title?.adopted?.value,
+    selling_points: selling_points?.adopted?.value,
+    sku_copy: sku_copy?.adopted?.value,
+    description: description?.adopted?.value,
+    audiences: audiences?.adopted?.value,
+  };
+  return ruleHits(adopted, operation_plan?.rule_words);
+}
+
+function reasonOf({ label, word }: RuleHit): string {
+  return `${label}命中${word}`;
+}
+
+/** The adopted SKU texts that say the opposite of the source. */
+function factConflicts({ copy_skills, sku_copy }: PreparationRecord, form: DraftForm): CopyWarning[] {
+  const rows = copy_skills?.sku_copy?.adopted?.value ?? [];
+  const originals = sku_copy?.originals ?? Object.fromEntries(values(form).map(row => [row.id, row]));
+  return factConflictWarnings(rows, originals).map(conflict => ({
+    code: 'fact_conflict_warnings',
+    section: 'copy',
+    field: 'sku_copy',
+    reason: conflict.message,
+    ...conflict,
+  }));
+}
+
+function fewPoints({ selling_points }: CopySkills): CopyWarning[] {
+  const { length = 0 } = selling_points?.adopted?.value ?? [];
+  if (length === 0 || length >= RECOMMENDED_POINTS) return [];
+  const reason = `已采用的核心卖点不足${RECOMMENDED_POINTS}条，建议补充`;
+  return [{ code: 'selling_points_below_recommendation', reason }];
 }

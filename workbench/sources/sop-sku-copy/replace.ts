@@ -1,4 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
+import { adoptedCopy } from '../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
@@ -121,16 +122,12 @@ function adoptDisplay(
   hash: (value: unknown) => string,
 ): void {
   const skus = new Map(form.skus?.map(sku => [sku.id, sku]));
+  const value = rows.map(row => ({ ...row, fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}) }));
   const adopted = {
-    id: 'manual-sku-copy',
-    skill: 'sku_copy' as const,
-    value: rows.map(row => ({ ...row, fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}) })),
-    source: MANUAL_SOURCE,
+    ...adoptedCopy('sku_copy', value, MANUAL_SOURCE),
     manual_display: true,
     raw_digest: hash(values(form)),
     display_digest: hash(rows),
-    status: 'adopted' as const,
-    created_at: new Date().toISOString(),
   };
   preparation.copy_skills = { ...preparation.copy_skills, sku_copy: { adopted, candidate: null } };
 }
