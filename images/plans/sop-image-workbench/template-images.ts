@@ -2,15 +2,11 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { skuValues } from '../../design/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
+import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
 import { audiencesOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { skuDisplay } from './references.ts';
 import { projectSources } from './sources.ts';
 import { noStyles } from './styles.ts';
-
-/** The two standard images show the product alone, each on its own background. */
-const BACKGROUNDS = ['#ffffff', '#f5f5f5'];
-/** A standard image is only accepted with these words, and with nothing but a background in its recipe. */
-const STANDARD_SCENE = '可靠原图主体完整保留的白底/浅灰底标准主图，无新增文字';
 
 /** The images that templates would draw now: two standard ones, one for each SKU, and what the product's data support. */
 export function layOut(
@@ -37,20 +33,15 @@ export function layOut(
 function standardImages(sources: PlanningSource[]): ImageSlot[] {
   const primary = sources.find(({ planning_primary }) => planning_primary);
   if (!primary) return [];
-  return BACKGROUNDS.map((background, index) => ({
+  return STANDARD_BACKGROUNDS.map((background, index) => ({
     id: `main-standard-${index + 1}`,
     kind: 'main',
-    image_type: 'standard_hero',
     purpose: 'standard',
     order: index + 1,
     width: 1024,
     height: 1024,
     sku_ids: [],
-    copy: '',
-    scene: STANDARD_SCENE,
-    fact_ids: [],
-    reference_ids: [primary.asset_id],
-    recipe: { version: 1, background },
+    ...standardHero(primary.asset_id, background),
   }));
 }
 
