@@ -1,6 +1,6 @@
 import { parseArgs } from 'node:util';
 import { operate } from '../../images/plans/sop-image-workbench/index.ts';
-import { capture } from '../../workbench/plan/p6-product-plan-dependencies.ts';
+import { planning } from '../../workbench/plan/planning.ts';
 import { printLife } from './life.ts';
 import { PRODUCTS } from './products.ts';
 import { printPrompts } from './prompt.ts';
@@ -26,7 +26,7 @@ else if (life) printLife();
 else
   for (const name of names) {
     const product = PRODUCTS[name]();
-    const { draft } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
+    const { draft } = operate(product, { operation: 'create', image_system_version: 2 }, planning);
     if (!draft) continue;
     if (prompt) printPrompts(draft, product, ids);
     else printSheet(draft, product);

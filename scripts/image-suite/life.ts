@@ -3,11 +3,9 @@ import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import { isWaiting, operate } from '../../images/plans/sop-image-workbench/index.ts';
-import { capture } from '../../workbench/plan/p6-product-plan-dependencies.ts';
+import { planning } from '../../workbench/plan/planning.ts';
 import { PRODUCTS } from './products.ts';
 import { printChanges, printHeading, printSheet } from './sheet.ts';
-
-const planning = { capture };
 
 /** Prints a plan after each step of its life. Only the images change that have to. */
 export function printLife(): void {

@@ -5,7 +5,7 @@ import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/i
 import { type DraftRequest, isFinished, operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { capture } from '../plan/p6-product-plan-dependencies.ts';
+import { planning } from '../plan/planning.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 
@@ -23,7 +23,7 @@ export function plannedProduct({ id, preparation }: ProductJob, draft: ProductDr
 /** Changes the images that the seller plans for the product, in their named version as well. */
 export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): void {
   const product = plannedProduct(job, draft);
-  saveCurrent(product, operate(product, request, { capture }).draft);
+  saveCurrent(product, operate(product, request, planning).draft);
 }
 
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */
@@ -32,7 +32,7 @@ export function reopenImages(job: ProductJob, draft: ProductDraft): void {
   if (!images || !isFinished(images)) return;
   unlessRefused(() => {
     const product = plannedProduct(job, draft);
-    const reopened = operate(product, { operation: 'create' }, { capture }).draft;
+    const reopened = operate(product, { operation: 'create' }, planning).draft;
     // The change may concern none of them.
     if (JSON.stringify(reopened?.images) !== JSON.stringify(images.images)) saveCurrent(product, reopened);
   });
@@ -63,7 +63,7 @@ export function startNextVersion(
   };
   unlessRefused(() => {
     const preparation = structuredClone(job.preparation);
-    saveAs({ ...product, preparation }, images, request, { capture });
+    saveAs({ ...product, preparation }, images, request, planning);
     job.preparation = preparation;
   });
 }

@@ -8,13 +8,11 @@ import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
 import { saveCurrent, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { type DraftRequest, operate, promote } from '../../../images/plans/sop-image-workbench/index.ts';
-import { capture } from '../../../workbench/plan/p6-product-plan-dependencies.ts';
+import { planning } from '../../../workbench/plan/planning.ts';
 import { plannedProduct } from '../../../workbench/preparation/planned-images.ts';
 import { normalizedDraft, type ProductJob } from '../../../workbench/preparation/record.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openFilledOrders } from '../test-order.ts';
-
-const planning = { capture };
 
 /** A product with a photo of it, one of its first SKU and one that shows a style. Its images are designed. */
 async function openImages(t: TestContext) {

@@ -16,15 +16,16 @@ export interface Planning {
   /** Notes on each image what it depends on. */
   capture(plan: ProductPlan, product: { preparation: PreparationRecord; form: DraftForm }): ProductPlan;
   /** Makes the plan's SKUs anew for its images. What the seller has decided about their names stays. */
-  buildSkuPlan?(plan: ProductPlan, form: DraftForm): SkuPlan;
+  buildSkuPlan?(skus: SkuPlan, plan: ProductPlan, product: PlannedProduct): SkuPlan;
 }
 
 /** Makes a finished draft the images of the product's proposed plan. The draft can't be changed any more. */
 export function promote(
-  { preparation, form }: PlannedProduct,
+  product: PlannedProduct,
   draft: ImageDraft,
   { capture, buildSkuPlan }: Planning,
 ): ProductPlanRecord {
+  const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
   const version_id = `image-draft-${draft.digest.slice(0, 24)}`;
   const plan: ProductPlan = {
@@ -32,7 +33,7 @@ export function promote(
     ...adoptedCopy(preparation),
     ...plannedImages(draft, version_id),
   };
-  if (plan.sku_plan && buildSkuPlan) plan.sku_plan = buildSkuPlan(plan, form);
+  if (plan.sku_plan && buildSkuPlan) plan.sku_plan = buildSkuPlan(plan.sku_plan, plan, product);
   const proposed = withDetailItems(capture(plan, { preparation, form }));
 
   const {
