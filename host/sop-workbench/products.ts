@@ -4,7 +4,7 @@ import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
 import { jobId } from './index.ts';
 
 /** The listing jobs answer with the result of the command. */
-type Answer = (request: ShownProduct, workbench: Workbench) => Promise<never>;
+type Answer = (request: { id: string }, workbench: Workbench) => Promise<never>;
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 
@@ -22,6 +22,12 @@ const ACTIONS = [
   'sop.preparation_sku_confirm',
   'sop.preparation_category_rules',
   'sop.preparation_attribute_ai_fill',
+  'sop.preparation_attributes_save',
+  'sop.preparation_product_classification_recommend',
+  'sop.preparation_product_classification_adopt',
+  'sop.preparation_benchmark_save',
+  'sop.preparation_style_profiles',
+  'sop.preparation_style_profile_save',
   'sop.preparation_verify_store',
   'sop.preparation_source',
   'sop.preparation_refresh_source',

@@ -1,8 +1,10 @@
+import { adoptCategory, keepBenchmark, keepCategories, proposeCategories } from './basics-actions.ts';
 import {
   fillAttributes,
   keepCategoryRules,
   proposeAttributes,
   readCategoryRules,
+  saveAttributes,
 } from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
@@ -22,6 +24,7 @@ import {
 } from './sku-copy-actions.ts';
 import { readRecords, takeRecord } from './source-records.ts';
 import { observeStore, takeObservation } from './store-check.ts';
+import { listStyles, saveStyle } from './style-actions.ts';
 import { proposeTitles, selectTitle } from './title-actions.ts';
 import { type Action, ask, change, look } from './work.ts';
 
@@ -44,6 +47,10 @@ export const ACTIONS: Record<string, Action> = {
   category_rules: ask(readCategoryRules, keepCategoryRules),
   // Each suggestion is compared with the product as it is when the answer comes.
   attribute_ai_fill: ask(proposeAttributes, fillAttributes, 'editable'),
+  attributes_save: change(saveAttributes),
+  product_classification_recommend: ask(proposeCategories, keepCategories),
+  product_classification_adopt: change(adoptCategory),
+  benchmark_save: change(keepBenchmark),
   verify_store: ask(observeStore, takeObservation),
   matrix: change(previewMatrix),
   apply_matrix: change(applyMatrix),
@@ -51,6 +58,8 @@ export const ACTIONS: Record<string, Action> = {
   sku_confirm: change(confirmSkus),
   refresh_source: ask(readLiveTable, refreshSource),
   review: look(listIssues),
+  style_profiles: look(listStyles, 'own'),
+  style_profile_save: look(saveStyle, 'own'),
   source: ask(readRecords, takeRecord),
   titles: proposeTitles,
   title_select: change(selectTitle),

@@ -6,14 +6,17 @@ import type {
 } from '../../contract/category-rules.ts';
 import { categoryNames, type DraftAttribute } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
+import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import type { FrozenCategoryRules } from '../../contract/preparation.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { currentRules, isOfDraft } from './category-rules.ts';
-import { changed, saveForm } from './changes.ts';
+import { markChanged, saveForm } from './changes.ts';
+import { reopenImages } from './planned-images.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft } from './record.ts';
+import { requireListedStore } from './store-check.ts';
 import { viewProduct } from './view.ts';
 import type { Services, Step, Work } from './work.ts';
 
@@ -30,17 +33,16 @@ interface Filling {
 }
 
 /** Reads what the marketplace asks about the products of the draft's category. */
-export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, { invoke }) => {
+export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, services) => {
   if (isAdopted(job.preparation)) throw refuse('已采用方案不可静默更新属性规则，请新建版本后刷新');
   const { store_id } = draft.form;
   if (!store_id) throw refuse('请先选择并保存目标店铺');
-  const stores = await invoke('stores.list');
-  if (!Array.isArray(stores) || !stores.some(({ record_id }) => record_id === store_id))
-    throw refuse('目标店铺已不在店铺配置中，请重新选择店铺');
+  await requireListedStore(services, store_id);
   const categories = categoryNames(draft.form);
   if (!categories.every(Boolean)) throw refuse('请先保存完整三级类目');
   const force_refresh = body.force_refresh === true;
-  return invoke('builder.category_attributes', { store_id, categories, read_platform: true, force_refresh });
+  const request = { store_id, categories, read_platform: true, force_refresh };
+  return services.invoke('builder.category_attributes', request);
 };
 
 export async function keepCategoryRules(
@@ -99,13 +101,37 @@ export async function fillAttributes(
     applied_count += 1;
   }
 
-  let current = draft;
-  if (applied_count > 0) {
-    current = await saveForm(services, work, { ...draft.form, attributes });
-    await changed(work, current);
-  }
+  const current = applied_count > 0 ? await storeAttributes(work, services, attributes) : draft;
   const view = await viewProduct(services, job, current);
   return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
+}
+
+/** Takes over the attributes as the seller has filled them in. */
+export const saveAttributes: Step<JobView> = async (work, services) => {
+  const { attributes } = work.body;
+  if (!isAttributes(attributes)) throw refuse('商品属性结构无效', 400);
+  return viewProduct(services, work.job, await storeAttributes(work, services, attributes));
+};
+
+async function storeAttributes(
+  work: Work,
+  services: Services,
+  attributes: DraftAttribute[],
+): Promise<ProductDraft> {
+  const { job, draft, persist } = work;
+  const saved = await saveForm(services, work, { ...draft.form, attributes });
+  markChanged(job, saved);
+  reopenImages(job, saved);
+  await persist();
+  return saved;
+}
+
+function isAttributes(sent: unknown): sent is DraftAttribute[] {
+  return (
+    Array.isArray(sent) &&
+    !isTooDeep(sent) &&
+    sent.every(entry => isRecord(entry) && [entry.name, entry.value].every(text => typeof text === 'string'))
+  );
 }
 
 function isAdopted({ operation_plan }: Preparation): boolean {

@@ -17,6 +17,13 @@ interface Attempt {
   error: string;
 }
 
+/** Fails when the seller's store table doesn't have the store any more. */
+export async function requireListedStore({ invoke }: Services, store_id: string): Promise<void> {
+  const stores = await invoke('stores.list');
+  if (!Array.isArray(stores) || !stores.some(({ record_id }) => record_id === store_id))
+    throw refuse('目标店铺已不在店铺配置中，请重新选择店铺');
+}
+
 /** Looks at the store's own page for new products, in the draft's category. */
 export const observeStore: Step<Attempt> = async ({ draft, body }, { invoke }) => {
   const { store_id, spec1 } = draft.form;

@@ -69,8 +69,8 @@ export function change(step: Step, checks: Checks = 'current'): Action {
 }
 
 /** An action that changes nothing. It waits for nobody, and nobody waits for it. */
-export function look(step: Step): Action {
-  return async (services, id, body) => step(await open(services, id, body, 'current'), services);
+export function look(step: Step, checks: Checks = 'current'): Action {
+  return async (services, id, body) => step(await open(services, id, body, checks), services);
 }
 
 /**
