@@ -181,7 +181,7 @@ export interface SlotRecipe {
   requires_depicted_quantity?: boolean;
 
   /** The next ones are only in an image that a template draws. */
-  template_id?: 'M2';
+  template_id?: 'M2' | 'T1';
   theme_kind?: ThemeKind;
   content_version?: 2;
   canvas_version?: 2;

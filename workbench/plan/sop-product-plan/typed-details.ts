@@ -1,5 +1,11 @@
 import type { DetailPlan, DetailType, ImageSlot } from '../../../contract/image-suite.ts';
-import type { DetailContext } from '../../../images/design/sop-detail-template/validate.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
+import {
+  buildDetailPlan,
+  type DetailContext,
+  validateDetail,
+} from '../../../images/design/sop-detail-template/index.ts';
+import { refuse } from '../../../platform/refusal.ts';
 
 /** What detail images are made from and checked against. */
 export type TypedDetailContext = DetailContext & {
@@ -7,15 +13,54 @@ export type TypedDetailContext = DetailContext & {
   image_system_version?: number;
 };
 
+/** A detail image of each kind that the product has data for. */
 export function buildTypedDetailPlan(
-  _base: { category?: string[] | null; requested_types?: DetailType[] },
-  _context: TypedDetailContext,
+  { category, requested_types = [] }: { category?: string[] | null; requested_types?: DetailType[] },
+  { facts = [], skus = [], sources = [], selling_points = [], ...context }: TypedDetailContext,
 ): DetailPlan {
-  throw new Error('not built yet');
+  return buildDetailPlan({
+    category: category ?? context.category ?? [],
+    requested_types,
+    ...{ facts, skus, sources, selling_points },
+    canvas_version: 2,
+  });
 }
-export function validateTypedDetailPlan(_plan: DetailPlan, _context: TypedDetailContext): DetailPlan {
-  throw new Error('not built yet');
+
+/** The plan, when the product's current data would give the same images. */
+export function validateTypedDetailPlan(plan: DetailPlan, context: TypedDetailContext): DetailPlan {
+  const { version, items, requested_types } = isRecord(plan) ? plan : ({} as Partial<DetailPlan>);
+  if ((version !== 1 && version !== 2) || !Array.isArray(items) || !items.every(isRecord))
+    throw refuse('详情图规划不完整，请重新生成图片方案');
+  if (items.some(({ recipe }) => (recipe?.canvas_version === 2 ? 2 : 1) !== version))
+    throw refuse('详情图的尺寸版本不一致，请重新生成图片方案');
+  // A close-up needs a photo of its own, so it is only made when somebody wants it.
+  if (items.some(item => detailTypeOf(item) === 'D4') && !asList(requested_types).includes('D4'))
+    throw refuse('方案里有没要求过的细节特写，请先选择需要细节特写，或删除这张图');
+
+  const allow_legacy_d4 = context.image_system_version !== 1;
+  for (const item of items) validateDetail(item, { ...context, allow_legacy_d4 });
+  return plan;
 }
-export function detailImageProjection(_item: ImageSlot, _index: number): ImageSlot {
-  throw new Error('not built yet');
+
+/** The image of a plan that stands for an item of its detail plan. */
+export function detailImageProjection(item: ImageSlot, index: number): ImageSlot {
+  const { width, height, copy = '', scene = '', recipe } = item;
+  const { sku_ids = [], reference_ids = [], fact_ids = [] } = item;
+  const id = item.id || `detail-typed-${index + 1}`;
+  const detail_type = detailTypeOf(item);
+  return structuredClone({
+    id,
+    kind: 'detail',
+    ...(recipe?.content_version === 2 && { purpose: 'detail' }),
+    order: index + 1,
+    ...{ width, height, sku_ids, copy, scene, reference_ids, fact_ids },
+    image_type: 'typed_detail',
+    detail_type,
+    recipe: recipe ?? { detail_type, version: 1 },
+    detail_plan_item_id: id,
+  });
+}
+
+export function detailTypeOf({ detail_type, recipe }: ImageSlot): DetailType | undefined {
+  return detail_type ?? recipe?.detail_type;
 }
