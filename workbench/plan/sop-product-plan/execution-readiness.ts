@@ -1,13 +1,143 @@
+import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
+import type { SkuCombination } from '../../../contract/sku-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
+import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { verify } from '../sop-sku-plan.ts';
+import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';
+import { imageReadiness } from './image-readiness.ts';
+import { p2Readiness } from './platform-readiness.ts';
+
+const TITLE_LENGTH = 30;
+const MOST_ATTEMPTS = 3;
 
 /** Whether a whole plan can be carried out. */
 export function executionReadiness(
-  _plan: ProductPlan,
-  _product: PlannedProduct,
-  _stores: StoreRecord[],
+  plan: ProductPlan,
+  product: PlannedProduct,
+  stores: StoreRecord[],
 ): ReadinessResult {
-  throw new Error('not built yet');
+  const { preparation, form } = product;
+  const platform = p2Readiness({ form, stores, categoryRules: preparation.category_rules });
+  const images = imageReadiness(plan, product);
+  const policy = isRecord(plan.execution_policy) ? (plan.execution_policy as ExecutionPolicy) : null;
+  return readinessOf(
+    [
+      ...platform.blocking_items,
+      ...blockingItems('execution_policy', policyPoints(policy)),
+      ...blockingItems('facts', factPoints(plan, product)),
+      ...blockingItems('title', [titlePoint(plan)]),
+      ...blockingItems('sku', skuPoints(plan, product)),
+      ...images.blocking_items,
+    ],
+    { ...platform.rule_evidence, images: images.rule_evidence, policy: policy && evidenceOf(policy) },
+    [...platform.warnings, ...images.warnings],
+  );
+}
+
+function policyPoints(policy: ExecutionPolicy | null): Point[] {
+  if (!policy)
+    return [
+      ['execution_policy_missing', 'execution_policy', '还没有设置采用后的执行方式', '设置并保存执行方式'],
+    ];
+  const {
+    publish_mode = '',
+    auto_task_generation,
+    retry_policy,
+    inventory_policy,
+    exception_policy,
+  } = policy;
+  const attempts = Number(retry_policy?.max_attempts ?? NaN);
+  const hasStock =
+    inventory_policy?.mode === 'frozen' ||
+    (inventory_policy?.mode === 'source' && isFilled(inventory_policy.source));
+  return [
+    [
+      'publish_mode_invalid',
+      'publish_mode',
+      !['manual_review', 'auto'].includes(publish_mode) && '发布方式未明确',
+      '选择人工核对或自动发布',
+    ],
+    [
+      'task_generation_invalid',
+      'auto_task_generation',
+      typeof auto_task_generation !== 'boolean' && '是否生成上架任务未明确',
+      '明确采用后是否继续生成上架任务',
+    ],
+    [
+      'retry_policy_invalid',
+      'retry_policy',
+      !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_ATTEMPTS) &&
+        '重试次数未明确或超出允许范围',
+      `把重试次数设为0至${MOST_ATTEMPTS}次`,
+    ],
+    ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '选择库存从哪里来'],
+    [
+      'exception_policy_invalid',
+      'exception_policy',
+      exception_policy?.mode !== 'pause_for_review' && '出现异常时怎么处理未明确',
+      '设置异常时暂停并人工核对',
+    ],
+  ];
+}
+
+function factPoints({ selling_points: points }: ProductPlan, { preparation }: PlannedProduct): Point[] {
+  const facts = new Set(confirmedFacts(preparation.facts).map(({ id }) => id));
+  const isSupported = (ids: unknown) =>
+    Array.isArray(ids) && ids.length > 0 && ids.every(id => facts.has(id));
+  const areSupported = Array.isArray(points) && points.every(({ fact_ids }) => isSupported(fact_ids));
+  return [
+    ['facts_missing', 'facts', facts.size === 0 && '缺少已确认商品事实', '填写并确认商品资料'],
+    [
+      'selling_points_unsupported',
+      'selling_points',
+      !areSupported && '方案卖点没有完整事实依据',
+      '核对卖点与已确认商品事实的关联',
+    ],
+  ];
+}
+
+function titlePoint({ title = '', title_decision }: ProductPlan): Point {
+  const isFinal = [...title].length === TITLE_LENGTH && title_decision?.final_title === title;
+  return ['title_not_final', 'final_title', !isFinal && '最终标题尚未确定或不是30字', '保存并核对最终标题'];
+}
+
+function skuPoints(plan: ProductPlan, { form, item_code }: PlannedProduct): Point[] {
+  const { sku_plan, sku_copy: rows, images } = plan;
+  if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
+  const { combinations = [] } = sku_plan;
+  const isComplete = combinations.length > 0 && combinations.every(isCombinationComplete);
+  return [
+    [
+      'sku_plan_invalid',
+      'sku_plan',
+      refusalOf(() => verify(sku_plan, { form, rows, images, item_code }, { requireRule: true })),
+      '刷新SKU方案，再核对规格名称',
+    ],
+    [
+      'sku_fields_incomplete',
+      'combinations',
+      !isComplete && '有SKU缺少编码、规格、售价、库存或图片',
+      '补齐这些SKU的资料，再刷新SKU方案',
+    ],
+  ];
+}
+
+function isCombinationComplete(combination: SkuCombination): boolean {
+  const { sku_code, spec_values, sale_content, image_plan_ids, price, inventory_policy } = combination;
+  return (
+    Boolean(sku_code && sale_content) &&
+    spec_values?.length > 0 &&
+    spec_values.every(Boolean) &&
+    image_plan_ids?.length > 0 &&
+    Number.isFinite(Number(price)) &&
+    Number(price) > 0 &&
+    ['store_default', 'sku_stock'].includes(inventory_policy?.source)
+  );
+}
+
+function evidenceOf({ publish_mode, retry_policy, inventory_policy, exception_policy }: ExecutionPolicy) {
+  return { publish_mode, retry_policy, inventory_policy, exception_policy };
 }

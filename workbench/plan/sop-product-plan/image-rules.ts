@@ -1,0 +1,194 @@
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { ContentBundle, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { OrderedImageType, ProductPlan } from '../../../contract/product-plan.ts';
+import { validateBundle as validateContents } from '../../../images/design/sop-image-content-v2/index.ts';
+import {
+  validateCounts,
+  validateBundle as validateDesigns,
+} from '../../../images/design/sop-image-director/index.ts';
+import { referencesForSlot, requirePrimary } from '../../../images/design/sop-product-anchors.ts';
+import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { type Point, refusalOf } from './blocking-items.ts';
+import { validateStandardHero } from './standard-hero.ts';
+import { validateTypedDetailPlan } from './typed-details.ts';
+
+/** What images are checked against. */
+interface Context {
+  facts: ImageFact[];
+  skus: DraftSku[];
+  sources: PlanningSource[];
+}
+
+const TYPE_NAMES: Record<OrderedImageType, string> = {
+  main: '标准主图',
+  marketing_main: '营销主图',
+  detail: '详情图',
+  sku: 'SKU图',
+};
+const STANDARD_HEROES = 2;
+const PLAN_AGAIN = '回到图片素材，重新生成图片规划';
+const PLAN_IMAGE_AGAIN = '回到图片素材，重新规划这张图';
+
+/** The seller orders marketing images apart from the other main ones. */
+export function orderedType({ kind, purpose }: ImageSlot): OrderedImageType {
+  return kind === 'main' && purpose === 'marketing' ? 'marketing_main' : kind;
+}
+
+/** Whether a plan's images of the chosen types can be made. Each plan follows the rules of the system that has made it. */
+export function imagePoints(plan: ProductPlan, types: OrderedImageType[], context: Context): Point[] {
+  const noPhoto = refusalOf(() => requirePrimary(context.sources));
+  // Without the product's photo, no image passes.
+  if (noPhoto)
+    return [
+      ['product_primary_missing', 'source_images', noPhoto, '在当前方案指定真实产品主图并重新确认版本'],
+    ];
+  const { images = [] } = plan;
+  const planned = new Set(images.map(orderedType));
+  const due = images.filter(
+    image => types.includes(orderedType(image)) || image.image_type === 'marketing_hero',
+  );
+  return [
+    ...planPoints(plan, context),
+    ...types.map(
+      (type): Point => [
+        'image_plan_missing',
+        `image_plan.${type}`,
+        !planned.has(type) && `所选图片类型缺少生产计划：${TYPE_NAMES[type]}`,
+        '先为这类图片生成规划，或取消选择这个类型',
+      ],
+    ),
+    ...due.flatMap(image => singlePoints(image, plan, context)),
+  ];
+}
+
+function planPoints(plan: ProductPlan, context: Context): Point[] {
+  if (isDesigned(plan)) return designPoints(plan, context);
+  return isDrawn(plan) ? templatePoints(plan, context) : typedPoints(plan, context);
+}
+
+function isDesigned({ image_system_version, image_content_version }: ProductPlan): boolean {
+  return image_system_version === 2 && image_content_version === 3;
+}
+
+/** Templates draw the plan's images. */
+function isDrawn({ image_content_version }: ProductPlan): boolean {
+  return image_content_version === 2;
+}
+
+function designPoints(plan: ProductPlan, context: Context): Point[] {
+  const isCounted = plan.count_contract || plan.design_qa_version === 2;
+  return [
+    [
+      'image_count_invalid',
+      'image_plan',
+      isCounted ? refusalOf(() => checkCounts(plan, context)) : undefined,
+      '回到图片素材，系统将依据当前商品资料自动更新规划；保留已采用与历史成果',
+    ],
+    [
+      'image_design_invalid',
+      'image_plan',
+      refusalOf(() => validateDesigns({ ...plan, count_contract: null }, context)),
+      PLAN_AGAIN,
+    ],
+  ];
+}
+
+function checkCounts({ count_contract, images = [] }: ProductPlan, { skus }: Context): void {
+  if (!count_contract) throw refuse('当前图片规划没有约定图片数量');
+  const { sku } = validateCounts(count_contract, images, '当前图片规划');
+  if (sku !== skus.length) throw refuse(`当前图片规划有${sku}张SKU图，商品有${skus.length}个SKU`);
+}
+
+function templatePoints(plan: ProductPlan, context: Context): Point[] {
+  const { images = [], selling_points } = plan;
+  const heroes = images.filter(({ image_type }) => image_type === 'standard_hero').length;
+  return [
+    [
+      'image_content_v2_invalid',
+      'image_plan',
+      refusalOf(() => validateContents(plan as ContentBundle, { ...context, selling_points })),
+      PLAN_AGAIN,
+    ],
+    [
+      'standard_hero_missing',
+      'image_plan.standard_hero',
+      heroes !== STANDARD_HEROES && `标准主图必须正好两张，现在有${heroes}张`,
+      '补齐两张真实主体标准主图',
+    ],
+  ];
+}
+
+function typedPoints(plan: ProductPlan, context: Context): Point[] {
+  const { images = [], detail_plan, image_system_version } = plan;
+  const untyped = images.filter(({ kind, image_type }) => kind !== 'sku' && !image_type);
+  return [
+    ...(image_system_version === 1 ? untyped : []).map(
+      ({ id }): Point => [
+        'image_type_missing',
+        `image_plan.${id}`,
+        `这张图还没有确定制作方式：${id}`,
+        PLAN_IMAGE_AGAIN,
+      ],
+    ),
+    [
+      'detail_plan_invalid',
+      'detail_plan',
+      detail_plan &&
+        refusalOf(() => validateTypedDetailPlan(detail_plan, { ...context, image_system_version })),
+      PLAN_AGAIN,
+    ],
+  ];
+}
+
+function singlePoints(image: ImageSlot, plan: ProductPlan, context: Context): Point[] {
+  const { id, kind, image_type, status = 'planned', path, asset } = image;
+  // A designed SKU image can get its photo later.
+  const needsPhoto = kind === 'sku' && !(isDesigned(plan) && image.needs_input);
+  const field = `image_plan.${id}`;
+  return [
+    [
+      'image_already_finished',
+      field,
+      Boolean(status !== 'planned' || path || asset) && `图片计划不能冒充正式成品：${id}`,
+      PLAN_IMAGE_AGAIN,
+    ],
+    [
+      'sku_anchor_missing',
+      field,
+      needsPhoto ? refusalOf(() => checkPhotos(image, plan, context)) : undefined,
+      '为这个SKU选一张真实产品主图',
+    ],
+    [
+      image_type === 'marketing_hero' ? 'marketing_hero_invalid' : 'standard_hero_invalid',
+      `${field}.recipe`,
+      refusalOf(() => checkRecipe(image, plan, context)),
+      PLAN_IMAGE_AGAIN,
+    ],
+  ];
+}
+
+function checkPhotos(image: ImageSlot, plan: ProductPlan, { sources, skus }: Context): void {
+  const { image_system_version, image_content_version } = plan;
+  referencesForSlot(sources, image, { image_system_version, image_content_version, form: { skus } });
+}
+
+/** Most images were checked with their whole plan. */
+function checkRecipe(image: ImageSlot, plan: ProductPlan, context: Context): void {
+  const { image_type, recipe } = image;
+  if (isDesigned(plan) || (!image_type && !recipe)) return;
+  if (isDrawn(plan) && (recipe?.template_id === 'M2' || recipe?.content_version === 2)) return;
+  if (image_type === 'marketing_hero') validateSceneCards(image, context);
+  else if (image_type !== 'typed_detail') validateStandardHero(image, context.sources);
+  else if (isDrawn(plan) || !plan.detail_plan) checkDetail(image, plan, context);
+}
+
+function checkDetail(image: ImageSlot, { image_system_version }: ProductPlan, context: Context): void {
+  const { canvas_version, detail_type } = image.recipe ?? {};
+  const version = canvas_version === 2 ? 2 : 1;
+  const detail_plan = {
+    ...{ version, items: [image], decisions: [] },
+    ...(detail_type === 'D4' && { requested_types: [detail_type] }),
+  };
+  validateTypedDetailPlan(detail_plan, { ...context, image_system_version });
+}
