@@ -29,16 +29,12 @@ const PLATFORM_SOURCES = ['platform_live', 'platform_cache'];
 /** With `spec_types` in the options, the draft's own types don't count. */
 export function build(parts: SkuPlanParts, options: SkuRuleOptions = {}): SkuPlan {
   const { form } = parts;
-  const { spec_types = [], max_dimensions, source_kind = '' } = options;
+  const { spec_types = [] } = options;
   const [spec1 = '', spec2 = ''] = spec_types;
   const types = specTypes(spec_types.length > 0 ? { ...form, spec1, spec2 } : form);
   if (!form.skus?.length || types.includes('')) throw refuse('SKU dimensions are incomplete');
-  const complete =
-    options.complete === true &&
-    PLATFORM_SOURCES.includes(source_kind) &&
-    Number.isInteger(max_dimensions) &&
-    Number(max_dimensions) > 0;
-  if (complete && types.length > Number(max_dimensions))
+  const complete = areKnown(options);
+  if (complete && types.length > Number(options.max_dimensions))
     throw refuse('SKU dimensions exceed current platform category rule');
 
   const combinations = combine(parts, types.length, options.sku_source === 'current_builder');
@@ -51,6 +47,16 @@ export function build(parts: SkuPlanParts, options: SkuRuleOptions = {}): SkuPla
     combinations,
     rule_evidence: evidenceFor(form, { ...options, complete }),
   };
+}
+
+/** Whether rules tell all names that the marketplace has. */
+export function areKnown({ complete, source_kind = '', max_dimensions }: SkuRuleOptions): boolean {
+  return (
+    complete === true &&
+    PLATFORM_SOURCES.includes(source_kind) &&
+    Number.isInteger(max_dimensions) &&
+    Number(max_dimensions) > 0
+  );
 }
 
 /**

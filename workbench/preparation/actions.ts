@@ -10,6 +10,13 @@ import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
+import {
+  readSpecRules,
+  refreshSkuPlan,
+  savePolicy,
+  setSpecNames,
+  setTitle,
+} from './plan-stage/field-edits.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { readLiveTable, refreshSource } from './refresh-source.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
@@ -64,4 +71,8 @@ export const ACTIONS: Record<string, Action> = {
   titles: proposeTitles,
   title_select: change(selectTitle),
   confirm: change(confirmProduct),
+  plan_title_set: change(setTitle),
+  plan_spec_names_set: change(setSpecNames),
+  plan_sku_refresh: ask(readSpecRules, refreshSkuPlan),
+  plan_policy_save: change(savePolicy),
 };

@@ -2,7 +2,6 @@ import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
-import type { SkuPlan } from '../../../contract/sku-plan.ts';
 import { pack } from '../../../platform/packed.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
@@ -15,15 +14,15 @@ import { withDetailItems } from './summary.ts';
 export interface Planning {
   /** Notes on each image what it depends on. */
   capture(plan: ProductPlan, product: { preparation: PreparationRecord; form: DraftForm }): ProductPlan;
-  /** Makes the plan's SKUs anew for its images. What the seller has decided about their names stays. */
-  buildSkuPlan?(skus: SkuPlan, plan: ProductPlan, product: PlannedProduct): SkuPlan;
+  /** Makes the plan's SKUs anew for its images. What the seller has decided about them stays. */
+  withCurrentSkus?(plan: ProductPlan, product: PlannedProduct): ProductPlan;
 }
 
 /** Makes a finished draft the images of the product's proposed plan. The draft can't be changed any more. */
 export function promote(
   product: PlannedProduct,
   draft: ImageDraft,
-  { capture, buildSkuPlan }: Planning,
+  { capture, withCurrentSkus = unchanged => unchanged }: Planning,
 ): ProductPlanRecord {
   const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
@@ -33,8 +32,7 @@ export function promote(
     ...adoptedCopy(preparation),
     ...plannedImages(draft, version_id),
   };
-  if (plan.sku_plan && buildSkuPlan) plan.sku_plan = buildSkuPlan(plan.sku_plan, plan, product);
-  const proposed = withDetailItems(capture(plan, { preparation, form }));
+  const proposed = withDetailItems(capture(withCurrentSkus(plan, product), { preparation, form }));
 
   const {
     image_draft: _draft,

@@ -1,0 +1,129 @@
+import type { SpecOptions } from '../../../contract/category-rules.ts';
+import { categoryNames, productCode } from '../../../contract/drafts.ts';
+import type { JobView } from '../../../contract/jobs.ts';
+import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
+import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
+import { type ProductPlan, type ProductPlanRecord, TITLE_SOURCES } from '../../../contract/product-plan.ts';
+import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../contract/sku-plan.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { withCurrentSkus } from '../../plan/planning.ts';
+import { ruleHits, validate } from '../../plan/sop-product-plan/index.ts';
+import { areKnown, build, setNames } from '../../plan/sop-sku-plan.ts';
+import { currentRules } from '../category-rules.ts';
+import { plannedProduct } from '../planned-images.ts';
+import { finalTitle } from '../receipts/title.ts';
+import { viewProduct } from '../view.ts';
+import type { Services, Step, Work } from '../work.ts';
+import { revisePlan, shownPlan } from './revise.ts';
+
+/** The seller changes single parts of a plan, without a new proposal. */
+
+const LONGEST_POLICY = 5000;
+
+/** What the marketplace says about the SKUs of a category. */
+type SpecRules = SpecOptions & SkuRuleOptions;
+
+export const setTitle: Step<JobView> = (work, services) => {
+  const { body } = work;
+  const { proposed, rule_words } = shownPlan(work);
+  const { original_title = '', ai_suggested_title = '' } = proposed.title_decision ?? {};
+  const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
+  const original = source === 'restore_original' ? original_title.trim() : undefined;
+  const typed = asText(body.title ?? original).trim();
+  if (original !== undefined && typed !== original) throw refuse('恢复原值不能替换为其他标题');
+  const title = finalTitle(typed);
+  const title_decision = { original_title, ai_suggested_title, final_title: title, source };
+  const plan = changePlan(work, current => ({ ...current, title, title_decision }));
+  const changes = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  return revise(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
+};
+
+export const setSpecNames: Step<JobView> = (work, services) => {
+  const { names, source } = work.body;
+  const proposed = changePlan(work, ({ sku_plan, ...current }) => {
+    if (!sku_plan) throw refuse('方案还没有SKU规格，请先更新SKU规格方案');
+    return { ...current, sku_plan: setNames(sku_plan, names, source as NameSource) };
+  });
+  const provenance = { source: 'product_plan.spec_names_set', generated_by: asText(source) };
+  return revise(work, services, { proposed }, provenance);
+};
+
+/** Asks which types the marketplace has for the SKUs of the draft's category. */
+export const readSpecRules: Step<SpecRules> = async (work, { invoke }) => {
+  shownPlan(work);
+  const { job, draft } = work;
+  const rules = currentRules(job.preparation, draft);
+  if (!rules) throw refuse('当前店铺与类目规则证据无效，请先重新读取');
+  const { store_id, category_id, category_path, rules_hash: rule_hash } = rules;
+  const options = await invoke('builder.spec_options', { store_id, categories: categoryNames(draft.form) });
+  if (!areKnown(options) || options.names.length === 0)
+    throw refuse('当前平台规格类型规则未核验，不能刷新SKU方案');
+  return { ...options, category_id, category_path, rule_hash, sku_source: 'current_builder' };
+};
+
+/** Plans the draft's SKUs anew, with the types, the names and the sale texts that the seller has chosen. */
+export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules): Promise<JobView> {
+  const { draft, body } = work;
+  const { form } = draft;
+  const { proposed } = shownPlan(work);
+  const spec_types = Array.isArray(body.spec_types)
+    ? body.spec_types
+    : [form.spec1, form.spec2].filter(isFilled);
+  const offered = new Set(spec_types.filter(type => rules.names.includes(type)));
+  if (![1, 2].includes(spec_types.length) || offered.size < spec_types.length)
+    throw refuse('请选择一到两个不同的平台规格类型');
+  const parts = { form, images: proposed.images, item_code: productCode(draft) };
+  const names = Array.isArray(body.spec_names) ? body.spec_names : spec_types;
+  const named = setNames(build(parts, { ...rules, spec_types }), names, 'manual');
+  const changes = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
+  const provenance = { source: 'product_plan.sku_plan_refresh', generated_by: 'operator' };
+  return revise(work, services, changes, provenance);
+}
+
+/** Saves what happens after the plan's adoption. Whether it can be done is found out by the check of the whole plan. */
+export const savePolicy: Step<JobView> = (work, services) => {
+  const { proposed } = shownPlan(work);
+  const { execution_policy } = work.body;
+  if (!isRecord(execution_policy) || JSON.stringify(execution_policy).length > LONGEST_POLICY)
+    throw refuse('图片与执行策略无效');
+  const { ai_image_generation, image_profile_id } = execution_policy;
+  if (ai_image_generation === true && !isFilled(image_profile_id)) throw refuse('请先选择本次方案图片渠道');
+  const provenance = { source: 'product_plan.policy_save', generated_by: 'operator' };
+  return revise(work, services, { proposed: { ...proposed, execution_policy } }, provenance);
+};
+
+/**
+ * The plan with a change, when it fits the product. The seller may have changed prices or texts of SKUs since it was
+ * proposed: that is no reason to refuse another change.
+ */
+function changePlan(work: Work, change: (plan: ProductPlan) => ProductPlan): ProductPlan {
+  const { proposed, image_draft } = shownPlan(work);
+  const product = plannedProduct(work.job, work.draft);
+  const changed = change(withCurrentSkus(proposed, product));
+  return validate(changed, product, { editable_image_draft: image_draft });
+}
+
+/** Takes exactly one row for each SKU. */
+function withSaleTexts(plan: SkuPlan, rows: unknown): SkuPlan {
+  const given = asList(rows).filter(isRecord);
+  const texts = new Map(given.map(({ sku_id, sale_content }) => [sku_id, sale_content]));
+  const combinations = plan.combinations.map(sku => {
+    const text = texts.get(sku.sku_id);
+    if (typeof text !== 'string' || given.length !== plan.combinations.length)
+      throw refuse('销售内容与当前SKU不一致，请重新打开商品方案后再更新');
+    return { ...sku, sale_content: text.trim() };
+  });
+  return { ...plan, combinations };
+}
+
+async function revise(
+  work: Work,
+  services: Services,
+  changes: Partial<ProductPlanRecord>,
+  provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
+): Promise<JobView> {
+  const { job, draft, persist } = work;
+  revisePlan(job, changes, provenance);
+  await persist();
+  return viewProduct(services, job, draft);
+}
