@@ -7,8 +7,10 @@ import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
-import { refuse } from '../platform/refusal.ts';
+import { Refusal } from '../platform/refusal.ts';
 import type { Host, SkuSources } from './collaborators.ts';
+
+const NOT_OPEN_YET = 'not_open_yet';
 
 /** The commands of subsystems that the program doesn't have yet. Each answers that its feature isn't open yet. */
 export const commandsNotOpenYet = {
@@ -58,6 +60,11 @@ function refuseAll<Table extends Record<string, Command>>(
   return Object.fromEntries(answers);
 }
 
+/** Whether something was refused only because the program doesn't have it yet. */
+export function isNotOpenYet(error: unknown): boolean {
+  return error instanceof Refusal && error.code === NOT_OPEN_YET;
+}
+
 async function unavailable(feature: string): Promise<never> {
-  throw refuse(`${feature}功能尚未开放`, 503);
+  throw new Refusal(`${feature}功能尚未开放`, { status: 503, code: NOT_OPEN_YET });
 }

@@ -15,7 +15,7 @@ export const preparationCommands = {
   'sop.plan_start': both.toHost<PlanStart, JobView>(),
   /** Opens a product, or starts one from a file that the seller chooses. Null when the dialog was cancelled. */
   'sop.product_entry': page.toHost<
-    { id?: string; content?: string; legacy_import?: boolean; [key: string]: unknown },
+    { id?: string; content?: string; legacy_import?: boolean },
     JobView | null
   >(),
   'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),

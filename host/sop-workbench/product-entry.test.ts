@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { globSync, readFileSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { IntakeReceipt } from '../../contract/intake.ts';
 import { testPhoto } from '../../workbench/preparation/test-photos.ts';
 import { openService } from '../sop-api/test-service.ts';
-import { openProductEntry } from './product-entry.ts';
+import { enterProduct, openProductEntry } from './product-entry.ts';
 
 const TEMPLATE = new URL('../../resources/templates/商品资料模板.xlsx', import.meta.url);
 
@@ -27,4 +29,37 @@ test('a start is checked before its photos are kept, and says why it is refused'
     entry.referencePreview({ url: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' }),
     /商品链接读取功能尚未开放/,
   );
+});
+
+test('a product starts from the file that the seller chooses, never from one that the page names', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'entry-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'chosen.json');
+  const started: unknown[] = [];
+  const jobs = { route: async (_method: string, _path: string, body: unknown) => started.push(body) };
+  let chosen: string[] | null = [file];
+  const host = { jobs, desktop: { chooseFiles: async () => chosen } };
+  const enter = (request: object) => enterProduct(request, host);
+  const forged = { source_path: '/etc/passwd', reference_paths: ['/etc/passwd'] };
+
+  const id = 'a'.repeat(64);
+  await enter({ id, ...forged });
+  await assert.rejects(enter(forged), /请打开“新建商品方案”/);
+  writeFileSync(file, '[]');
+  await enter({ legacy_import: true, content: '主打容量', ...forged });
+  const input = { kind: 'product-plan-input-v1', name: '收纳箱' };
+  writeFileSync(file, `\uFEFF${JSON.stringify({ ...input, source_path: 'table.json' })}`);
+  await enter({ legacy_import: true });
+  assert.deepEqual(started, [
+    { id },
+    { source_path: file, content: '主打容量' },
+    { ...input, source_path: 'table.json' },
+  ]);
+
+  writeFileSync(file, JSON.stringify(input));
+  await assert.rejects(enter({ legacy_import: true }), /请打开“新建商品方案”/);
+  writeFileSync(file, ' '.repeat(1024 * 1024 + 1));
+  await assert.rejects(enter({ legacy_import: true }), /过大/);
+  chosen = null;
+  assert.equal(await enter({ legacy_import: true }), null);
 });

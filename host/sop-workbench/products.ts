@@ -1,6 +1,7 @@
 import type { JobView } from '../../contract/jobs.ts';
 import type { ShownProduct } from '../../contract/preparation.ts';
 import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
+import { readBenchmark } from './benchmark.ts';
 import { jobId } from './index.ts';
 
 /** The listing jobs answer with the result of the command. */
@@ -52,6 +53,7 @@ export const productCommands = {
   'sop.preparation_intake_recognize': (photos, { jobs }) =>
     post(jobs, `${PRODUCTS}/intake_recognize`, photos),
   'sop.preparation_attach': attach,
+  'sop.benchmark_preview': readBenchmark,
   ...(Object.fromEntries(ACTIONS.map(type => [type, act(type)])) as Record<(typeof ACTIONS)[number], Answer>),
 } satisfies Partial<WorkbenchAnswers>;
 

@@ -1,0 +1,42 @@
+import type { JobView } from '../../contract/jobs.ts';
+import { text } from '../../contract/payload.ts';
+import type { ShownProduct } from '../../contract/preparation.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { platformURL } from '../../readers/platform-url.ts';
+import type { Workbench } from '../collaborators.ts';
+import { isNotOpenYet } from '../not-open-yet.ts';
+import { jobId } from './index.ts';
+
+interface Surroundings {
+  jobs: Pick<Workbench['jobs'], 'open' | 'route'>;
+  entry: Pick<Workbench['entry'], 'referencePreview'>;
+}
+
+/** Reads the page of a product that the seller measures the own one by. Read before, it isn't read again by itself. */
+export async function readBenchmark(
+  request: ShownProduct & { url: string; rerun?: boolean },
+  { jobs, entry }: Surroundings,
+): Promise<JobView> {
+  const { revision, preparation_revision } = request;
+  const rerun = request.rerun === true;
+  const id = jobId(request.id);
+  const product = await jobs.open(id);
+  const { preparation } = product;
+  if (product.revision !== revision || preparation?.revision !== preparation_revision)
+    throw refuse('商品方案已变化，请刷新后重试');
+  const url = platformURL(text(request, 'url'), true);
+  const known = preparation?.benchmark_reference;
+  if (known?.status === 'ready' && known.url === url && !rerun) return product;
+
+  const keep = (found: object) => {
+    const body = { revision, preparation_revision, url, rerun, ...found };
+    return jobs.route('POST', `/api/v1/preparation-jobs/${id}/benchmark_save`, body) as Promise<JobView>;
+  };
+  const { reference } = await entry.referencePreview({ url }).catch(async error => {
+    // The seller needs the reason more than the note of it.
+    if (!isNotOpenYet(error)) await keep({ error: messageOf(error) }).catch(() => {});
+    throw error;
+  });
+  return keep({ profile: reference });
+}
