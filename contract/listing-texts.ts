@@ -2,6 +2,8 @@
 
 export const LONGEST_SPEC_VALUE = 30;
 export const LONGEST_TITLE = 200;
+/** What the title of a planned listing has exactly. */
+export const TITLE_LENGTH = 30;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 

@@ -1,5 +1,5 @@
 import { type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { typedSpecValue } from '../../contract/listing-texts.ts';
+import { TITLE_LENGTH, typedSpecValue } from '../../contract/listing-texts.ts';
 import { money } from '../../contract/money.ts';
 import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
 import { PRODUCTION_MODULES } from '../../contract/production.ts';
@@ -26,7 +26,6 @@ import { isOutdated } from './table-file.ts';
 type Point = [open: boolean, field: string, message: string];
 
 export const SOURCE_CHANGED = '来源选择或映射变化，请重新核对并应用SKU候选';
-const TITLE_LENGTH = 30;
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
 export function readinessIssues(

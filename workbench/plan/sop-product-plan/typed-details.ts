@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../../contract/canonical-json.ts';
 import type { DetailPlan, DetailType, ImageSlot } from '../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
 import {
@@ -5,6 +6,7 @@ import {
   type DetailContext,
   validateDetail,
 } from '../../../images/design/sop-detail-template/index.ts';
+import { only } from '../../../images/plans/fields.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** What detail images are made from and checked against. */
@@ -59,6 +61,19 @@ export function detailImageProjection(item: ImageSlot, index: number): ImageSlot
     recipe: recipe ?? { detail_type, version: 1 },
     detail_plan_item_id: id,
   });
+}
+
+/** Refuses typed images that aren't the ones of the detail plan. Beside what they show, they may have marks of their own. */
+export function checkTypedImages(images: ImageSlot[] = [], { items }: DetailPlan): void {
+  const planned = new Map(items.map(detailImageProjection).map(image => [image.id, image]));
+  const typed = images.filter(({ image_type }) => image_type === 'typed_detail');
+  const isPlanned = (image: ImageSlot) => {
+    const expected = planned.get(image.id);
+    const fields = Object.keys(expected ?? {});
+    return expected && canonicalJson(only(image, fields)) === canonicalJson(only(expected, fields));
+  };
+  if (typed.length !== planned.size || !typed.every(isPlanned))
+    throw refuse('详情图与详情图规划不一致，请重新生成图片方案');
 }
 
 export function detailTypeOf({ detail_type, recipe }: ImageSlot): DetailType | undefined {

@@ -1,8 +1,7 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
+import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { Work } from '../work.ts';
-
-const TITLE_LENGTH = 30;
 
 /** The draft's form with the title of a receipt. */
 export function withTitle({ draft, body }: Work): DraftForm {
