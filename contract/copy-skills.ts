@@ -30,7 +30,7 @@ export interface CopySkillEntry<Row = unknown, Value = unknown> {
   adopted?: Row | null;
   candidate?: CopyCandidate<Value> | null;
   /** What a model has proposed last. The seller can go back to it. */
-  recommended?: { value: Value; options: Value[] };
+  recommended?: { value: Value };
   /** The text has to be written anew. */
   invalidated?: boolean;
 }
@@ -45,7 +45,6 @@ export interface CopyCandidate<Value = unknown> {
   source: string;
   status: 'candidate';
   created_at: string;
-  request_digest?: string;
   facts_digest?: string;
   /** Only of titles: how often each place in the list was written anew. */
   reruns?: Record<string, number>;
@@ -60,7 +59,6 @@ export interface AdoptedCopy<Skill extends CopySkill> {
   source: string;
   status: 'adopted';
   created_at: string;
-  adopted_at?: string;
   /** Of the facts that the program itself has written the text from. When they change, the text is outdated. */
   facts_digest?: string;
 }

@@ -45,6 +45,9 @@ const ACTIONS = [
   'sop.preparation_plan_spec_names_set',
   'sop.preparation_plan_sku_refresh',
   'sop.preparation_plan_policy_save',
+  'sop.preparation_plan_copy_skill',
+  'sop.preparation_plan_copy_status',
+  'sop.preparation_plan_copy_bulk',
 ] as const satisfies (keyof WorkbenchAnswers)[];
 
 /** The commands on products that are being prepared. */

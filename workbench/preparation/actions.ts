@@ -10,6 +10,7 @@ import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
+import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import {
   readSpecRules,
   refreshSkuPlan,
@@ -70,6 +71,9 @@ export const ACTIONS: Record<string, Action> = {
   source: ask(readRecords, takeRecord),
   titles: proposeTitles,
   title_select: change(selectTitle),
+  plan_copy_skill: copySkill,
+  plan_copy_status: copyStatus,
+  plan_copy_bulk: change(copyBulk),
   confirm: change(confirmProduct),
   plan_title_set: change(setTitle),
   plan_spec_names_set: change(setSpecNames),

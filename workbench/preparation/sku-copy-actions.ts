@@ -1,5 +1,5 @@
 import type { JobView } from '../../contract/jobs.ts';
-import type { SkuCopyCandidates, SkuCopyPreview } from '../../contract/sku-copy.ts';
+import type { SkuCopyCandidates, SkuCopyPreview, SkuValues } from '../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { create, proposeWords, type Replacement, type SkuCopyEngine } from '../sources/sop-sku-copy/index.ts';
 import { changed, markChanged, saveForm, syncCopySkills } from './changes.ts';
@@ -45,21 +45,44 @@ export const applySkuCopy: Step<JobView> = (work, services) =>
 export const proposeSkuCopy: Step<SkuCopyCandidates> = ({ job, draft, body }, { invoke }) =>
   proposeWords(invoke, job, draft, body);
 
+/** Puts texts that were planned for the SKUs into the draft. Whoever adopts them accepts the words that they add. */
+export function putSkuTexts(
+  work: Work,
+  services: Services,
+  rows: readonly SkuValues[],
+): Promise<ProductDraft> {
+  const { job, draft } = work;
+  return changeTexts(work, services, engine => {
+    const { token } = engine.preview(job, draft, { rows });
+    return engine.apply(job, draft, { token });
+  });
+}
+
 async function changeDraft(
   work: Work,
   services: Services,
   change: (engine: SkuCopyEngine<ProductDraft>) => Promise<ProductDraft>,
 ): Promise<JobView> {
   const { job, draft, persist } = work;
-  const updated = await change(engineFor(work, services)).catch(async error => {
-    // The draft may be saved, and then turn out to have other texts than were sent.
-    const current = await readDraft(services, job).catch(() => draft);
-    if (current.revision !== draft.revision) await changed(work, current);
-    throw error;
-  });
+  const updated = await changeTexts(work, services, change);
   syncCopySkills(job.preparation, draft.form, updated.form);
   await persist();
   return viewProduct(services, job, updated);
+}
+
+async function changeTexts(
+  work: Work,
+  services: Services,
+  change: (engine: SkuCopyEngine<ProductDraft>) => Promise<ProductDraft>,
+): Promise<ProductDraft> {
+  try {
+    return await change(engineFor(work, services));
+  } catch (error) {
+    // The draft may be saved, and then turn out to have other texts than were sent.
+    const current = await readDraft(services, work.job).catch(() => work.draft);
+    if (current.revision !== work.draft.revision) await changed(work, current);
+    throw error;
+  }
 }
 
 /** The engine for SKU texts in the hands of an action. */

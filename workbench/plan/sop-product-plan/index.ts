@@ -5,7 +5,7 @@
 export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
 export { autoTypeUnifiedImages } from './auto-type.ts';
 export { productPlanCompletion } from './completion.ts';
-export { copyInfo, factsDigest } from './copy-info.ts';
+export { copyInfo, factsDigest, SYSTEM_SOURCE } from './copy-info.ts';
 export { copyValue } from './copy-value.ts';
 export { executionReadiness } from './execution-readiness.ts';
 export {

@@ -1,0 +1,116 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import {
+  type AdoptedText,
+  adoptedCopy,
+  COPY_SKILLS,
+  type CopySkill,
+  type CopyValues,
+} from '../../../../contract/copy-skills.ts';
+import type { TitleVerdict } from '../../../../contract/drafts.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import {
+  blockingRuleHits,
+  copyValue,
+  factsDigest,
+  ruleHits,
+  SYSTEM_SOURCE,
+} from '../../../plan/sop-product-plan/index.ts';
+import { same } from '../../digests.ts';
+import type { Preparation, ProductDraft } from '../../record.ts';
+import type { Services } from '../../work.ts';
+
+const MOST_NAMED_WORDS = 5;
+
+/** A text with the skill that it belongs to. */
+export interface Copy<Skill extends CopySkill = CopySkill> {
+  skill: Skill;
+  value: CopyValues[Skill];
+  source: string;
+}
+
+/** The text that a request is about. */
+export function skillOf({ skill }: Payload): CopySkill {
+  const known = COPY_SKILLS.find(name => name === trimmed(skill));
+  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
+  return known;
+}
+
+/** A text that can be adopted. Selling points may only say what a confirmed fact says. */
+export function usableCopy<Skill extends CopySkill>(
+  { facts }: Preparation,
+  skill: Skill,
+  value: unknown,
+): CopyValues[Skill] {
+  const copy = copyValue(value, skill);
+  if (skill !== 'selling_points') return copy;
+  const points = copy as CopyValues['selling_points'];
+  if (points.length === 0 || !points.every(({ text }) => text.trim()))
+    throw refuse('请至少保留一条卖点，并填写每条卖点的内容');
+  const known = new Set(confirmedFacts(facts).map(({ id }) => id));
+  if (!points.every(({ fact_ids }) => fact_ids.every(id => known.has(id))))
+    throw refuse('卖点候选引用了不存在的已确认事实');
+  return copy;
+}
+
+/** Refuses texts when a word that the law forbids stands in them, or elsewhere in the plan that they belong to. */
+export function refuseForbiddenWords({ operation_plan }: Preparation, copies: Copy[], refusal: string): void {
+  const plan = { ...operation_plan?.proposed, ...planFields(copies) };
+  const hits = blockingRuleHits(ruleHits(plan, operation_plan?.rule_words));
+  if (hits.length === 0) return;
+  const named = hits.slice(0, MOST_NAMED_WORDS).map(({ label, word }) => `${label}「${word}」`);
+  throw refuse(`${refusal}${named.join('；')}`);
+}
+
+/** Asks whether stores take a title. */
+export async function checkTitle(
+  { invoke }: Services,
+  { id, revision }: ProductDraft,
+  title: string,
+): Promise<TitleVerdict> {
+  const verdict = await invoke('builder.sop_title_validate', { id, revision, title });
+  if (!verdict.valid) throw refuse(`标题不符合平台规则：${verdict.reasons.join('；')}`);
+  return verdict;
+}
+
+/** Notes adopted texts in the product's record. A plan that is still under review follows them. */
+export function noteAdopted(
+  preparation: Preparation,
+  copies: Copy[],
+  title_rule: AdoptedText['title_rule'],
+): void {
+  for (const copy of copies) {
+    const { skill, value, source } = copy;
+    const entry = preparation.copy_skills?.[skill];
+    const adopted = {
+      // SKU texts that the seller has set for display only stay marked as such.
+      ...(entry?.adopted && same(entry.adopted.value, value) && entry.adopted),
+      ...adoptedCopy(skill, value, source),
+      ...(skill === 'title' && { title_rule }),
+      ...(source === SYSTEM_SOURCE && { facts_digest: factsDigest(preparation.facts) }),
+    };
+    preparation.copy_skills = { ...preparation.copy_skills, [skill]: { ...entry, adopted } };
+  }
+  const plan = preparation.operation_plan;
+  if (!plan?.proposed || plan.state === '已采用方案') return;
+  plan.proposed = { ...plan.proposed, ...planFields(copies, plan.proposed) };
+  plan.rule_hits = ruleHits(plan.proposed, plan.rule_words);
+}
+
+/** The texts as a plan has them. */
+function planFields(copies: Copy[], { title_decision }: ProductPlan = {}): Partial<ProductPlan> {
+  const fields: Partial<ProductPlan> = Object.fromEntries(copies.map(({ skill, value }) => [skill, value]));
+  const title = copies.find(({ skill }) => skill === 'title');
+  if (!title) return fields;
+  const { original_title = '', ai_suggested_title = '' } = title_decision ?? {};
+  const source = title.source === 'manual' ? 'manual' : 'ai';
+  const decision = {
+    original_title,
+    ai_suggested_title,
+    final_title: title.value as string,
+    source,
+  } as const;
+  return { ...fields, title_decision: decision };
+}

@@ -1,0 +1,80 @@
+import { COPY_SKILLS, type CopySkill, type CopyValues } from '../../../../contract/copy-skills.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import { isRecord } from '../../../../contract/payload.ts';
+import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
+import { markChanged } from '../../changes.ts';
+import type { Preparation } from '../../record.ts';
+import { engineFor } from '../../sku-copy-actions.ts';
+import { viewProduct } from '../../view.ts';
+import type { Services, Step, Work } from '../../work.ts';
+import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from './adopted-copy.ts';
+
+interface BulkResult {
+  operation: string;
+  updated: CopySkill[];
+  skipped: { skill: CopySkill; reason: string }[];
+}
+
+/** The seller has decided on these texts. No proposal replaces them with others. */
+const OWN_SOURCES = ['manual', 'explicit'];
+
+/**
+ * Takes several texts over at once, or none of them. "adopt" takes proposals, "save" what the seller has written. The draft
+ * gets them when the plan is adopted.
+ */
+export const copyBulk: Step<JobView & { bulk: BulkResult }> = async (work, services) => {
+  const { job, draft, body, persist } = work;
+  const { preparation } = job;
+  const operation = trimmed(body.operation);
+  if (operation !== 'adopt' && operation !== 'save') throw refuse('批量文案操作无效', 400);
+  const { values, plan_revision } = body;
+  if (!isRecord(values)) throw refuse('批量文案值必须为对象', 400);
+  if (plan_revision !== undefined && plan_revision !== preparation.operation_plan?.revision)
+    throw refuse('经营方案已变化，请重新读取');
+  const named = COPY_SKILLS.filter(skill => Object.hasOwn(values, skill));
+  if (named.length === 0) throw refuse('没有提供可保存的正式文案', 400);
+
+  const kept = operation === 'adopt' ? named.filter(skill => isOwn(preparation, skill)) : [];
+  const copies = named
+    .filter(skill => !kept.includes(skill))
+    .map((skill): Copy => {
+      if (skill === 'description' && typeof values[skill] !== 'string')
+        throw refuse('商品描述最终文案必须为文字');
+      const source = operation === 'save' ? 'manual' : proposedBy(preparation, skill);
+      return { skill, value: usableCopy(preparation, skill, values[skill]), source };
+    });
+  const skipped = kept.map(skill => ({ skill, reason: '您已确定这项文案，未替换' }));
+  const bulk = { operation, updated: copies.map(({ skill }) => skill), skipped };
+  if (copies.length === 0) return { ...(await viewProduct(services, job, draft)), bulk };
+
+  refuseForbiddenWords(preparation, copies, '批量文案命中明确禁止词：');
+  const textOf = <Skill extends CopySkill>(wanted: Skill) =>
+    copies.find(({ skill }) => skill === wanted)?.value as CopyValues[Skill] | undefined;
+  const [title, skuTexts] = [textOf('title'), textOf('sku_copy')];
+  if (skuTexts) checkSkuTexts(work, services, skuTexts);
+  const title_rule = title === undefined ? undefined : await checkTitle(services, draft, title);
+  noteAdopted(preparation, copies, title_rule);
+  if (operation === 'adopt')
+    for (const { skill } of copies)
+      Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
+  markChanged(job, draft);
+  await persist();
+  return { ...(await viewProduct(services, job, draft)), bulk };
+};
+
+function isOwn({ copy_skills }: Preparation, skill: CopySkill): boolean {
+  return OWN_SOURCES.includes(copy_skills?.[skill]?.adopted?.source ?? '');
+}
+
+function proposedBy({ copy_skills }: Preparation, skill: CopySkill): string {
+  return copy_skills?.[skill]?.candidate?.source || SYSTEM_SOURCE;
+}
+
+/** Fails when the draft couldn't take the texts later. */
+function checkSkuTexts(work: Work, services: Services, rows: CopyValues['sku_copy']): void {
+  const { job, draft } = work;
+  const { length_check } = engineFor(work, services).preview(job, draft, { rows, persist: false });
+  if (!length_check.can_apply) throw refuse('有规格文字过长或含有不允许的内容，请修改后再保存');
+}

@@ -1,0 +1,196 @@
+import { randomUUID } from 'node:crypto';
+import type { Payload } from '../../../../contract/commands/index.ts';
+import type { CopyCandidate, CopyValues } from '../../../../contract/copy-skills.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import type { PlanContext } from '../../../../contract/plan-proposal.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import { confirmedFacts, factText } from '../../../../images/design/fact-texts.ts';
+import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { same } from '../../digests.ts';
+import { plannedProduct } from '../../planned-images.ts';
+import { engineFor } from '../../sku-copy-actions.ts';
+import { viewProduct } from '../../view.ts';
+import type { Services, Step, Work } from '../../work.ts';
+import { skillOf, usableCopy } from './adopted-copy.ts';
+
+/** Texts to choose from, as they were proposed. */
+interface Proposal {
+  options: unknown[];
+  source: string;
+  /** Only of titles: how often each place in the list was written anew. */
+  reruns?: Record<string, number>;
+}
+
+type SkuTexts = CopyValues['sku_copy'];
+
+const MODEL_SOURCE = 'ai_plan';
+
+const TITLES = 3;
+const MOST_RERUNS = 2;
+const MOST_SKU_OPTIONS = 5;
+const MOST_KEYWORDS = 10;
+const MOST_POINTS = 20;
+
+/** Gets new texts: from a client that has them already, from the confirmed facts, or from a model. */
+export const proposeCopy: Step<Proposal> = async (work, services) => {
+  const { value } = work.body;
+  const skill = skillOf(work.body);
+  if (value !== undefined) {
+    const isList = Array.isArray(value) && value.length > 0 && (skill === 'title' || skill === 'description');
+    return { options: isList ? value : [value], source: 'ai_candidate' };
+  }
+  if (skill === 'title') return askForTitles(work, services);
+  if (skill === 'description') return { options: describe(work), source: 'confirmed_facts' };
+  return askForCopy(work, services, skill);
+};
+
+/** The seller can choose from the proposed texts. Nothing is adopted yet. */
+export async function keepCandidates(
+  work: Work,
+  services: Services,
+  { options: proposed, source, reruns }: Proposal,
+): Promise<JobView> {
+  const { job, draft, body, persist } = work;
+  const { preparation } = job;
+  const skill = skillOf(body);
+  const entry = preparation.copy_skills?.[skill];
+  const usable = proposed.map(option => usableCopy(preparation, skill, option));
+  const options = skill === 'sku_copy' ? skuOptions(work, services, usable[0] as SkuTexts, source) : usable;
+  const [value] = options;
+  const candidate = {
+    id: randomUUID(),
+    skill,
+    value,
+    options,
+    source,
+    status: 'candidate',
+    created_at: new Date().toISOString(),
+    ...(skill === 'title' && { reruns: reruns ?? entry?.candidate?.reruns }),
+  } satisfies CopyCandidate;
+  preparation.copy_skills = {
+    ...preparation.copy_skills,
+    [skill]: { ...entry, candidate, recommended: { value } },
+  };
+  // Who still sees the earlier list can't choose from this one.
+  preparation.revision += 1;
+  await persist();
+  return viewProduct(services, job, draft);
+}
+
+/** The texts as the draft takes them. When they are written anew, earlier ones stay to choose from. */
+function skuOptions(work: Work, services: Services, planned: SkuTexts, source: string): SkuTexts[] {
+  const { job, draft, body } = work;
+  const { candidate } = job.preparation.copy_skills?.sku_copy ?? {};
+  const earlier = isRerun(body) ? (candidate?.options ?? []) : [];
+  // An answer that was paid for isn't lost because a single text says too much: that SKU keeps its own.
+  const preserve_unsupported = source === MODEL_SOURCE;
+  const request = { rows: planned, preserve_unsupported, persist: false };
+  const facts = new Map(planned.map(({ id, fact_ids }) => [id, fact_ids]));
+  const { rows } = engineFor(work, services).preview(job, draft, request);
+  const texts = rows.map(({ id, value1, value2 }) => ({
+    id,
+    value1,
+    value2,
+    fact_ids: facts.get(id) ?? [],
+  }));
+  return [texts, ...earlier.filter(option => !same(option, texts))].slice(0, MOST_SKU_OPTIONS);
+}
+
+/** Each title of the list can be written anew a few times. The answer replaces all of them. */
+async function askForTitles({ job, draft, body }: Work, { invoke }: Services): Promise<Proposal> {
+  const { preparation, builder_id: id } = job;
+  const reruns = isRerun(body) ? countRerun(preparation.copy_skills?.title?.candidate, body) : {};
+  const product = plannedProduct(job, draft);
+  const { titles } = await invoke('builder.sop_titles', {
+    id,
+    revision: draft.revision,
+    source_title: preparation.name,
+    context: {
+      adopted_selling_points: adoptedSellingPoints(product)
+        .slice(0, MOST_POINTS)
+        .map(({ text }) => text),
+      benchmark_keywords_reference_only: benchmarkKeywords(preparation),
+    },
+  });
+  if (titles.length < TITLES) throw refuse('标题候选不足3条，请核对资料后重试');
+  return { options: titles.slice(0, TITLES), source: 'ai_title', reruns };
+}
+
+function countRerun(
+  candidate: CopyCandidate<string> | null | undefined,
+  { option_index }: Payload,
+): Record<string, number> {
+  const { options = [], reruns = {} } = candidate ?? {};
+  const index = Number.isInteger(option_index) ? Number(option_index) : 0;
+  if (!(index in options)) throw refuse('标题候选索引无效');
+  const count = reruns[index] ?? 0;
+  if (count >= MOST_RERUNS) throw refuse('单条标题最多重新生成2次');
+  return { ...reruns, [index]: count + 1 };
+}
+
+/** What buyers search for when they look for such products. */
+function benchmarkKeywords({ benchmark_reference: benchmark }: PreparationRecord): string[] {
+  if (benchmark?.status !== 'ready') return [];
+  return benchmark.categories.title_keyword_reference.items
+    .slice(0, MOST_KEYWORDS)
+    .map(({ title, keyword }) => String(title || keyword || ''))
+    .filter(Boolean);
+}
+
+/** Three ways to describe the product with what is known about it. */
+function describe({ job, draft }: Work): string[] {
+  const points = sellingPointsOf(plannedProduct(job, draft))
+    .map(({ text }) => text.trim())
+    .filter(Boolean);
+  // What a source table says about its SKUs is only for the seller.
+  const facts = confirmedFacts(job.preparation.facts)
+    .filter(({ matrix }) => !matrix)
+    .map(({ field, value }) => `${field}：${factText(value)}`);
+  const whole = [...points, ...facts].join('；');
+  if (!whole) throw refuse('先确认商品事实或采用卖点，再生成商品描述');
+  return [whole, points.length > 0 ? `核心卖点：${points.join('；')}` : whole, `商品介绍：${whole}`];
+}
+
+async function askForCopy(
+  { job, draft, body }: Work,
+  { invoke }: Services,
+  skill: 'selling_points' | 'sku_copy' | 'audiences',
+): Promise<Proposal> {
+  const { preparation, builder_id: id } = job;
+  const { name, source, direction, facts, attachments, operation_plan, copy_skills } = preparation;
+  const { benchmark_reference: benchmark } = preparation;
+  const { title, description, skus } = draft.form;
+  const { candidate, adopted } = copy_skills?.[skill] ?? {};
+  const scope = skill === 'sku_copy' ? 'sku_copy' : 'full';
+  const context: PlanContext = {
+    scope,
+    name,
+    source,
+    original_title: title,
+    original_description: description,
+    attachments: attachments.map(({ id, name, dimensions }) => ({ id, name, dimensions })),
+    image_analysis: operation_plan?.image_analysis ?? null,
+    benchmark_reference: benchmark?.status === 'ready' ? benchmark.categories : null,
+    facts: confirmedFacts(facts),
+    direction,
+    skus: skus.map(({ id, code, value1, value2, price, stock }) => {
+      return { id, code, value1, value2, price, stock };
+    }),
+    previous: candidate ?? adopted ?? null,
+  };
+  const content = trimmed(body.content) || direction.trim() || '生成本款文案';
+  const { plan } = await invoke('builder.sop_plan', {
+    id,
+    revision: draft.revision,
+    scope,
+    content,
+    context,
+  });
+  return { options: [plan?.[skill]], source: MODEL_SOURCE };
+}
+
+function isRerun({ operation }: Payload): boolean {
+  return trimmed(operation) === 'rerun';
+}

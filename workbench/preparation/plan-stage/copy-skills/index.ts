@@ -1,0 +1,29 @@
+import type { CopyInfo } from '../../../../contract/copy-skills.ts';
+import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { copyInfo } from '../../../plan/sop-product-plan/index.ts';
+import { type Action, ask, change, look, type Step } from '../../work.ts';
+import { adoptCandidate, adoptOwnText, adoptRecommended } from './adopt.ts';
+import { keepCandidates, proposeCopy } from './candidates.ts';
+
+export { copyBulk } from './bulk.ts';
+
+const readCopyInfo: Step<CopyInfo> = async ({ job, draft }) => copyInfo(job.preparation, draft.form);
+
+export const copyStatus = look(readCopyInfo);
+
+/** What the seller can do with one of a listing's texts. */
+const OPERATIONS = new Map<string, Action>([
+  ['status', copyStatus],
+  ['generate', ask(proposeCopy, keepCandidates)],
+  ['rerun', ask(proposeCopy, keepCandidates)],
+  ['adopt', change(adoptCandidate)],
+  ['manual', change(adoptOwnText)],
+  ['restore', change(adoptRecommended)],
+]);
+
+export const copySkill: Action = async (services, id, body) => {
+  const act = OPERATIONS.get(trimmed(body.operation) || 'generate');
+  if (!act) throw refuse('不支持这个文案操作，请刷新后重试', 400);
+  return act(services, id, body);
+};
