@@ -29,7 +29,7 @@ export function validateBundle(bundle: ContentBundle, context: EvidenceData): tr
     sku.supported_count !== sku.target ||
     !Array.isArray(missing_reasons) ||
     canonicalJson(support) !== canonicalJson({ standard, marketing, detail, sku }) ||
-    canonicalJson(detail_plan.items) !== canonicalJson(details) ||
+    contentOf(detail_plan.items) !== contentOf(details) ||
     repeated(images.map(({ id }) => id)) !== undefined
   )
     throw refuse('图片规划需要更新：图片数量与商品规格或图片清单不一致，请重新生成图片规划');
@@ -38,6 +38,13 @@ export function validateBundle(bundle: ContentBundle, context: EvidenceData): tr
   for (const image of designed) validateSlot(image, { ...context, style_references: styles });
   for (const image of images) if (image.kind === 'sku') checkSkuImage(image, sources, styles.sku.asset_ids);
   return true;
+}
+
+/** What an image depends on is noted when its plan is stored, and not always in the detail plan as well. */
+function contentOf(images: ImageSlot[]): string {
+  return canonicalJson(
+    images.map(({ dependency_refs: _, dependency_digest: __, needs_refresh: ___, ...content }) => content),
+  );
 }
 
 /** Two images may have the same text when one is a main image, or when they show different parts. */

@@ -55,7 +55,7 @@ export function checkImage(image: ImageSlot, plan: ProductPlan, context: ImageCo
     validateDesign(image, context);
     return;
   }
-  if (image_type === 'standard_hero') validateStandardHero(image, context.sources, context.skus);
+  if (image_type === 'standard_hero') validateStandardHero(image, context.sources);
   if (image_type === 'marketing_hero') checkMarketingHero(image, plan, context);
   if (image_type === 'typed_detail' && !(image.kind === 'detail' && image.detail_type && isRecord(recipe)))
     throw refuse('typed Detail Plan 详情项结构无效');
