@@ -4,6 +4,7 @@
  */
 export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
 export { autoTypeUnifiedImages } from './auto-type.ts';
+export { blockingItems, readinessOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
 export { copyInfo, factsDigest, SYSTEM_SOURCE } from './copy-info.ts';
 export { copyValue } from './copy-value.ts';

@@ -1,10 +1,64 @@
-import type { ListingHandoff, PlanCompletion } from '../../../contract/product-plan.ts';
+import type { ListingHandoff, PlanCompletion, ProductPlan } from '../../../contract/product-plan.ts';
+import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { displayValues } from '../../sources/sop-sku-copy/index.ts';
+import { assertCurrent } from '../p6-product-plan-dependencies.ts';
+import { planHash } from '../plan-hashes.ts';
+import { refusalOf } from './blocking-items.ts';
 
+/** Whether the seller can make a listing of the adopted plan, and whether that listing can be published. */
 export function listingHandoffStatus(
-  _product: PlannedProduct,
-  _builderId: string,
-  _completion: PlanCompletion,
+  product: PlannedProduct,
+  builderId: string,
+  completion: PlanCompletion,
 ): ListingHandoff {
-  throw new Error('not built yet');
+  const { operation_plan: plan = {}, listing_task_draft } = product.preparation;
+  const { adopted, adopted_version: version } = plan;
+  const { can_complete, can_create_task, blocking_items } = completion;
+  if (!adopted || !version?.id || !version.builder_snapshot) return notReady('先采用当前商品方案');
+  if (!version.product_plan_only) return notReady('这个方案已连同店铺一起采用，请在商品方案里继续上架');
+  if (version.builder_id !== builderId) return notReady('方案属于另一个商品草稿，请从商品方案重新开始上架');
+
+  const isForListing = version.listing_draft || listing_task_draft?.frozen_version_id === version.id;
+  const missing = blocking_items.join('；');
+  if (!can_complete && !(isForListing && can_create_task)) return notReady(missing);
+  if (planHash(adopted) !== version.plan_hash) return notReady('商品方案内容与冻结版本不一致，请重新核对');
+  if (product.form.title !== version.builder_snapshot.title || !hasPlannedTexts(product, adopted))
+    return notReady('商品草稿的标题或SKU文案与已采用方案不同，请先改回一致，或重新采用方案');
+
+  const reason = can_complete ? refusalOf(() => checkImages(product, adopted)) : missing;
+  const publish_ready = !reason;
+  return {
+    ready: true,
+    publish_ready,
+    readiness: publish_ready ? 'publish_ready' : 'listing_ready',
+    frozen_version_id: version.id,
+    ...(reason && { reason }),
+  };
+}
+
+function notReady(reason: string): ListingHandoff {
+  return { ready: false, reason };
+}
+
+/** A plan may have the texts that are only displayed, while the draft keeps its own. */
+function hasPlannedTexts(product: PlannedProduct, { sku_copy = [] }: ProductPlan): boolean {
+  const { preparation, form } = product;
+  const planned = new Map(sku_copy.map(row => [row.id, row]));
+  const shown = displayValues(preparation, form);
+  const own = values(form);
+  return (
+    own.length === sku_copy.length &&
+    own.every((sku, index) => {
+      const row = planned.get(sku.id);
+      return row && DIMENSIONS.every(key => row[key] === sku[key] || row[key] === shown[index]?.[key]);
+    })
+  );
+}
+
+/** The check marks outdated images, so it gets a plan of its own. */
+function checkImages(product: PlannedProduct, adopted: ProductPlan): void {
+  const plan = { ...adopted };
+  const operation_plan = { state: '已采用方案' as const, adopted: plan };
+  assertCurrent({ ...product, preparation: { ...product.preparation, operation_plan } }, plan);
 }

@@ -12,7 +12,7 @@ export { recordLostSave } from './apply.ts';
 export { proposeWords } from './candidates.ts';
 export { followDraft, withoutTyped } from './follow-draft.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
-export { factConflictWarnings } from './texts.ts';
+export { displayValues, factConflictWarnings } from './texts.ts';
 
 /** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
 export interface CopiedProduct {
