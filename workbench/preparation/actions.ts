@@ -18,6 +18,7 @@ import {
   setSpecNames,
   setTitle,
 } from './plan-stage/field-edits.ts';
+import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { readLiveTable, refreshSource } from './refresh-source.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
@@ -79,4 +80,5 @@ export const ACTIONS: Record<string, Action> = {
   plan_spec_names_set: change(setSpecNames),
   plan_sku_refresh: ask(readSpecRules, refreshSkuPlan),
   plan_policy_save: change(savePolicy),
+  plan_readiness_check: ask(readStores, checkReadiness),
 };

@@ -1,0 +1,64 @@
+import type { JobView } from '../../../contract/jobs.ts';
+import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
+import { hasKey, readProfiles } from '../../../images/connector/channel-store.ts';
+import { blockingItems, executionReadiness, readinessOf } from '../../plan/sop-product-plan/index.ts';
+import { freezeImages } from '../files.ts';
+import { plannedProduct } from '../planned-images.ts';
+import { viewProduct } from '../view.ts';
+import type { Services, Step, Work } from '../work.ts';
+import { shownPlan } from './revise.ts';
+
+/** The seller's stores, for a plan that can still be checked. */
+export const readStores: Step<StoreRecord[]> = async (work, { invoke }) => {
+  shownPlan(work);
+  const stores = await invoke('stores.list');
+  return Array.isArray(stores) ? stores : [];
+};
+
+/** Tells the seller whether the proposed plan can be carried out as it is. */
+export async function checkReadiness(
+  work: Work,
+  services: Services,
+  stores: StoreRecord[],
+): Promise<JobView> {
+  const { job, draft, persist } = work;
+  const plan = shownPlan(work);
+  const product = { ...plannedProduct(job, draft), sources: freezeImages(services.root, job) };
+  const result = executionReadiness(plan.proposed, product, stores);
+  plan.readiness_preview = {
+    ...(await withChannel(services.root, plan.proposed, result)),
+    builder_revision: draft.revision,
+    preparation_revision: job.preparation.revision,
+    plan_revision: plan.revision,
+    checked_at: new Date().toISOString(),
+  };
+  await persist();
+  return viewProduct(services, job, draft);
+}
+
+/** Images are only made by a channel that the seller has set up. */
+async function withChannel(
+  root: string,
+  { execution_policy: policy }: ProductPlan,
+  result: ReadinessResult,
+): Promise<ReadinessResult> {
+  const { blocking_items, rule_evidence, warnings } = result;
+  const id = policy?.image_profile_id;
+  const isNamed = !blocking_items.some(({ code }) => code === 'image_profile_missing');
+  if (policy?.ai_image_generation !== true || !id || !isNamed) return result;
+
+  const profile = (await readProfiles(root)).find(known => known.id === id);
+  const field = 'execution_policy.image_profile_id';
+  const items = blockingItems('images', [
+    ['image_profile_not_found', field, !profile && '所选图片渠道已不存在', '重新选择图片渠道'],
+    [
+      'image_profile_key_missing',
+      field,
+      profile && !hasKey(root, profile) && '所选图片渠道还没有密钥',
+      '先为这个图片渠道填写密钥，再重新检查',
+    ],
+  ]);
+  return readinessOf([...blocking_items, ...items], rule_evidence, warnings);
+}
