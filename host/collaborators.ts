@@ -68,6 +68,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   route(method: string, path: string, body?: Payload): Promise<unknown>;
   /** Adds files to a product that is being prepared. The seller has chosen them in a dialog of the program. */
   attach: Preparation['attach'];
+  /** Creates a product from what the seller has looked at and chosen. */
+  startPlan: Preparation['startPlan'];
   /** Reads or changes the SKU texts of a draft. */
   copySku(request: BuilderSkuCopyRequest): Promise<ResultOf<'sop.builder_sku_copy'>>;
   /** Creates the job of a source, such as a manifest, and fills its materials and its draft. It is filled only once. */
@@ -128,10 +130,12 @@ export interface PendingActionConfirmation {
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
 export interface Preparation {
-  /** Answers requests to /api/v1/preparation-jobs and to the actions below it. */
+  /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Adds files to a product. A client can't name them, so no route leads here. */
   attach(id: string, body: Payload, files: string[]): Promise<JobView>;
+  /** Creates a product and its plan. A client can't name the files for it, so no route leads here. */
+  startPlan(body: Payload): Promise<JobView>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. */

@@ -27,7 +27,6 @@ export const commandsNotOpenYet = {
 /** The same for the functions that the host's modules call in these subsystems. */
 export const modulesNotOpenYet = {
   productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
-  startPlan: () => unavailable('商品方案'),
   createSharedSku: () => () => unavailable('多链接规格文案'),
   sources: {
     freeze: () => unavailable('多链接'),
@@ -36,7 +35,6 @@ export const modulesNotOpenYet = {
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
-  startPlan(): Promise<unknown>;
   sources: SkuSources;
 };
 

@@ -8,7 +8,6 @@ import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
-import { modulesNotOpenYet } from '../not-open-yet.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -30,6 +29,7 @@ import { createJobList, listRows, viewJob } from './views.ts';
 const DELIVERY_WAIT_MS = 5000;
 const LOCKED: readonly JobState[] = ['creating', 'executing', 'finished', 'failed'];
 const PREPARATION_PATH = '/api/v1/preparation-jobs';
+const PLAN_PATH = '/api/v1/product-plans';
 const PRODUCT_PATH = /^\/api\/v1\/preparation-jobs\/([0-9a-f]{64})$/;
 const JOB_PATH = /^\/api\/v1\/listing-jobs\/([0-9a-f]{64})(?:\/(materials|check|prepare-bind|execute))?$/;
 
@@ -72,7 +72,7 @@ export async function createService(
     'POST /api/v1/multi-link': createRoundAccess(service),
     'POST /api/v1/builder-sku-copy': skuCopy.copySku,
     'POST /api/v1/builder-publish-check': operations.checkPublish,
-    'POST /api/v1/product-plans': modulesNotOpenYet.startPlan,
+    [`POST ${PLAN_PATH}`]: body => preparation.handle('POST', PLAN_PATH, body),
     'GET /api/v1/info': () => describeService(service),
     'GET /api/v1/listing-jobs': operations.list,
     'GET /api/v1/stores': () => invoke('stores.list'),
@@ -113,6 +113,7 @@ export async function createService(
     invoke,
     route,
     attach: preparation.attach,
+    startPlan: preparation.startPlan,
     copySku: skuCopy.copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
     freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),

@@ -24,7 +24,14 @@ test('a start is checked before its photos are kept, and says why it is refused'
   const start = { request_id: 'q1', name: '玻璃瓶', template_token, attachments: [photo], intake_receipt };
   await assert.rejects(entry.start({ ...start, attachments: [] }), /与当前原图不匹配/);
   assert.deepEqual(globSync('**/*.png', { cwd: root }), []);
-  await assert.rejects(entry.start(start), /^Error: 商品方案功能尚未开放$/);
+  const { preparation } = await entry.start(start);
+  assert.deepEqual(
+    preparation?.attachments?.map(({ name, role }) => [name, role]),
+    [
+      ['商品资料模板.xlsx', undefined],
+      ['正面.png', 'product_primary'],
+    ],
+  );
   await assert.rejects(
     entry.referencePreview({ url: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' }),
     /商品链接读取功能尚未开放/,
@@ -36,7 +43,7 @@ test('a product starts from the file that the seller chooses, never from one tha
   t.after(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'chosen.json');
   const started: unknown[] = [];
-  const jobs = { route: async (_method: string, _path: string, body: unknown) => started.push(body) };
+  const jobs = { startPlan: async (body: object) => started.push(body) as never };
   let chosen: string[] | null = [file];
   const host = { jobs, desktop: { chooseFiles: async () => chosen } };
   const enter = (request: object) => enterProduct(request, host);

@@ -1,4 +1,3 @@
-import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
@@ -28,14 +27,14 @@ export const productEntryCommands = {
 interface Surroundings {
   root: string;
   invoke: Router['invoke'];
-  jobs: Pick<ListingJobService, 'route'>;
+  jobs: Pick<ListingJobService, 'startPlan'>;
 }
 
 /** Keeps the previews, so that a product starts from exactly what the seller has seen. */
 export function openProductEntry({ root, invoke, jobs }: Surroundings) {
   const references = createReferences(modulesNotOpenYet.productReader.read);
   return {
-    ...create({ root, invoke, startPlan: body => startPlan(jobs, body), references }),
+    ...create({ root, invoke, startPlan: jobs.startPlan, references }),
     referencePreview: references.preview,
   };
 }
@@ -45,7 +44,7 @@ export async function enterProduct(
   { id, content, legacy_import }: { id?: string; content?: string; legacy_import?: boolean },
   { jobs, desktop }: Pick<Surroundings, 'jobs'> & { desktop: Pick<Desktop, 'chooseFiles'> },
 ): Promise<JobView | null> {
-  if (id) return startPlan(jobs, { id: jobId(id) });
+  if (id) return jobs.startPlan({ id: jobId(id) });
   if (!legacy_import) throw refuse(NO_SOURCE);
   const chosen = await desktop.chooseFiles({
     title: '选择本款商品来源快照或经营方案输入资料',
@@ -56,9 +55,5 @@ export async function enterProduct(
   const file = await readJson(source_path, { limit: LARGEST_INPUT });
   const input = isRecord(file) && file.kind === PLAN_INPUT ? file : { source_path };
   if (!input.source_path) throw refuse(NO_SOURCE);
-  return startPlan(jobs, { ...input, ...(content && { content }) });
-}
-
-function startPlan(jobs: Surroundings['jobs'], body: Payload): Promise<JobView> {
-  return jobs.route('POST', '/api/v1/product-plans', body) as Promise<JobView>;
+  return jobs.startPlan({ ...input, ...(content && { content }) });
 }

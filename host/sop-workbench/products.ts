@@ -49,6 +49,7 @@ const ACTIONS = [
   'sop.preparation_plan_copy_status',
   'sop.preparation_plan_copy_bulk',
   'sop.preparation_plan_readiness_check',
+  'sop.preparation_plan_strategy',
 ] as const satisfies (keyof WorkbenchAnswers)[];
 
 /** The commands on products that are being prepared. */

@@ -19,6 +19,7 @@ import {
   setTitle,
 } from './plan-stage/field-edits.ts';
 import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
+import { chooseStrategy } from './plan-stage/strategy.ts';
 import { acceptReceipt } from './receipts/index.ts';
 import { readLiveTable, refreshSource } from './refresh-source.ts';
 import { claimRequest, openRequest, reportProgress } from './requests.ts';
@@ -81,4 +82,5 @@ export const ACTIONS: Record<string, Action> = {
   plan_sku_refresh: ask(readSpecRules, refreshSkuPlan),
   plan_policy_save: change(savePolicy),
   plan_readiness_check: ask(readStores, checkReadiness),
+  plan_strategy: change(chooseStrategy),
 };

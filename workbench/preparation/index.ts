@@ -7,6 +7,7 @@ import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { requirePublishable } from './gate.ts';
 import { logged } from './intake-log.ts';
+import { startPlan } from './plan-stage/start/index.ts';
 import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
@@ -14,8 +15,12 @@ import { viewProduct } from './view.ts';
 import { type Services, type Surroundings, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
+/** Creates a product together with its plan. */
+const PLANS = '/api/v1/product-plans';
 /** A product is recognised before it has a job. */
 const INTAKE = `${PRODUCTS}/intake_recognize`;
+/** Files of this computer, and what was learned from them. A client can't name them. */
+const OWN_FIELDS = ['source_path', 'reference_paths', 'intake_receipt'];
 const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 
 /** Owns what is known about products before they become listings. It is kept with their jobs. */
@@ -31,16 +36,24 @@ export function create(surroundings: Surroundings) {
     titlesInWork: new Map(),
   };
   return {
-    /** Answers requests to /api/v1/preparation-jobs and the actions below it. */
+    /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
       if (method === 'POST' && path === INTAKE) return intake.recognize(body);
+      if (method === 'POST' && path === PLANS) {
+        if (OWN_FIELDS.some(field => body[field] !== undefined))
+          throw refuse('来源文件和图片只能在软件里选择', 400);
+        return startPlan(services, body);
+      }
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
       const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name];
       if (!id || !action) throw refuse('准备接口不存在', 404);
       if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
       return action(services, id, body);
     },
+
+    /** Creates a product. Only the program's own modules can name the files for it. */
+    startPlan: (body: Payload) => startPlan(services, body),
 
     /** Adds files to a product. The seller has chosen them in a dialog of the program: a client can't name them. */
     async attach(id: string, body: Payload, files: string[]): Promise<JobView> {

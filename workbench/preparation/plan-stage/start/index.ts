@@ -1,0 +1,26 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import { isFilled } from '../../../../contract/payload.ts';
+import { requireProduct } from '../../record.ts';
+import { viewProduct } from '../../view.ts';
+import type { Services } from '../../work.ts';
+import { readImageStart } from './image-plan.ts';
+import { startFromMaterials } from './material-request.ts';
+import { startFromTable } from './snapshot-request.ts';
+
+export { extractLabeledMaterialFacts } from './labeled-facts.ts';
+
+/**
+ * Creates a product with all that the seller has handed in, and begins its images. A start that was cut off goes on when
+ * the same request comes again. Once it is complete, the request only reads the product.
+ */
+export async function startPlan(services: Services, body: Payload): Promise<JobView> {
+  if (isFilled(body.id)) {
+    const job = services.jobs.get(body.id);
+    requireProduct(job);
+    return viewProduct(services, job);
+  }
+  const images = readImageStart(services, body);
+  const isTable = body.source_path !== undefined || !body.external_request_id;
+  return isTable ? startFromTable(services, body, images) : startFromMaterials(services, body, images);
+}

@@ -1,0 +1,39 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import { asList, asText, isFilled } from '../../../../contract/payload.ts';
+import { normalizeAnchorInput } from '../../../plan/sop-product-plan/index.ts';
+import { anchorRoles, classify } from '../../../sources/sop-source-images.ts';
+import type { ProductDraft, ProductJob } from '../../record.ts';
+import { skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
+
+/** Takes over what the seller says about the photos. Where the seller names no SKU, the template's rows do. */
+export function describePhotos({ preparation }: ProductJob, { form }: ProductDraft, body: Payload): void {
+  const { attachments, material_template } = preparation;
+  const ids = skuIdsByName(form);
+  const entries = normalizeAnchorInput(
+    attachments.filter(({ dimensions }) => dimensions),
+    body,
+  ).map((entry): Payload => {
+    const named = asList(entry.sku_ids).flatMap(name => ids.get(asText(name)) ?? []);
+    const isChosen = named.length > 0 || entry.sku_manual_override === true;
+    const rows = material_template?.reference_bindings ?? [];
+    const ofRows = rows.flatMap(row => (row.attachment_id === entry.id && row.sku_id) || []);
+    const showsProduct = (anchorRoles as ReadonlySet<unknown>).has(entry.role);
+    return { ...entry, sku_ids: [...new Set(isChosen || !showsProduct ? named : ofRows)] };
+  });
+
+  // They were stored under their digests.
+  for (const { id, name } of entries) {
+    const photo = attachments.find(attachment => attachment.id === id);
+    if (photo && isFilled(name)) photo.name = name;
+  }
+  const certificates = new Set(entries.filter(({ role }) => role === 'qualification').map(({ id }) => id));
+  for (const attachment of attachments)
+    if (certificates.has(attachment.id)) Object.assign(attachment, { role: 'qualification', sku_ids: [] });
+  const images = entries.filter(({ id }) => !certificates.has(id));
+  if (images.length > 0)
+    classify(
+      attachments,
+      { images },
+      form.skus.map(({ id }) => id),
+    );
+}

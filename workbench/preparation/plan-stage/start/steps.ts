@@ -1,0 +1,61 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import type { IntakeReceipt } from '../../../../contract/intake.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import { asList, asText, isRecord } from '../../../../contract/payload.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import { attachFiles } from '../../attach.ts';
+import { markChanged } from '../../changes.ts';
+import type { Preparation } from '../../record.ts';
+import { mapToJob } from '../../sop-product-intake/map-to-job.ts';
+import { viewProduct } from '../../view.ts';
+import { nextStep, type Services, type Work } from '../../work.ts';
+import { type ImageStart, startImagePlan } from './image-plan.ts';
+import { describePhotos } from './photos.ts';
+
+const USUAL_DIRECTION = '基于本款已确认商品事实生成可执行商品方案；不得补造未确认信息。';
+
+/** These marks are stored last, together with the image plan. So a product that has one is complete. */
+export function isStarted({ plan_source, source_fallback }: Preparation): boolean {
+  return Boolean(plan_source ?? source_fallback);
+}
+
+export function directionOf({ content }: Payload): string {
+  return asText(content).trim() || USUAL_DIRECTION;
+}
+
+/** The places of the photos. Only modules of the program can name them. */
+export function photoPaths({ reference_paths }: Payload): string[] {
+  return asList(reference_paths).map(asText);
+}
+
+export async function addFiles(work: Work, services: Services, files: string[]): Promise<void> {
+  if (files.length === 0) return;
+  await nextStep(
+    work,
+    services,
+    ({ job, draft, ...next }) => {
+      const body = { revision: draft.revision, preparation_revision: job.preparation.revision };
+      return attachFiles({ ...next, job, draft, body }, services, files);
+    },
+    {},
+  );
+}
+
+/** The last step of every start. All that it does is stored at once. */
+export async function finishStart(
+  work: Work,
+  services: Services,
+  marks: Partial<PreparationRecord>,
+  images: ImageStart | undefined,
+): Promise<JobView> {
+  const { job, draft, body, persist } = work;
+  Object.assign(job.preparation, marks);
+  describePhotos(job, draft, body);
+  const receipt = isRecord(body.intake_receipt) ? body.intake_receipt : null;
+  const confirmed = isRecord(body.confirmed_params) ? body.confirmed_params : {};
+  mapToJob(job, receipt as IntakeReceipt | null, draft.form, confirmed);
+  markChanged(job, draft);
+  if (images) startImagePlan(job, draft, images);
+  await persist();
+  return viewProduct(services, job, draft);
+}

@@ -1,0 +1,110 @@
+import { extname } from 'node:path';
+import type { ReferenceBinding } from '../../../../contract/attachments.ts';
+import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
+import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import type { ProductTemplate, TemplateSku } from '../../../../contract/product-template.ts';
+import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
+import { insideFolder, replaceFile } from '../../../../platform/files.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { uploadedBytes } from '../../uploaded-photos.ts';
+import type { Services } from '../../work.ts';
+
+/** Below the project root. */
+const TEMPLATES = 'runtime/sop-api/templates';
+
+/** A photo as it was uploaded. */
+export interface UploadedName {
+  name: string;
+  sha256: string;
+}
+
+export interface UploadedTemplate {
+  template: ProductTemplate;
+  bytes: Buffer;
+}
+
+/** The seller's template. Its digest is that of the bytes, whatever was said about them. */
+export async function readTemplate({ invoke }: Services, file: unknown): Promise<UploadedTemplate> {
+  const { name, data } = isRecord(file) ? file : {};
+  const bytes = uploadedBytes(data);
+  if (!isFilled(name) || extname(name).toLowerCase() !== '.xlsx' || !bytes?.length)
+    throw refuse('商品资料模板只能是xlsx文件，请重新上传', 400);
+  if (bytes.length > LARGEST_IMAGE) throw refuse('商品资料模板超过20MB，请减少内容后重新上传', 400);
+  const read = await invoke('builder.product_template', { name, data: String(data) });
+  if (!read.valid) throw refuse('商品资料模板有格式问题，请先修改，再重新上传', 400);
+  const source = { name, sha256: bytesDigest(bytes), format: 'xlsx' as const };
+  return { template: { ...read, source }, bytes };
+}
+
+/** Returns the path of the stored file. */
+export async function storeTemplate({ root }: Services, uploaded: UploadedTemplate): Promise<string> {
+  const { sha256, format } = uploaded.template.source;
+  const path = insideFolder(root, TEMPLATES, `${sha256}.${format}`);
+  await replaceFile(path, uploaded.bytes);
+  return path;
+}
+
+/** The SKU of a row has the same id however often the product is started. */
+export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
+  const { row, code, specification, unit, quantity, lid, price, stock, stock_source, cost } = sku;
+  const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());
+  return {
+    id: writtenDigest([jobId, 'template', row]).slice(0, 32),
+    code,
+    value1: joined([specification, hasUnit ? '' : unit]),
+    value2: joined([quantity === null ? '' : `${quantity}装`, lid]),
+    price,
+    stock,
+    stock_source,
+    cost,
+    shipping_fee: sku.shipping_fee ?? null,
+    pricing_factor: sku.pricing_factor ?? null,
+    image: '',
+    source_template_row: row,
+    source_specification: specification,
+    source_unit: unit,
+    source_quantity: quantity,
+    source_lid: lid,
+    reference_image_name: sku.image_name,
+    source_note: sku.note,
+  };
+}
+
+/** Finds the photos that the template names. The warnings say which ones the seller still has to add. */
+export function bindPhotos(
+  { skus, materials }: Pick<ProductTemplate, 'skus' | 'materials'>,
+  uploads: UploadedName[],
+  { attachments, rows }: { attachments: { id: string; sha256: string }[]; rows: DraftSku[] },
+): { bindings: ReferenceBinding[]; warnings: string[] } {
+  const warnings = new Set<string>();
+  const find = (name: string): string => {
+    const same = uploads.filter(upload => upload.name.toLowerCase() === name.toLowerCase());
+    const [sha256, another] = new Set(same.map(upload => upload.sha256));
+    if (!name) return '';
+    if (another) warnings.add(`图片 ${name} 同名文件不唯一，请核对对应素材`);
+    else if (!sha256) warnings.add(`图片 ${name} 尚未上传，可先生成方案，制作该SKU图片前补充`);
+    else return attachments.find(attachment => attachment.sha256 === sha256)?.id ?? '';
+    return '';
+  };
+  const skuOf = (row: number | null) => rows.find(sku => sku.source_template_row === row)?.id ?? '';
+  const bindings = [
+    ...skus
+      .filter(({ image_name }) => image_name)
+      .map(({ row, image_name }) => ({ sku_row: row, file_name: image_name })),
+    ...materials.map(({ sku_row, 类型: kind, file_name, 说明: note }) => ({
+      sku_row,
+      kind,
+      file_name,
+      note,
+    })),
+  ].map(binding => ({
+    ...binding,
+    attachment_id: find(binding.file_name),
+    sku_id: skuOf(binding.sku_row),
+  }));
+  return { bindings, warnings: [...warnings] };
+}
+
+function joined(parts: string[]): string {
+  return parts.filter(Boolean).join(' ');
+}
