@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
+import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { testAttachment, testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
+import { autoTypeUnifiedImages } from './auto-type.ts';
+import { modelPlan } from './test-model-plan.ts';
+
+const STYLES = ['a', 'b', 'c'];
+const POINTS = ['可折叠', '带盖', 'PP塑料'];
+
+function product(): PlannedProduct {
+  const styles = STYLES.map(id => testAttachment(id, 'style_reference'));
+  return testPlannedProduct({ attachments: [testAttachment('front', 'product_primary'), ...styles] });
+}
+
+function planWith(change: (images: ImageSlot[]) => unknown = () => {}): ProductPlan {
+  const plan = modelPlan(product());
+  plan.selling_points = POINTS.map(text => ({
+    text,
+    fact_ids: [text === 'PP塑料' ? 'material' : 'feature'],
+  }));
+  change(plan.images ?? []);
+  return plan;
+}
+
+const shapes = ({ images = [] }: ProductPlan) =>
+  images
+    .filter(({ kind }) => kind !== 'sku')
+    .map(image => image.recipe?.background ?? image.detail_type ?? '');
+
+test('a described image is drawn from the product when its photo and data allow it', () => {
+  const cases: [name: string, change: (images: ImageSlot[]) => unknown, shapes: string[]][] = [
+    ['as proposed', () => {}, ['#ffffff', '#f5f5f5', '', 'D1', 'D2', 'D3']],
+    [
+      'a SKU that the photo does not show',
+      ([first]) => Object.assign(first ?? {}, { sku_ids: ['s1'] }),
+      ['', '#ffffff', '#f5f5f5', 'D1', 'D2', 'D3'],
+    ],
+    [
+      'a marketing image and one that is typed already',
+      ([first, second]) => {
+        Object.assign(first ?? {}, { purpose: 'marketing' });
+        Object.assign(second ?? {}, { image_type: 'standard_hero', recipe: { background: '#ffffff' } });
+      },
+      ['', '#ffffff', '#f5f5f5', 'D1', 'D2', 'D3'],
+    ],
+    [
+      'more detail images than the product has data for',
+      images =>
+        images.push(...[4, 5, 6].map(order => ({ ...(images[5] as ImageSlot), id: `detail-${order}` }))),
+      ['#ffffff', '#f5f5f5', '', 'D1', 'D2', 'D3', 'D5', 'D7', ''],
+    ],
+  ];
+  for (const [name, change, expected] of cases) {
+    const plan = planWith(change);
+    const before = structuredClone(plan);
+    const typed = autoTypeUnifiedImages(plan, product(), []);
+    assert.deepEqual(shapes(typed), expected, name);
+    assert.deepEqual(plan, before);
+    const details = typed.images?.filter(({ detail_type }) => detail_type);
+    assert.deepEqual(
+      details?.map(({ id, order }) => [id, order]),
+      typed.detail_plan?.items.map(({ id }, index) => [id, index + 1]),
+    );
+  }
+});
+
+test('without one main photo, and with images that nobody can read, a plan stays as it is', () => {
+  const two = testPlannedProduct();
+  const plan = planWith();
+  assert.equal(autoTypeUnifiedImages(plan, two, []), plan);
+  for (const images of [null, 'none', [null], [{ kind: 'main' }]]) {
+    const broken = { ...plan, images } as unknown as ProductPlan;
+    assert.equal(autoTypeUnifiedImages(broken, product(), []), broken);
+  }
+});
