@@ -2,6 +2,7 @@ import type { FrameworkDecision, ImageDesign, VisualDna } from './image-designs.
 import type { CompactPrompt } from './image-prompts.ts';
 import type { ProductFact } from './preparation.ts';
 import type { SourceImage, StyleDomain } from './source-images.ts';
+import type { T1Recipe } from './t1-recipe.ts';
 
 /** The images of a listing before anybody draws them. Each has its own task, its exact texts and its photos. */
 
@@ -164,7 +165,7 @@ export interface ImageSlot {
 }
 
 /** What an image is made from. It is frozen, so that a result can be compared with it. */
-export interface SlotRecipe {
+export interface SlotRecipe extends Partial<Pick<T1Recipe, 'title' | 'subtitle' | 'footer' | 'cards'>> {
   version?: number;
   /** Changes with everything that the image shows. */
   instance_key?: string;
@@ -180,7 +181,7 @@ export interface SlotRecipe {
   design_digest?: string;
   requires_depicted_quantity?: boolean;
 
-  /** The next ones are only in an image that a template draws. */
+  /** The next ones are only in an image that a template draws. A "T1" has the fields of `T1Recipe` alone. */
   template_id?: 'M2' | 'T1';
   theme_kind?: ThemeKind;
   content_version?: 2;

@@ -71,7 +71,7 @@ test('older images get all photos of the product or of their SKU, the main one f
   const sources = [
     photo('style', 'style_reference'),
     photo('front', 'product_front'),
-    photo('main', 'product_primary'),
+    photo('main', 'reference', { planning_primary: true }),
     photo('of-s2', 'product_primary', { sku_ids: ['s2'] }),
     photo('light', 'reference'),
     photo('unused', 'unused'),
@@ -103,6 +103,11 @@ test('no image is made without the photo that shows what it is about', () => {
     [designed([], 'of-s2'), DESIGNED, /^V2图片缺少独立素材绑定$/],
     [designed(['main', 'gone'], 'of-s2'), DESIGNED, /^V2图片引用不属于当前商品素材$/],
     [designed(['of-s2'], 'of-s2'), DESIGNED, /规划主图/],
+    [
+      slot('main', { reference_ids: ['front'], recipe: { planning_primary_asset_id: 'front' } }),
+      DESIGNED,
+      /规划主图/,
+    ],
     [designed(['main', 'of-s2'], 'main'), DESIGNED, /^V2 SKU图片缺少本规格真实主体图$/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['s2', 's1'] }), DESIGNED, /^V2 SKU图片缺少/],
     [designed(['main', 'of-s2'], 'of-s2', { sku_ids: ['gone'] }), DESIGNED, /^V2 SKU图片缺少/],
