@@ -12,8 +12,7 @@ import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { currentRules, isOfDraft } from './category-rules.ts';
-import { markChanged, saveForm } from './changes.ts';
-import { reopenImages } from './planned-images.ts';
+import { changed, saveForm } from './changes.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import { requireListedStore } from './store-check.ts';
@@ -101,30 +100,24 @@ export async function fillAttributes(
     applied_count += 1;
   }
 
-  const current = applied_count > 0 ? await storeAttributes(work, services, attributes) : draft;
+  let current = draft;
+  if (applied_count > 0) {
+    current = await saveForm(services, work, { ...draft.form, attributes });
+    await changed(work, current);
+  }
   const view = await viewProduct(services, job, current);
   return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
 }
 
 /** Takes over the attributes as the seller has filled them in. */
 export const saveAttributes: Step<JobView> = async (work, services) => {
-  const { attributes } = work.body;
+  const { job, draft, body } = work;
+  const { attributes } = body;
   if (!isAttributes(attributes)) throw refuse('商品属性结构无效', 400);
-  return viewProduct(services, work.job, await storeAttributes(work, services, attributes));
-};
-
-async function storeAttributes(
-  work: Work,
-  services: Services,
-  attributes: DraftAttribute[],
-): Promise<ProductDraft> {
-  const { job, draft, persist } = work;
   const saved = await saveForm(services, work, { ...draft.form, attributes });
-  markChanged(job, saved);
-  reopenImages(job, saved);
-  await persist();
-  return saved;
-}
+  await changed(work, saved);
+  return viewProduct(services, job, saved);
+};
 
 function isAttributes(sent: unknown): sent is DraftAttribute[] {
   return (

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { BenchmarkReference, CategoryCandidate } from '../../../contract/product-basics.ts';
 import { FORBIDDEN, type StoreStyleProfile } from '../../../contract/store-styles.ts';
+import { capture } from '../../../workbench/plan/p6-product-plan-dependencies.ts';
 import { openFilledOrders, openOrders } from '../test-order.ts';
 import { openProduct } from '../test-product.ts';
 import { sidecarRequests } from '../test-service.ts';
@@ -70,11 +72,16 @@ test('a page that could not be read again keeps what was learned from it before'
 });
 
 test('attributes that the seller changes reach the draft, and what was confirmed before has to be confirmed again', async t => {
-  const { act, read } = await openFilledOrders(t);
+  const { act, read, store } = await openFilledOrders(t);
   await act('confirm');
+  const before = await read();
+  const image = { id: 'i1', kind: 'main', copy: '塑料收纳箱' } as ImageSlot;
+  const adopted = capture({ images: [image] }, { ...before, form: before.form ?? {} });
+  await store({ operation_plan: { adopted } });
   const attributes = [{ name: '材质', value: '布艺' }];
   const { form, preparation } = await act('attributes_save', { attributes });
   assert.deepEqual([form?.attributes, preparation.confirmed], [attributes, null]);
+  assert.equal(preparation.operation_plan?.adopted?.images?.[0]?.needs_refresh, true);
   for (const unusable of [undefined, [null], [{ name: '材质', value: 1 }]])
     await assert.rejects(act('attributes_save', { attributes: unusable }), /商品属性结构无效/);
   assert.deepEqual((await read()).form?.attributes, attributes);
