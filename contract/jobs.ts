@@ -1,5 +1,6 @@
 import type { Draft, DraftAsset, DraftCheck, DraftForm } from './drafts.ts';
 import type { ListedImagePlan } from './image-plans.ts';
+import type { Packed } from './packed.ts';
 import type { PreparationRecord } from './preparation.ts';
 import type { RunReply, TaskExecutionStatus } from './tasks.ts';
 
@@ -43,6 +44,8 @@ export interface ListingJob {
   final_identity?: { code: string; builder_id: string; materials_directory: string };
   /** Only a product that is being prepared has it. */
   preparation?: PreparationRecord;
+  /** The large parts of the preparation, which aren't in it while it is stored. */
+  packed_parts?: { digest: string; content: Packed<object> };
 }
 
 export type JobState =
@@ -61,7 +64,7 @@ export type JobState =
 export const EDITABLE_JOB_STATES: readonly JobState[] = ['editing', 'checked'];
 
 /** A job as it is read: with its draft, and how its tasks go. */
-export interface JobView extends Omit<ListingJob, 'preparation'> {
+export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'> {
   preparation?: PreparationRecord<ListedImagePlan>;
   form?: DraftForm | null;
   revision?: Draft['revision'];

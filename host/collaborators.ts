@@ -130,6 +130,8 @@ export interface PendingActionConfirmation {
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
 export interface Preparation {
+  /** The jobs with all that is known about their products. Stored jobs lack the large parts. */
+  jobs: Pick<Jobs, 'get' | 'inTurn'>;
   /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
   handle(method: string, path: string, body: Payload): Promise<unknown>;
   /** Adds files to a product. A client can't name them, so no route leads here. */
@@ -138,8 +140,8 @@ export interface Preparation {
   startPlan(body: Payload): Promise<JobView>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
-  /** Reads the draft when the caller doesn't have it. */
-  view(job: ListingJob, draft?: Draft): Promise<JobView>;
+  /** Reads the draft when the caller doesn't have it. Null when it was deleted: then the product is shown without it. */
+  view(job: ListingJob, draft?: Draft | null): Promise<JobView>;
   /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
   finishDelivery(id: string): Promise<void>;
 }

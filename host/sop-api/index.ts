@@ -101,12 +101,12 @@ export async function createService(
     throw refuse('方法不支持', 405);
   }
 
-  const { get, inTurn, openWork } = jobs;
+  const { get, inTurn } = preparation.jobs;
   return {
     ...operations,
     get,
     inTurn,
-    openWork,
+    openWork: jobs.openWork,
     async close() {
       await Promise.all([store.close(), skuCopy.close()]);
     },
@@ -116,9 +116,9 @@ export async function createService(
     startPlan: preparation.startPlan,
     copySku: skuCopy.copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
-    freezeSource: async id => sources.freeze(jobs.get(id), await readDraft(service, jobs.get(id))),
+    freezeSource: async id => sources.freeze(get(id), await readDraft(service, get(id))),
     async previewSkuCopy(id, rules) {
-      const job = jobs.get(id);
+      const job = get(id);
       if (job.state !== 'bind_ready' || !job.bind_ready || job.run_started)
         throw refuse('任务尚未准备好身份绑定');
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);

@@ -93,7 +93,7 @@ async function readView(service: Service, id: string, statuses: Statuses): Promi
   giveUpOverdueRun(jobs, id, runtime);
   const job = await refreshPublication(service, id);
   const missing_builder_record = draft === null || undefined;
-  const shown = job.preparation && draft ? await service.preparation.view(job, draft) : job;
+  const shown = job.preparation ? await service.preparation.view(job, draft ?? null) : job;
   return { ...shown, ...draftOf(draft), runtime, missing_builder_record };
 }
 

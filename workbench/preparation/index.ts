@@ -7,6 +7,7 @@ import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { requirePublishable } from './gate.ts';
 import { logged } from './intake-log.ts';
+import { withWholeProducts } from './packed-parts.ts';
 import { startPlan } from './plan-stage/start/index.ts';
 import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
@@ -27,8 +28,10 @@ const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 export function create(surroundings: Surroundings) {
   const { root, invoke } = surroundings;
   const intake = createIntake({ root, invoke: logged(root, invoke) });
+  const jobs = withWholeProducts(surroundings.jobs);
   const services: Services = {
     ...surroundings,
+    jobs,
     intake,
     known: new Map(),
     recognizing: new Set(),
@@ -36,6 +39,9 @@ export function create(surroundings: Surroundings) {
     titlesInWork: new Map(),
   };
   return {
+    /** For all who need the products' plans and orders, too. */
+    jobs,
+
     /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
     async handle(method: string, path: string, body: Payload): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
@@ -61,15 +67,19 @@ export function create(surroundings: Surroundings) {
     },
 
     /** Fails with all reasons why the listing of a product can't be published yet. */
-    async gate(job: ListingJob): Promise<void> {
-      if (!job.preparation) return;
+    async gate(stored: ListingJob): Promise<void> {
+      if (!stored.preparation) return;
+      const job = jobs.whole(stored);
       requireProduct(job);
       await requirePublishable(services, job);
     },
 
     finishDelivery: (id: string) => finishDelivery(services, id),
 
-    async view(job: ListingJob, draft?: Draft): Promise<JobView> {
+    /** Without its draft when that was deleted. */
+    async view(stored: ListingJob, draft?: Draft | null): Promise<JobView> {
+      const job = jobs.whole(stored);
+      if (draft === null) return job;
       requireProduct(job);
       return viewProduct(services, job, draft && normalizedDraft(draft));
     },

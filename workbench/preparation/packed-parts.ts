@@ -1,0 +1,113 @@
+import type { ListingJob } from '../../contract/jobs.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { ProductionInput } from '../../contract/production.ts';
+import { textDigest } from '../../platform/digest.ts';
+import { frozen } from '../../platform/frozen.ts';
+import { packLarge, unpack } from '../../platform/packed.ts';
+import { createRecent } from '../../platform/recent.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { SaveJob, Surroundings } from './work.ts';
+
+/**
+ * A plan with many images is several megabytes, and the draft, the plan and the orders of the images repeat each other. So
+ * these parts are stored packed, in one piece beside the preparation: a change of anything else doesn't write them again.
+ */
+interface Parts {
+  plan: Pick<ProductPlanRecord, 'image_draft' | 'proposed' | 'adopted'>;
+  /** Of the orders, by their ids. */
+  inputs: Record<string, ProductionInput>;
+}
+
+type Jobs = Surroundings['jobs'];
+
+/** Products with less are stored as they are, in characters. */
+const SMALL = 100_000;
+/** Of so many products, the parts stay unpacked in memory. */
+const PRODUCTS_IN_USE = 5;
+
+/** The stored jobs, as the work on products sees them: with all parts. `whole` does the same for a job that was read. */
+export function withWholeProducts(jobs: Jobs): Jobs & { whole(job: ListingJob): ListingJob } {
+  const unpacked = createRecent<{ digest: string; parts: Parts }>(PRODUCTS_IN_USE);
+
+  function whole(job: ListingJob): ListingJob {
+    const { packed_parts, ...rest } = job;
+    if (!packed_parts || !rest.preparation) return job;
+    return frozen({ ...rest, preparation: join(rest.preparation, partsOf(job.id, packed_parts)) });
+  }
+
+  function partsOf(id: string, { digest, content }: NonNullable<ListingJob['packed_parts']>): Parts {
+    const known = unpacked.get(id);
+    if (known?.digest === digest) return known.parts;
+    const parts = frozen(unpackParts(content));
+    unpacked.set(id, { digest, parts });
+    return parts;
+  }
+
+  async function packed(id: string, changes: Partial<ListingJob>): Promise<Partial<ListingJob>> {
+    if (!changes.preparation) return changes;
+    const { preparation, parts } = split(changes.preparation);
+    const json = JSON.stringify(parts);
+    if (json.length < SMALL) return { ...changes, packed_parts: undefined };
+    const digest = textDigest(json);
+    const stored = jobs.find(id)?.packed_parts;
+    if (stored?.digest === digest) return { ...changes, preparation, packed_parts: stored };
+    const content = await packLarge<Parts>(json);
+    unpacked.set(id, { digest, parts: frozen(JSON.parse(json)) });
+    return { ...changes, preparation, packed_parts: { digest, content } };
+  }
+
+  return {
+    whole,
+    get: id => whole(jobs.get(id)),
+    find(id) {
+      const job = jobs.find(id);
+      return job && whole(job);
+    },
+    inTurn: (id, work) =>
+      jobs.inTurn(id, save => {
+        const saveWhole: SaveJob = async changes => whole(await save(await packed(id, changes)));
+        return work(saveWhole);
+      }),
+  };
+}
+
+function split(whole: PreparationRecord): { preparation: PreparationRecord; parts: Parts } {
+  const { image_draft, proposed, adopted, ...plan } = whole.operation_plan ?? {};
+  const orders = Object.entries(whole.requests ?? {});
+  const requests = orders.map(([id, { input: _, ...request }]) => [id, request]);
+  return {
+    preparation: {
+      ...whole,
+      ...(whole.operation_plan && { operation_plan: plan }),
+      ...(whole.requests && { requests: Object.fromEntries(requests) }),
+    },
+    parts: {
+      plan: { image_draft, proposed, adopted },
+      inputs: Object.fromEntries(orders.map(([id, { input }]) => [id, input])),
+    },
+  };
+}
+
+/** What the stored preparation has itself is newer. */
+function join(stored: PreparationRecord, { plan, inputs }: Parts): PreparationRecord {
+  const { operation_plan, requests } = stored;
+  const orders = Object.entries(requests ?? {});
+  return {
+    ...stored,
+    ...(operation_plan && { operation_plan: { ...plan, ...operation_plan } }),
+    ...(requests && {
+      requests: Object.fromEntries(
+        orders.map(([id, order]) => [id, { ...order, input: order.input ?? inputs[id] ?? {} }]),
+      ),
+    }),
+  };
+}
+
+function unpackParts(content: NonNullable<ListingJob['packed_parts']>['content']): Parts {
+  try {
+    return unpack(content) as Parts;
+  } catch (cause) {
+    throw Object.assign(refuse('准备记录结构无效，原任务保留待核对'), { cause });
+  }
+}
