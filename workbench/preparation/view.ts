@@ -4,6 +4,7 @@ import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts'
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
+import { copyInfo } from '../plan/sop-product-plan/index.ts';
 import { effectiveDigest, type InputDigests, inputDigests, isConfirmed, optionSignature } from './digests.ts';
 import { presentRequest } from './files.ts';
 import { readinessIssues } from './readiness.ts';
@@ -36,6 +37,7 @@ export async function viewProduct(
       options: checkedOptions(preparation.options, form),
       confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
       image_plans: list(preparation),
+      copy_info: copyInfo(preparation, form),
       ...(plan?.adopted && {
         operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
       }),

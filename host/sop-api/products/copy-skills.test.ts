@@ -125,6 +125,30 @@ test('proposals are adopted together, but never in place of what the seller has 
   assert.deepEqual((await read()).form, form);
 });
 
+test('a text of a model that says too much about a SKU does not cost the others', async t => {
+  const { copy, script } = await openPlanned(t);
+  const sku_copy = [
+    { id: 's1', value1: '抗菌白色', value2: '大号', fact_ids: [] },
+    { id: 's2', value1: '塑料蓝色', value2: '大号', fact_ids: ['f1'] },
+  ];
+  script({ rules: [{ type: 'builder.sop_plan', do: 'merge', result: { plan: { sku_copy } }, times: 0 }] });
+  await copy('sku_copy');
+  const { form } = await copy('sku_copy', 'adopt');
+  assert.deepEqual(
+    form?.skus?.map(({ value1 }) => value1),
+    ['白色', '塑料蓝色'],
+  );
+});
+
+test('SKU texts that the seller has set for display only stay so when all texts are saved', async t => {
+  const { act, bulk, read } = await openPlanned(t);
+  await act('sku_copy_replace', { scope: 'all', search: '白色', replacement: '奶油白色' });
+  const shown = (await read()).preparation.copy_skills?.sku_copy?.adopted;
+  const { preparation, form } = await bulk('save', { sku_copy: shown?.value });
+  assert.equal(preparation.copy_skills?.sku_copy?.adopted?.manual_display, true);
+  assert.equal(form?.skus?.[0]?.value1, '白色');
+});
+
 test('an adopted plan keeps its texts', async t => {
   const { copy, store, stored } = await openPlanned(t);
   const operation_plan = { state: '已采用方案', revision: 1, proposed: PLAN, adopted: PLAN } as const;
