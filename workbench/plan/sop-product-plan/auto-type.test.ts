@@ -6,6 +6,7 @@ import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { testAttachment, testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { autoTypeUnifiedImages } from './auto-type.ts';
 import { modelPlan } from './test-model-plan.ts';
+import { validate } from './validate.ts';
 
 const STYLES = ['a', 'b', 'c'];
 const POINTS = ['可折叠', '带盖', 'PP塑料'];
@@ -14,6 +15,12 @@ function product(): PlannedProduct {
   const styles = STYLES.map(id => testAttachment(id, 'style_reference'));
   return testPlannedProduct({ attachments: [testAttachment('front', 'product_primary'), ...styles] });
 }
+
+const bindings = STYLES.map((attachment_id, index) => ({
+  attachment_id,
+  kind: '参考图',
+  note: ` ${POINTS[index]} `,
+}));
 
 function planWith(change: (images: ImageSlot[]) => unknown = () => {}): ProductPlan {
   const plan = modelPlan(product());
@@ -70,9 +77,36 @@ test('a described image is drawn from the product when its photo and data allow 
 test('without one main photo, and with images that nobody can read, a plan stays as it is', () => {
   const two = testPlannedProduct();
   const plan = planWith();
-  assert.equal(autoTypeUnifiedImages(plan, two, []), plan);
+  assert.equal(autoTypeUnifiedImages(plan, two, bindings), plan);
   for (const images of [null, 'none', [null], [{ kind: 'main' }]]) {
     const broken = { ...plan, images } as unknown as ProductPlan;
-    assert.equal(autoTypeUnifiedImages(broken, product(), []), broken);
+    assert.equal(autoTypeUnifiedImages(broken, product(), bindings), broken);
   }
+});
+
+test('three selling points with a photo each make a marketing image', () => {
+  const heroOf = (rows: typeof bindings, plan = planWith()) => {
+    const typed = validate(autoTypeUnifiedImages(plan, product(), rows), product());
+    return typed.images?.find(({ image_type }) => image_type === 'marketing_hero');
+  };
+  const hero = heroOf(bindings);
+  assert.equal(hero?.id, 'main-3');
+  assert.deepEqual(hero.reference_ids, ['front', ...STYLES]);
+  assert.equal(hero.copy, ['折叠收纳箱', '可折叠', ...POINTS, 'PP塑料'].join('\n'));
+
+  const withThird = (change: object) =>
+    bindings.map((row, index) => (index === 2 ? { ...row, ...change } : row));
+  const cases = [
+    bindings.slice(1),
+    [...bindings, ...bindings.slice(2)],
+    withThird({ attachment_id: 'a' }),
+    withThird({ attachment_id: 'front' }),
+    withThird({ note: '塑料' }),
+    withThird({ kind: '白底图' }),
+  ];
+  for (const rows of cases) assert.equal(heroOf(rows), undefined, JSON.stringify(rows));
+
+  // The product's photo doesn't show this SKU.
+  const ofOneSku = planWith(images => Object.assign(images[2] ?? {}, { sku_ids: ['s1'] }));
+  assert.equal(heroOf(bindings, ofOneSku), undefined);
 });
