@@ -82,6 +82,7 @@ function check(changes: Record<string, object> = {}, image_system_version?: 2) {
     ...{ product, preparation, form, sku: form.skus?.[0], store, rules, attribute },
     ...{ plan, policy, combination: sku_plan.combinations[0] },
     detail: images.find(({ kind }) => kind === 'detail'),
+    skuImage: images.find(({ kind }) => kind === 'sku'),
     hero: images.find(({ image_type }) => image_type === 'standard_hero'),
   };
   for (const [part, change] of Object.entries(changes)) Object.assign(parts[part] ?? {}, change);
@@ -133,6 +134,11 @@ test('each thing that a plan relies on is named while it is open', () => {
     [['image_content_v2_invalid'], { detail: { copy: '最好用' } }],
     [['image_already_finished'], { detail: { path: '/a.png' } }, 2],
     [['standard_hero_invalid'], { hero: { copy: '最好用' } }],
+    [['image_count_invalid'], { plan: { count_contract: undefined } }, 2],
+    [['image_plan_missing'], { hero: { purpose: 'marketing' } }, 2],
+    [['sku_anchor_missing'], { skuImage: { reference_ids: ['front'] } }, 2],
+    // Its photo can come later.
+    [[], { skuImage: { reference_ids: ['front'], needs_input: true } }, 2],
   ];
   for (const [codes, changes, system] of cases) {
     const { execution_ready, blocking_items } = check(changes, system);

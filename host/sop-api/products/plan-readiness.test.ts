@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { ReadinessPreview } from '../../../contract/plan-readiness.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { openFilledOrders } from '../test-order.ts';
+
+test("the seller learns what stands in a plan's way, its image channel included", async t => {
+  const { root, act, store, read } = await openFilledOrders(t);
+  const execution_policy = { ai_image_generation: true, image_profile_id: 'channel-1' };
+  const operation_plan: ProductPlanRecord = {
+    state: '待审核方案',
+    revision: 3,
+    proposed: { execution_policy },
+  };
+  await store({ operation_plan });
+  const preview = async () => {
+    const { preparation } = await act('plan_readiness_check', { plan_revision: 3 });
+    return preparation.operation_plan?.readiness_preview;
+  };
+  const channelItems = async () =>
+    (await preview())?.blocking_items
+      .map(({ code }) => code)
+      .filter(code => code.startsWith('image_profile'));
+
+  await assert.rejects(act('plan_readiness_check', { plan_revision: 2 }), /经营方案已变化，请重新读取/);
+  assert.equal((await read()).preparation.operation_plan?.readiness_preview, undefined);
+
+  assert.deepEqual(await channelItems(), ['image_profile_not_found']);
+  const channels = join(root, 'runtime/image-connector');
+  mkdirSync(join(channels, 'keys'), { recursive: true });
+  writeFileSync(join(channels, 'profiles.json'), JSON.stringify([{ id: 'channel-1' }]));
+  assert.deepEqual(await channelItems(), ['image_profile_key_missing']);
+  writeFileSync(join(channels, 'keys/channel-1.dpapi'), 'key');
+  assert.deepEqual(await channelItems(), []);
+
+  const { revision, preparation } = await read();
+  const { builder_revision, preparation_revision, plan_revision, execution_ready } =
+    preparation.operation_plan?.readiness_preview ?? ({} as Partial<ReadinessPreview>);
+  assert.deepEqual(
+    [builder_revision, preparation_revision, plan_revision, execution_ready],
+    [revision, preparation.revision, 3, false],
+  );
+});
