@@ -1,14 +1,12 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { pack } from '../../../platform/packed.ts';
-import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
-import { deliveredContract } from './count-contract.ts';
+import { withDraftImages } from './draft-images.ts';
 import { productionHistory } from './production-history.ts';
-import { withDetailItems } from './summary.ts';
 
 /** What the product's plan does with its images. It is handed in, because the plan itself reads drafts. */
 export interface Planning {
@@ -27,12 +25,18 @@ export function promote(
   const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
   const version_id = `image-draft-${draft.digest.slice(0, 24)}`;
-  const plan: ProductPlan = {
-    ...withoutImages(record.proposed ?? record.adopted ?? {}),
-    ...adoptedCopy(preparation),
-    ...plannedImages(draft, version_id),
+  const handedOver = {
+    ...draft,
+    version_id,
+    state: 'promoted' as const,
+    promoted_at: new Date().toISOString(),
   };
-  const proposed = withDetailItems(capture(withCurrentSkus(plan, product), { preparation, form }));
+  const texts = { ...(record.proposed ?? record.adopted), ...adoptedCopy(preparation) };
+  const plan = withDraftImages(
+    { schema_version: 1, audiences: [], selling_points: [], ...texts },
+    handedOver,
+  );
+  const proposed = capture(withCurrentSkus(plan, product), { preparation, form });
 
   const {
     image_draft: _draft,
@@ -52,7 +56,7 @@ export function promote(
     revision: (record.revision ?? 0) + 1,
     state: '待审核方案',
     proposed,
-    image_draft: { ...draft, version_id, state: 'promoted', promoted_at: new Date().toISOString() },
+    image_draft: handedOver,
     image_draft_archive: productionHistory(preparation),
     operation_archive: pack(before),
   };
@@ -69,44 +73,4 @@ function adoptedCopy({ copy_skills = {} }: PreparationRecord): Partial<ProductPl
     },
     ['title', 'description', 'audiences', 'selling_points'],
   );
-}
-
-function plannedImages(draft: ImageDraft, version_id: string): PlannedImages {
-  const { images, style_references, revision, source_bindings } = draft;
-  const count_contract = deliveredContract(draft);
-  return {
-    // The seller may have moved and removed some. What is delivered is found by its number.
-    images: numbered(images),
-    style_references,
-    ...(count_contract && { count_contract, ...only(draft, ['design_qa_version']) }),
-    ...only(draft, [
-      'detail_plan',
-      'image_support',
-      'image_system_version',
-      'visual_dna',
-      'director',
-      'image_content_version',
-    ]),
-    image_draft_version_id: version_id,
-    image_draft_revision: revision,
-    image_draft_sources: source_bindings,
-  };
-}
-
-/** The rest of a plan. What the new images don't have must not stay from the old ones. */
-function withoutImages(plan: ProductPlan): ProductPlan {
-  const {
-    images: _images,
-    count_contract: _contract,
-    design_qa_version: _review,
-    detail_plan: _details,
-    image_support: _support,
-    visual_dna: _dna,
-    director: _director,
-    image_system_version: _system,
-    image_content_version: _content,
-    style_references: _styles,
-    ...rest
-  } = plan;
-  return { schema_version: 1, audiences: [], selling_points: [], ...rest };
 }
