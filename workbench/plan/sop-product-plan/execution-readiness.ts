@@ -1,3 +1,4 @@
+import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
@@ -10,7 +11,6 @@ import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-it
 import { imageReadiness } from './image-readiness.ts';
 import { p2Readiness } from './platform-readiness.ts';
 
-const TITLE_LENGTH = 30;
 const MOST_ATTEMPTS = 3;
 
 /** Whether a whole plan can be carried out. */
@@ -101,7 +101,12 @@ function factPoints({ selling_points: points }: ProductPlan, { preparation }: Pl
 
 function titlePoint({ title = '', title_decision }: ProductPlan): Point {
   const isFinal = [...title].length === TITLE_LENGTH && title_decision?.final_title === title;
-  return ['title_not_final', 'final_title', !isFinal && '最终标题尚未确定或不是30字', '保存并核对最终标题'];
+  return [
+    'title_not_final',
+    'final_title',
+    !isFinal && `最终标题尚未确定或不是${TITLE_LENGTH}字`,
+    '保存并核对最终标题',
+  ];
 }
 
 function skuPoints(plan: ProductPlan, { form, item_code }: PlannedProduct): Point[] {

@@ -7,6 +7,7 @@ import {
   validateBundle as validateDesigns,
 } from '../../../images/design/sop-image-director/index.ts';
 import { referencesForSlot, requirePrimary } from '../../../images/design/sop-product-anchors.ts';
+import { STANDARD_BACKGROUNDS } from '../../../images/design/standard-hero.ts';
 import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { type Point, refusalOf } from './blocking-items.ts';
@@ -26,7 +27,6 @@ const TYPE_NAMES: Record<OrderedImageType, string> = {
   detail: '详情图',
   sku: 'SKU图',
 };
-const STANDARD_HEROES = 2;
 const PLAN_AGAIN = '回到图片素材，重新生成图片规划';
 const PLAN_IMAGE_AGAIN = '回到图片素材，重新规划这张图';
 
@@ -113,7 +113,7 @@ function templatePoints(plan: ProductPlan, context: Context): Point[] {
     [
       'standard_hero_missing',
       'image_plan.standard_hero',
-      heroes !== STANDARD_HEROES && `标准主图必须正好两张，现在有${heroes}张`,
+      heroes !== STANDARD_BACKGROUNDS.length && `标准主图必须正好两张，现在有${heroes}张`,
       '补齐两张真实主体标准主图',
     ],
   ];
