@@ -102,6 +102,7 @@ test('three selling points with a photo each make a marketing image', () => {
     withThird({ attachment_id: 'a' }),
     withThird({ attachment_id: 'front' }),
     withThird({ note: '塑料' }),
+    withThird({ note: '可折叠' }),
     withThird({ kind: '白底图' }),
   ];
   for (const rows of cases) assert.equal(heroOf(rows), undefined, JSON.stringify(rows));

@@ -60,7 +60,6 @@ function withTypedDetails(plan: ProductPlan, product: PlannedProduct): ProductPl
     { facts: factsOf(product), skus: skusOf(product), sources: product.sources, selling_points },
   );
   const items = detail_plan.items
-    .filter(item => detailTypeOf(item) !== 'D4')
     .slice(0, described.length)
     .map((item, index) => ({ ...item, id: described[index]?.id ?? item.id }));
   if (items.length === 0) return plan;

@@ -40,8 +40,8 @@ export function marketingHero(
     points.flatMap(point => factTextOf(point, facts) ?? []),
     product.sources,
   );
-  const isDistinct = new Set(cards.flatMap(({ text, photo }) => [text.text, photo])).size === 2 * CARDS;
-  if (!name || otherNames.length > 0 || cards.length !== CARDS || !isDistinct) return undefined;
+  const texts = new Set(cards.map(({ text }) => text.text));
+  if (!name || otherNames.length > 0 || cards.length !== CARDS || texts.size < CARDS) return undefined;
 
   const recipe = recipeOf(primary, fromFact(name, String(name.value).trim()), cards);
   const hero = orReview(() => {

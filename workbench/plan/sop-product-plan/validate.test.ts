@@ -81,6 +81,7 @@ test('the first fault of a plan is named', () => {
   const title = '经营方案需要制作方向和30字标题';
   const cases: [change: (plan: ProductPlan) => unknown, message: string | RegExp, isOfTexts?: boolean][] = [
     [field({ schema_version: 2 }), /方案的内容不完整/],
+    [field({ note: JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)) }), /方案的内容不完整/],
     [field({ direction: ' ' }), title, true],
     [field({ title: '字'.repeat(29) }), title, true],
     [field({ title: `${'字'.repeat(30)}𠮷` }), title, true],
@@ -103,6 +104,8 @@ test('the first fault of a plan is named', () => {
     [image(detail, { copy: '产品总览\n防水收纳箱' }), /与详情图规划不一致/],
     [image(described, { sku_ids: [] }), 'SKU图必须明确关联原SKU'],
     [image(described, { sku_ids: ['s2'] }), /SKU“白色 \/ 小号”还没有SKU图/],
+    [({ detail_plan }) => Object.assign(detail_plan ?? {}, { version: 1 }), /尺寸版本不一致/],
+    [({ detail_plan }) => Object.assign(detail_plan?.items[0] ?? {}, { detail_type: 'D4' }), /细节特写/],
     [({ detail_plan }) => detail_plan?.items.pop(), /与详情图规划不一致/],
     [({ sku_copy }) => sku_copy?.pop(), /SKU文案与当前SKU不一致/, true],
     [({ sku_copy }) => Object.assign(sku_copy?.[0] ?? {}, { price: 1 }), /SKU文案与当前SKU不一致/, true],
@@ -160,6 +163,10 @@ test('only the draft that the seller works on can be left unfinished', () => {
   const refused = [{ ...image_draft }, { ...image_draft, image_plan_id: undefined }, null];
   for (const editable_image_draft of refused)
     assert.throws(() => validate(plan, planned, { editable_image_draft }), /图片草稿来源版本无效/);
+  const broken = { ...image_draft, revision: 0 };
+  preparation.operation_plan = { image_draft: broken };
+  assert.throws(() => validate(plan, planned, { editable_image_draft: broken }), /图片草稿结构无效/);
+  preparation.operation_plan = { image_draft };
   image_draft.state = 'promoted';
   assert.throws(() => validate(plan, planned, { editable_image_draft: image_draft }), /图片草稿来源版本无效/);
 });
