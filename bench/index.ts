@@ -5,6 +5,7 @@ import { commandFigure } from './command.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
+import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
@@ -20,6 +21,8 @@ const FIGURES = {
   'job-store-stall-ms': jobStoreStallFigure,
   'plan-list-kb': planListSizeFigure,
   'plan-list': planListFigure,
+  'plan-view-ms': planViewFigure,
+  'plan-size-kb': planSizeFigure,
   attachments: attachmentsFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,

@@ -7,13 +7,14 @@ import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
 import { requirePublishable } from './gate.ts';
 import { logged } from './intake-log.ts';
+import { createLastViews } from './last-views.ts';
 import { withWholeProducts } from './packed-parts.ts';
 import { startPlan } from './plan-stage/start/index.ts';
 import { finishDelivery } from './receipts/index.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { viewProduct } from './view.ts';
-import { type Services, type Surroundings, takeTurn } from './work.ts';
+import { readDraft, type Services, type Surroundings, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 /** Creates a product together with its plan. */
@@ -29,6 +30,7 @@ export function create(surroundings: Surroundings) {
   const { root, invoke } = surroundings;
   const intake = createIntake({ root, invoke: logged(root, invoke) });
   const jobs = withWholeProducts(surroundings.jobs);
+  const lastView = createLastViews();
   const services: Services = {
     ...surroundings,
     jobs,
@@ -77,11 +79,12 @@ export function create(surroundings: Surroundings) {
     finishDelivery: (id: string) => finishDelivery(services, id),
 
     /** Without its draft when that was deleted. */
-    async view(stored: ListingJob, draft?: Draft | null): Promise<JobView> {
+    async view(stored: ListingJob, given?: Draft | null): Promise<JobView> {
       const job = jobs.whole(stored);
-      if (draft === null) return job;
+      if (given === null) return job;
       requireProduct(job);
-      return viewProduct(services, job, draft && normalizedDraft(draft));
+      const draft = given ? normalizedDraft(given) : await readDraft(services, job);
+      return lastView(stored, draft, () => viewProduct(services, job, draft));
     },
   };
 }

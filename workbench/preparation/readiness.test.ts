@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { DraftSku } from '../../contract/drafts.ts';
 import { qualificationSignature } from './digests.ts';
 import { readinessIssues } from './readiness.ts';
-import { READY_SKU, readyProduct } from './test-product.ts';
+import { acceptResult, READY_SKU, readyProduct } from './test-product.ts';
 
 type Product = ReturnType<typeof readyProduct>;
 
@@ -62,6 +62,23 @@ test('everything that is missing is named by its field', () => {
   assert.deepEqual(
     issuesAfter(product => Object.assign(sku(product), { stock: 0 }), false),
     [],
+  );
+});
+
+test('a listing that keeps its own images needs them in its draft, but none that were ordered', () => {
+  const fieldsWith = (ai_image_generation: boolean, change: (product: Product) => void = () => {}) =>
+    issuesAfter(product => {
+      const { preparation } = product.job;
+      preparation.operation_plan = { adopted: { execution_policy: { ai_image_generation } } };
+      for (const module of ['title', 'skus'] as const) acceptResult(product.job, product.draft, module);
+      delete preparation.requests['order-images'];
+      change(product);
+    }).map(({ field }) => field);
+  assert.deepEqual(fieldsWith(true), ['images']);
+  assert.deepEqual(fieldsWith(false), []);
+  assert.deepEqual(
+    fieldsWith(false, ({ draft }) => Object.assign(draft, { assets: [] })),
+    ['main', 'detail'],
   );
 });
 

@@ -59,6 +59,11 @@ export function currentMatrix({
   return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
 }
 
+/** Whether the listing keeps the images that are in its draft. Then none are ordered. */
+export function keepsImages({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
+  return operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
+}
+
 /**
  * Why it is still open whether the listing needs a certificate; undefined when it is settled. What the store's own page
  * says counts more than the seller's answer, but a page that couldn't be read says nothing.
@@ -166,6 +171,7 @@ function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: 
   const needsCertificate =
     preparation.qualification.status === 'required' && !currentQualification(preparation, form);
   const made = Object.values(preparation.requests).filter(request => holds(request, draft, digestOf));
+  const modules = PRODUCTION_MODULES.filter(module => module !== 'images' || !keepsImages(preparation));
   return [
     [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
     [lacks('main'), 'main', '缺少主图'],
@@ -175,7 +181,7 @@ function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: 
       'qualification',
       '缺少资质图片，请在商品填写页的资质图中添加',
     ],
-    ...PRODUCTION_MODULES.map(
+    ...modules.map(
       (module): Point => [
         !made.some(request => request.module === module),
         module,

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
+import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
+import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
 import { formDigest } from './digests.ts';
 import { jobFolder } from './files.ts';
 import { readyProduct } from './test-product.ts';
@@ -30,6 +32,39 @@ test('accepted images count as long as the product is the one that they were mad
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'accepted', count: 2 });
   preparation.direction = '便携';
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'pending', count: 0 });
+});
+
+test('a plan without ordered images is as far as the images in the draft', async () => {
+  const product = readyProduct({
+    operation_plan: { adopted: { execution_policy: { ai_image_generation: false } } },
+  });
+  const complete = await view('/', product);
+  assert.deepEqual(complete.image_layers?.output, { state: 'accepted', count: 3 });
+  assert.equal(complete.product_plan_completion?.image, '已完成');
+  const [sku] = product.draft.form.skus;
+  if (sku) sku.image = '';
+  const incomplete = await view('/', product);
+  assert.deepEqual(incomplete.image_layers?.output, { state: 'pending', count: 0 });
+  assert.notEqual(incomplete.product_plan_completion?.image, '已完成');
+});
+
+test('the version of a plan tells all that stands in its way, unless it was checked when it was adopted', async () => {
+  const codes = async (operation_plan: ProductPlanRecord) => {
+    const { readiness } = (await view('/', readyProduct({ operation_plan }))).execution_ready_plan ?? {};
+    return [readiness?.execution_ready, ...(readiness?.blocking_items ?? []).map(({ code }) => code)];
+  };
+  const proposed = { execution_policy: {} };
+  const [isReady, ...missing] = await codes({ state: '待审核方案', proposed });
+  assert.equal(isReady, false);
+  for (const code of ['category_rules_missing', 'image_policy_invalid'])
+    assert.ok(missing.includes(code), code);
+
+  const readiness = { execution_ready: true, blocking_items: [], warnings: [], rule_evidence: {} };
+  const version = executionReadyPlan({ planVersionId: 'v1', state: 'adopted', readiness });
+  const adopted = { execution_policy: { ai_image_generation: false } };
+  const plan = { state: '已采用方案', adopted, execution_ready_plan: version } as const;
+  assert.deepEqual(await codes(plan), [true]);
+  assert.equal((await codes({ ...plan, product_plan_only: true }))[0], false);
 });
 
 test('a confirmation is shown only while it holds', async () => {

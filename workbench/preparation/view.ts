@@ -5,9 +5,17 @@ import type { AcceptedReceipt, ProductionRequest } from '../../contract/producti
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import { copyInfo } from '../plan/sop-product-plan/index.ts';
-import { effectiveDigest, type InputDigests, inputDigests, isConfirmed, optionSignature } from './digests.ts';
+import {
+  effectiveDigest,
+  type InputDigests,
+  inputDigests,
+  isConfirmed,
+  madeImages,
+  optionSignature,
+} from './digests.ts';
 import { presentRequest } from './files.ts';
-import { readinessIssues } from './readiness.ts';
+import { planView } from './plan-view.ts';
+import { keepsImages, readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
 
@@ -26,6 +34,11 @@ export async function viewProduct(
   const requests = Object.entries(preparation.requests).map(
     ([id, request]) => [id, presentRequest(services.root, request)] as const,
   );
+  const operation_plan = plan?.adopted && { ...plan, image_request_id: images?.id ?? plan.image_request_id };
+  const linked = operation_plan ? { ...job, preparation: { ...preparation, operation_plan } } : job;
+  const image_layers = keepsImages(preparation)
+    ? draftLayers(preparation, current)
+    : imageLayers(preparation, images);
   return {
     ...(job as ListingJob),
     form,
@@ -38,10 +51,8 @@ export async function viewProduct(
       confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
       image_plans: list(preparation),
       copy_info: copyInfo(preparation, form),
-      ...(plan?.adopted && {
-        operation_plan: { ...plan, image_request_id: images?.id ?? plan.image_request_id },
-      }),
-      image_layers: imageLayers(preparation, images),
+      image_layers,
+      ...planView(linked, current, image_layers),
       issues: readinessIssues(job, current, true, digestOf),
     },
   };
@@ -66,10 +77,27 @@ function imageOrder(
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {
-  const { operation_plan: plan, confirmed, receipts } = preparation;
-  const sources = plan?.adopted?.source_images ?? confirmed?.source_images ?? [];
   const planned = currentPlan({ preparation }).images?.length ?? 0;
-  const accepted = order?.state === 'completed' ? acceptedImages(receipts, order) : 0;
+  const accepted = order?.state === 'completed' ? acceptedImages(preparation.receipts, order) : 0;
+  return layersOf(preparation, planned, accepted);
+}
+
+/** The images that a listing keeps are complete when buyers see the product, its details and each of its SKUs. */
+function draftLayers(preparation: Preparation, draft: ProductDraft): ImageLayers {
+  const images = madeImages(draft);
+  const isComplete =
+    images.some(({ category }) => category === 'main') &&
+    images.some(({ category }) => category === 'detail') &&
+    draft.form.skus.every(({ image }) => image);
+  return layersOf(preparation, images.length, isComplete ? images.length : 0);
+}
+
+function layersOf(
+  { operation_plan, confirmed }: Preparation,
+  planned: number,
+  accepted: number,
+): ImageLayers {
+  const sources = operation_plan?.adopted?.source_images ?? confirmed?.source_images ?? [];
   return {
     input: { state: sources.length > 0 ? 'confirmed' : 'empty', count: sources.length },
     plan: { state: planned > 0 ? 'planned' : 'missing', count: planned },

@@ -1,0 +1,104 @@
+import { rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { startService } from '../host/sop-api/test-service.ts';
+import type { PlannedProduct } from '../images/plans/planned-product.ts';
+import { saveCurrent } from '../images/plans/sop-image-plan-library/index.ts';
+import { operate, promote } from '../images/plans/sop-image-workbench/index.ts';
+import { testRoot, writeIn } from '../sidecar/test-process.ts';
+import { takeSnapshot } from '../workbench/plan/builder-snapshot.ts';
+import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
+import { planHash } from '../workbench/plan/plan-hashes.ts';
+import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';
+import { formDigest } from '../workbench/preparation/digests.ts';
+import { normalizedDraft } from '../workbench/preparation/record.ts';
+import { readyPreparation } from '../workbench/preparation/test-product.ts';
+import { largeProduct } from './large-product.ts';
+
+const ROUNDS = 41;
+
+/**
+ * The time after which the host has the answer for a screen that reads a product again, in milliseconds. The product is a
+ * large one whose images are being made, and nothing has changed.
+ */
+export async function planViewFigure(): Promise<number> {
+  const { read, end } = await openPlannedProduct();
+  await read();
+  const times: number[] = [];
+  while (times.length < ROUNDS) {
+    const began = performance.now();
+    await read();
+    times.push(performance.now() - began);
+  }
+  await end();
+  return times.toSorted((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? Number.NaN;
+}
+
+/** The room that such a product takes in the file of all jobs, in KB. */
+export async function planSizeFigure(): Promise<number> {
+  const { root, service, end } = await openPlannedProduct();
+  await service.close();
+  const { size } = statSync(join(root, 'runtime/sop-api/jobs.json'));
+  await end();
+  return size / 1024;
+}
+
+/** A product with 100 SKUs whose plan was adopted. Its 123 images were ordered. */
+async function openPlannedProduct() {
+  const root = testRoot();
+  const { service, route, invoke, end } = await startService(root);
+  const { id, builder_id = '' } = await route('POST', 'preparation-jobs', {
+    name: '折叠收纳箱',
+    external_request_id: 'bench',
+  });
+  const product = largeProduct();
+  for (const { name, relative } of product.preparation.attachments ?? [])
+    writeIn(root, `runtime/sop-api/jobs/${id}/${relative}`, name.replace('.png', ''));
+  const { revision } = await invoke('builder.get', { id: builder_id });
+  const draft = normalizedDraft(
+    await invoke('builder.save', { id: builder_id, revision, form: product.form }),
+  );
+
+  const preparation = { ...readyPreparation(), ...product.preparation };
+  adoptPlan({ ...product, id, preparation, form: draft.form }, builder_id);
+  preparation.confirmed = { revision: preparation.revision, builder_digest: formDigest(draft) };
+  await service.inTurn(id, save => save({ preparation }));
+  const shown = { revision: draft.revision, preparation_revision: preparation.revision };
+  await route('POST', `preparation-jobs/${id}/request`, { ...shown, module: 'images' });
+  return {
+    root,
+    service,
+    read: () => service.open(id),
+    async end(): Promise<void> {
+      await end();
+      rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+function adoptPlan(product: PlannedProduct, builder_id: string): void {
+  const { id, preparation, form, sources: source_images } = product;
+  const { draft } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
+  if (!draft) throw new Error('The product has no images');
+  saveCurrent(product, draft);
+  const { proposed, ...plan } = promote(product, draft, { capture });
+  const { images: _images, detail_plan: _details, ...texts } = proposed ?? {};
+  const adopted = { ...proposed, source_images };
+  const adopted_at = new Date().toISOString();
+  const revision = 1;
+  const plan_version_id = `${id}:plan:${revision}`;
+  preparation.operation_plan = {
+    ...plan,
+    revision,
+    state: '已采用方案',
+    proposed: texts,
+    adopted,
+    adopted_at,
+    execution_ready_plan: executionReadyPlan({ planVersionId: plan_version_id, state: 'adopted' }),
+    adopted_version: {
+      ...{ id: plan_version_id, revision, adopted_at, builder_id },
+      plan_hash: planHash(adopted),
+      builder_snapshot: takeSnapshot(adopted, form, true),
+    },
+  };
+  saveCurrent(product, preparation.operation_plan.image_draft);
+}
