@@ -1,3 +1,4 @@
+import type { DraftForm } from './drafts.ts';
 import type { ImageDraft, PlannedImages, ProductionHistory } from './image-plans.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { Packed } from './packed.ts';
@@ -83,6 +84,8 @@ export interface ProductPlanRecord {
   adopted_rule_hits?: (RuleHit & { confirmed_at: string })[];
   /** Its presence links the job's draft to the plan. */
   adopted_version?: AdoptedVersion;
+  /** Only while the plan is adopted: the draft before it got the plan's texts, and the digest of its form after that. */
+  filled_draft?: { before: DraftForm; filled_digest: string };
   /** The plan was adopted without its stores and without the steps after it. */
   product_plan_only?: boolean;
   execution_ready_plan?: ExecutionReadyPlan;

@@ -50,6 +50,7 @@ const ACTIONS = [
   'sop.preparation_plan_copy_bulk',
   'sop.preparation_plan_readiness_check',
   'sop.preparation_plan_strategy',
+  'sop.preparation_plan_adopt',
 ] as const satisfies (keyof WorkbenchAnswers)[];
 
 /** The commands on products that are being prepared. */

@@ -10,6 +10,7 @@ import { confirmProduct, listIssues } from './confirm.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
+import { adoptShownPlan } from './plan-stage/adopt/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import {
   readSpecRules,
@@ -83,4 +84,5 @@ export const ACTIONS: Record<string, Action> = {
   plan_policy_save: change(savePolicy),
   plan_readiness_check: ask(readStores, checkReadiness),
   plan_strategy: change(chooseStrategy),
+  plan_adopt: change(adoptShownPlan),
 };

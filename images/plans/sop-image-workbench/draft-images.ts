@@ -7,6 +7,11 @@ import { withDetailItems } from './summary.ts';
 
 /** The plan with the images of a draft. What these images don't have doesn't stay from the old ones. */
 export function withDraftImages(plan: ProductPlan, draft: ImageDraft): ProductPlan {
+  return withDetailItems({ ...withoutImages(plan), ...plannedImages(draft) });
+}
+
+/** The plan without its images, and without all that they are designed and made from. */
+export function withoutImages(plan: ProductPlan): ProductPlan {
   const {
     images: _images,
     count_contract: _contract,
@@ -21,9 +26,12 @@ export function withDraftImages(plan: ProductPlan, draft: ImageDraft): ProductPl
     image_draft_version_id: _version,
     image_draft_revision: _revision,
     image_draft_sources: _sources,
+    source_images: _photos,
+    product_anchor_images: _anchors,
+    style_reference_images: _references,
     ...rest
   } = plan;
-  return withDetailItems({ ...rest, ...plannedImages(draft) });
+  return rest;
 }
 
 function plannedImages(draft: ImageDraft): PlannedImages {

@@ -3,7 +3,7 @@
  * `reconcile.ts` how they follow the product.
  */
 export { buildDraft, draftDigest } from './build-draft.ts';
-export { withDraftImages } from './draft-images.ts';
+export { withDraftImages, withoutImages } from './draft-images.ts';
 export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';

@@ -3,7 +3,12 @@ import { categoryNames, productCode } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
-import { type ProductPlan, type ProductPlanRecord, TITLE_SOURCES } from '../../../contract/product-plan.ts';
+import {
+  type ExecutionPolicy,
+  type ProductPlan,
+  type ProductPlanRecord,
+  TITLE_SOURCES,
+} from '../../../contract/product-plan.ts';
 import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../contract/sku-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../plan/planning.ts';
@@ -84,13 +89,18 @@ export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules)
 export const savePolicy: Step<JobView> = (work, services) => {
   const { proposed } = shownPlan(work);
   const { execution_policy } = work.body;
-  if (!isRecord(execution_policy) || JSON.stringify(execution_policy).length > LONGEST_POLICY)
-    throw refuse('图片与执行策略无效');
-  const { ai_image_generation, image_profile_id } = execution_policy;
-  if (ai_image_generation === true && !isFilled(image_profile_id)) throw refuse('请先选择本次方案图片渠道');
+  const policy = usablePolicy(execution_policy);
   const provenance = { source: 'product_plan.policy_save', generated_by: 'operator' };
-  return revise(work, services, { proposed: { ...proposed, execution_policy } }, provenance);
+  return revise(work, services, { proposed: { ...proposed, execution_policy: policy } }, provenance);
 };
+
+/** What a client wants to happen after a plan's adoption. */
+export function usablePolicy(policy: unknown): ExecutionPolicy {
+  if (!isRecord(policy) || JSON.stringify(policy).length > LONGEST_POLICY) throw refuse('图片与执行策略无效');
+  const { ai_image_generation, image_profile_id } = policy;
+  if (ai_image_generation === true && !isFilled(image_profile_id)) throw refuse('请先选择本次方案图片渠道');
+  return policy;
+}
 
 /**
  * The plan with a change, when it fits the product. The seller may have changed prices or texts of SKUs since it was

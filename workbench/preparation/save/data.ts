@@ -6,8 +6,9 @@ import { requireFewFacts } from '../facts.ts';
 type Check = (value: unknown) => boolean;
 
 const MOST_REMOVED = 100;
-const MOST_DIRECTIONS = 12;
-const LONGEST_DIRECTION = 500;
+export const MOST_DIRECTIONS = 12;
+/** In UTF-16 units. */
+export const LONGEST_DIRECTION = 500;
 /** In UTF-16 units of its JSON. */
 const LONGEST_WORKFLOW = 5000;
 const LAST_STEP = 4;

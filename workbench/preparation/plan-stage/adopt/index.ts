@@ -1,11 +1,148 @@
 import type { JobView } from '../../../../contract/jobs.ts';
-import type { Services, Work } from '../../work.ts';
+import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
+import { changed } from '../../changes.ts';
+import { viewProduct } from '../../view.ts';
+import { nextStep, type Services, type Step, type Work } from '../../work.ts';
+import { prepareModules } from '../prepare/index.ts';
+import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
+import {
+  areImagesCurrent,
+  areImagesFinished,
+  areSkusCurrent,
+  areSpecNamesAllowed,
+  areTextsComplete,
+  areWordsConfirmed,
+  isEnoughForListing,
+  isStyleCurrent,
+} from './checks.ts';
+import { fillDraft } from './fill-draft.ts';
+import { freezePlan, type VersionKind } from './freeze.ts';
+import { takeOverPhotos } from './photos.ts';
+import {
+  areImagesPossible,
+  areRulesMet,
+  chosenChannel,
+  earlierChannel,
+  isWholePlanReady,
+} from './readiness.ts';
 
-/** Makes the plan under review the one that production and the listing follow. */
+interface Kind {
+  fits(request: Request): boolean;
+  /** Each of them refuses what is wrong. */
+  checks: ((adoption: Adoption) => void | Promise<void>)[];
+  /** Whether the plan's texts go into the draft. */
+  fills_draft: boolean;
+  version: VersionKind | 'unchanged';
+  /** The image channel that the version is bound to. */
+  channel?(adoption: Adoption): Promise<AdoptedImageProfile | undefined>;
+  /** What follows when the request doesn't put it off. */
+  next: 'preparation' | 'nothing';
+}
+
+/** What an adoption can be. A request is of the first kind that it fits. */
+const KINDS: Kind[] = [
+  // Only the images, so that they can be made before the listing's texts are settled.
+  {
+    fits: ({ image_only }) => image_only,
+    checks: [areImagesCurrent, areImagesFinished, isStyleCurrent, areImagesPossible, areWordsConfirmed],
+    fills_draft: false,
+    version: 'image_only',
+    channel: chosenChannel,
+    next: 'nothing',
+  },
+  // Again: the plan stays as it is, but may take over what the seller has said about the photos since.
+  {
+    fits: ({ is_adopted, has_images_only }) => is_adopted && !has_images_only,
+    checks: [areImagesCurrent],
+    fills_draft: false,
+    version: 'unchanged',
+    next: 'preparation',
+  },
+  // For a listing that the seller completes by hand.
+  {
+    fits: ({ listing_draft }) => listing_draft,
+    checks: [isStyleCurrent, areTextsComplete, isEnoughForListing, areSpecNamesAllowed, areWordsConfirmed],
+    fills_draft: true,
+    version: 'listing_draft',
+    channel: earlierChannel,
+    next: 'nothing',
+  },
+  // The rest of a plan whose images were adopted before.
+  {
+    fits: ({ has_images_only }) => has_images_only,
+    checks: [areImagesCurrent, areTextsComplete, areWordsConfirmed],
+    fills_draft: true,
+    version: 'plan_only',
+    channel: earlierChannel,
+    next: 'preparation',
+  },
+  // Without stores.
+  {
+    fits: ({ plan_only }) => plan_only,
+    checks: [
+      areImagesCurrent,
+      isStyleCurrent,
+      areImagesPossible,
+      areTextsComplete,
+      areSpecNamesAllowed,
+      areWordsConfirmed,
+    ],
+    fills_draft: true,
+    version: 'plan_only',
+    channel: chosenChannel,
+    next: 'nothing',
+  },
+  // Everything, up to what happens with the finished listing.
+  {
+    fits: ({ has_policy }) => has_policy,
+    checks: [areImagesCurrent, isStyleCurrent, isWholePlanReady, areSkusCurrent, areWordsConfirmed],
+    fills_draft: true,
+    version: 'full',
+    channel: chosenChannel,
+    next: 'preparation',
+  },
+  // The seller goes on with the finished listing by hand.
+  {
+    fits: () => true,
+    checks: [
+      areImagesCurrent,
+      isStyleCurrent,
+      areRulesMet,
+      areSkusCurrent,
+      areSpecNamesAllowed,
+      areWordsConfirmed,
+    ],
+    fills_draft: true,
+    version: 'none',
+    next: 'preparation',
+  },
+];
+
+export const adoptShownPlan: Step<JobView> = (work, services) => adoptPlan(work, services);
+
+/**
+ * Makes the plan under review the one that production and the listing follow. With `image_only`, these are its images
+ * alone. A refused adoption stores nothing but the results of its checks.
+ */
 export async function adoptPlan(
-  _work: Work,
-  _services: Services,
-  _options: { image_only?: boolean } = {},
+  work: Work,
+  services: Services,
+  { image_only = false }: { image_only?: boolean } = {},
 ): Promise<JobView> {
-  throw new Error('not built yet');
+  const record = shownRecord(work);
+  const request = readRequest(work, record, image_only);
+  const kind = KINDS.find(({ fits }) => fits(request)) as Kind;
+  const adoption = openAdoption(work, services, record, kind.fills_draft);
+  for (const check of kind.checks) await check(adoption);
+
+  let { draft } = work;
+  if (kind.version === 'unchanged') await takeOverPhotos(adoption);
+  else {
+    const image_profile = await kind.channel?.(adoption);
+    if (kind.fills_draft) draft = await fillDraft(adoption);
+    freezePlan(adoption, draft, kind.version, image_profile);
+    await changed(work, draft);
+  }
+  if (kind.next === 'nothing' || request.is_put_off) return viewProduct(services, work.job, draft);
+  return nextStep(work, services, prepareModules, {});
 }

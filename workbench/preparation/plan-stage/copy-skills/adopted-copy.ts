@@ -9,6 +9,7 @@ import {
 import type { TitleVerdict } from '../../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import {
@@ -60,8 +61,13 @@ export function refuseForbiddenWords({ operation_plan }: Preparation, copies: Co
   const plan = { ...operation_plan?.proposed, ...planFields(copies) };
   const hits = blockingRuleHits(ruleHits(plan, operation_plan?.rule_words));
   if (hits.length === 0) return;
+  throw refuse(`${refusal}${nameWords(hits)}`);
+}
+
+/** Forbidden words with the texts that they stand in. */
+export function nameWords(hits: RuleHit[]): string {
   const named = hits.slice(0, MOST_NAMED_WORDS).map(({ label, word }) => `${label}「${word}」`);
-  throw refuse(`${refusal}${named.join('；')}`);
+  return `${named.join('；')}${hits.length > MOST_NAMED_WORDS ? '等' : ''}`;
 }
 
 /** Asks whether stores take a title. */

@@ -1,0 +1,76 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import type { Payload } from '../../contract/commands/index.ts';
+import { adoptedCopy, COPY_SKILLS } from '../../contract/copy-skills.ts';
+import { categoryNames } from '../../contract/drafts.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
+import { planning } from '../../workbench/plan/planning.ts';
+import { build } from '../../workbench/plan/sop-sku-plan.ts';
+import { testPhoto } from '../../workbench/preparation/test-photos.ts';
+import { openFilledOrders } from './test-order.ts';
+import type { ProductView } from './test-product.ts';
+import type { Between } from './test-service.ts';
+
+/** A product with a photo, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
+export async function openProposal(t: TestContext, changes: ProductPlan = {}, between?: Between) {
+  const product = await openFilledOrders(t, between);
+  const { act, attachNew, read, store, invoke, builder_id: id } = product;
+  const photo = await testPhoto('正面.png');
+  const { preparation: attached } = await attachNew({ [photo.name]: Buffer.from(photo.data, 'base64') });
+  const attachment_id = attached.attachments?.[0]?.id;
+  await act('source_images_reclassify', {
+    images: [{ attachment_id, role: 'product_primary', sku_ids: [] }],
+  });
+
+  const { preparation } = await read();
+  const { name = '', source, facts = [], attachments = [] } = preparation;
+  const { form, revision } = await invoke('builder.get', { id });
+  const { skus = [], store_id = '' } = form;
+  const context = { scope: 'full' as const, name, source, facts, attachments, skus, previous: null };
+  const answer = await invoke('builder.sop_plan', { id, revision, content: '', context });
+  const options = await invoke('builder.spec_options', { store_id, categories: categoryNames(form) });
+  const plan: ProductPlan = { ...answer.plan, ...changes };
+  const { title = '', sku_copy: rows, images } = plan;
+  const copy_skills = Object.fromEntries(
+    COPY_SKILLS.map(skill => [
+      skill,
+      { adopted: adoptedCopy(skill, plan[skill] as never, 'system_default') },
+    ]),
+  );
+  const decision = {
+    original_title: '',
+    ai_suggested_title: title,
+    final_title: title,
+    source: 'ai',
+  } as const;
+  const proposed = planning.capture(
+    { ...plan, title_decision: decision, sku_plan: build({ form, rows, images }, options) },
+    { preparation: { ...preparation, copy_skills }, form },
+  );
+  const operation_plan: ProductPlanRecord = { state: '待审核方案', revision: 1, proposed };
+  await store({ copy_skills, operation_plan });
+
+  /** Adopts the plan as it is now. */
+  async function adopt(body: Payload = {}): Promise<ProductView> {
+    const { revision: plan_revision } = (await read()).preparation.operation_plan ?? {};
+    return act('plan_adopt', { plan_revision, ...body });
+  }
+  return { ...product, adopt };
+}
+
+/** An image channel that can be used. */
+export function addChannel(root: string, id = 'channel-1'): void {
+  const folder = join(root, 'runtime/image-connector');
+  const profile = {
+    id,
+    name: '测试渠道',
+    protocol: 'openai',
+    model: 'image-1',
+    revision: 1,
+    key_revision: 1,
+  };
+  mkdirSync(join(folder, 'keys'), { recursive: true });
+  writeFileSync(join(folder, 'profiles.json'), JSON.stringify([profile]));
+  writeFileSync(join(folder, 'keys', `${id}.dpapi`), 'key');
+}

@@ -1,0 +1,155 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import { COPY_SKILLS } from '../../../../contract/copy-skills.ts';
+import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { RuleHit } from '../../../../contract/rule-hits.ts';
+import type { SkuPlan } from '../../../../contract/sku-plan.ts';
+import { values } from '../../../../contract/sop-sku-limits.ts';
+import { currentPlan, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { isFinished } from '../../../../images/plans/sop-image-workbench/index.ts';
+import { canonicalDigest } from '../../../../platform/digest.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
+import { withCurrentSkus } from '../../../plan/planning.ts';
+import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
+import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
+import { freezeImages } from '../../files.ts';
+import { plannedProduct } from '../../planned-images.ts';
+import type { Services, Work } from '../../work.ts';
+import { usablePolicy } from '../field-edits.ts';
+import { withImageDraft } from '../image-draft.ts';
+import { draftToFill } from './fill-draft.ts';
+
+/** The record of a plan that can be adopted. */
+export type AdoptableRecord = ProductPlanRecord & { revision: number; proposed: ProductPlan };
+
+/** An adoption on its way. */
+export interface Adoption {
+  work: Work;
+  services: Services;
+  record: AdoptableRecord;
+  /** The product that the plan is adopted for. Its photos are those that images are made from. */
+  product: PlannedProduct;
+  /** The plan as it will be adopted. */
+  plan: ProductPlan;
+  /** The forbidden words in it. */
+  hits: RuleHit[];
+}
+
+/** What decides on the kind of an adoption. */
+export interface Request {
+  image_only: boolean;
+  /** The seller doesn't need stores for this. */
+  plan_only: boolean;
+  listing_draft: boolean;
+  /** The plan says what happens with the finished listing. */
+  has_policy: boolean;
+  is_adopted: boolean;
+  /** Nothing but the plan's images was adopted. */
+  has_images_only: boolean;
+  /** The seller goes on later. */
+  is_put_off: boolean;
+}
+
+/** The plan that the seller adopts. Fails when the seller has seen another one. */
+export function shownRecord({ job, body }: Work): AdoptableRecord {
+  const { operation_plan: record, product_reference, reference_strategy } = job.preparation;
+  const followsStrategy =
+    !product_reference || (record?.reference_strategy ?? 'optimized') === (reference_strategy ?? 'optimized');
+  if (record && (!followsStrategy || record.state === '对标模式已更改，待重新生成'))
+    throw refuse('对标模式已变化，请按当前选择重新生成');
+  if (!record?.proposed || body.plan_revision !== record.revision) throw refuse('经营方案已变化，请重新读取');
+  return record as AdoptableRecord;
+}
+
+export function readRequest({ body }: Work, record: AdoptableRecord, image_only: boolean): Request {
+  const is_adopted = record.state === '已采用方案';
+  const plan_only = body.product_plan_only === true;
+  return {
+    image_only,
+    plan_only,
+    listing_draft: body.listing_draft === true,
+    has_policy: Object.hasOwn(body, 'execution_policy') || Boolean(record.proposed.execution_policy),
+    is_adopted,
+    has_images_only: is_adopted && record.adopted_version?.freeze_mode === 'image_only',
+    is_put_off: plan_only || body.defer_production === true,
+  };
+}
+
+/** With `fills_draft`, the plan has its texts and SKUs as the listing gets them. */
+export function openAdoption(
+  work: Work,
+  services: Services,
+  record: AdoptableRecord,
+  fills_draft: boolean,
+): Adoption {
+  const { job, body } = work;
+  const sources = freezeImages(services.root, job);
+  const product = { ...plannedProduct(job, draftToFill(work)), sources };
+  // The images on which the seller works are marked, too, before the plan takes them over.
+  refresh(product);
+  const shown = currentPlan(product);
+  const plan = withPolicy(fills_draft ? listingPlan(shown, record, product) : shown, body);
+  const hits = ruleHits(plan, record.rule_words, { image_only: !fills_draft });
+  return { work, services, record, product, plan, hits };
+}
+
+function listingPlan(
+  shown: ProductPlan,
+  { state, image_draft }: AdoptableRecord,
+  product: PlannedProduct,
+): ProductPlan {
+  const { preparation } = product;
+  const texts = { ...shown, ...adoptedTexts(preparation) };
+  if (state === '已采用方案') {
+    // These images were ordered already, with the selling points that they show.
+    return withShownSkus(withFinalTitle({ ...texts, selling_points: shown.selling_points }), product);
+  }
+  const isOpen = image_draft && !isFinished(image_draft);
+  return withShownSkus(withFinalTitle(isOpen ? withImageDraft(texts, image_draft) : texts), product);
+}
+
+/** The texts that were adopted one by one. They hold for the whole plan. */
+function adoptedTexts({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
+  const texts = COPY_SKILLS.flatMap(skill => {
+    const { adopted } = copy_skills[skill] ?? {};
+    return adopted ? [[skill, structuredClone(adopted.value)]] : [];
+  });
+  return Object.fromEntries(texts);
+}
+
+function withFinalTitle(plan: ProductPlan): ProductPlan {
+  const { title = '', title_decision } = plan;
+  const decision = { original_title: '', ai_suggested_title: '', source: 'ai' as const, ...title_decision };
+  return { ...plan, title_decision: { ...decision, final_title: title } };
+}
+
+/** Buyers choose by the draft's own texts. Others may only be displayed. */
+function withShownSkus(plan: ProductPlan, product: PlannedProduct): ProductPlan {
+  const { preparation, form } = product;
+  const { sku_plan } = plan;
+  if (!sku_plan || !hasDisplayedTexts(preparation, form)) return withCurrentSkus(plan, product);
+  const rule_evidence = { ...sku_plan.rule_evidence, sku_source: 'current_builder' };
+  const current = withCurrentSkus({ ...plan, sku_plan: { ...sku_plan, rule_evidence } }, product);
+  const shown = new Map(displayValues(preparation, form).map(row => [row.id, skuLabel(row)]));
+  const combinations = current.sku_plan?.combinations.map(sku => {
+    return { ...sku, sale_content: shown.get(sku.sku_id) ?? sku.sale_content };
+  });
+  return { ...current, sku_plan: { ...current.sku_plan, combinations } as SkuPlan };
+}
+
+function hasDisplayedTexts({ copy_skills, sku_copy }: PreparationRecord, form: DraftForm): boolean {
+  const adopted = copy_skills?.sku_copy?.adopted;
+  return Boolean(
+    adopted?.manual_display && sku_copy?.display && adopted.raw_digest === canonicalDigest(values(form)),
+  );
+}
+
+/** The request can say what happens after the adoption. Only a plan without its stores can do without that. */
+function withPolicy(plan: ProductPlan, body: Payload): ProductPlan {
+  const { execution_policy, product_plan_only } = body;
+  if (execution_policy === undefined) return plan;
+  if (execution_policy !== null) return { ...plan, execution_policy: usablePolicy(execution_policy) };
+  return product_plan_only === true ? { ...plan, execution_policy: null } : plan;
+}

@@ -1,0 +1,79 @@
+import { asList } from '../../../../contract/payload.ts';
+import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
+import { Refusal, refuse } from '../../../../platform/refusal.ts';
+import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
+import {
+  blockingRuleHits,
+  copyInfo,
+  productPlanCompletion,
+  validate,
+} from '../../../plan/sop-product-plan/index.ts';
+import { verify } from '../../../plan/sop-sku-plan.ts';
+import { same } from '../../digests.ts';
+import { nameWords } from '../copy-skills/adopted-copy.ts';
+import type { Adoption } from './adoption.ts';
+
+/** What an adoption refuses. */
+
+export function areImagesCurrent({ product, plan }: Adoption): void {
+  assertCurrent(product, plan);
+}
+
+/** The images must be those that the seller has just finished in the image workbench. */
+export function areImagesFinished({ record, product, plan }: Adoption): void {
+  const { state, image_draft } = record;
+  const isFinished =
+    state === '待审核方案' &&
+    image_draft?.state === 'promoted' &&
+    plan.image_draft_version_id === image_draft.version_id &&
+    same(plan.images?.map(({ id }) => id).sort(), image_draft.images.map(({ id }) => id).sort());
+  if (!isFinished) throw refuse('图片规划已变化，请重新打开图片工作台，再开始制作');
+  validate(plan, product, { image_only: true });
+}
+
+export function isStyleCurrent({ services: { root }, product, plan: { style_profiles } }: Adoption): void {
+  if (!style_profiles) return;
+  const current = createRegistry({ root }).resolve(storeIds(product.form), style_profiles);
+  if (!same(current, style_profiles)) throw refuse('目标店铺或店铺的视觉风格已变化，请重新生成图片方案');
+}
+
+/** What is paid and delivered must be what the seller has seen in the plan. */
+export function areSkusCurrent({ record: { proposed }, product: { form, item_code } }: Adoption): void {
+  const { sku_plan, sku_copy: rows, images } = proposed;
+  if (sku_plan) verify(sku_plan, { form, rows, images, item_code });
+}
+
+export function areSpecNamesAllowed({ plan, product: { form, item_code } }: Adoption): void {
+  const { sku_plan, sku_copy: rows, images } = plan;
+  if (sku_plan) verify(sku_plan, { form, rows, images, item_code }, { requireRule: true });
+}
+
+export async function areTextsComplete({ work, services, product: { form } }: Adoption): Promise<void> {
+  const { job, draft, persist } = work;
+  const { preparation } = job;
+  const title = preparation.copy_skills?.title?.adopted;
+  if (title) {
+    const { id, revision } = draft;
+    const request = { id, revision, title: title.value };
+    title.title_rule = await services.invoke('builder.sop_title_validate', request);
+  }
+  const { completed, blocking_items } = copyInfo(preparation, form);
+  if (completed) return;
+  await persist();
+  const reasons = blocking_items.map(({ reason }) => reason).join('；');
+  const refusal = new Refusal(`商品文案还没有完成：${reasons}`, { code: 'product_plan_copy_incomplete' });
+  throw Object.assign(refusal, { blocking_items });
+}
+
+export function isEnoughForListing({ work: { job }, product: { form } }: Adoption): void {
+  const { preparation } = job;
+  const progress = productPlanCompletion({ ...preparation, copy_info: copyInfo(preparation, form) }, form);
+  if (!progress.can_create_task) throw refuse(`还不能开始上架：${progress.blocking_items[0]}`);
+}
+
+/** The seller looks at each word that the law forbids. It may have another meaning in its text. */
+export function areWordsConfirmed({ work: { body }, hits }: Adoption): void {
+  const confirmed = asList(body.confirmed_rule_hits);
+  const open = blockingRuleHits(hits).filter(({ id }) => !confirmed.includes(id));
+  if (open.length > 0) throw refuse(`方案有${open.length}处违禁词还没有确认：${nameWords(open)}`);
+}

@@ -1,0 +1,64 @@
+import { codedSkus } from '../../../../contract/drafts.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { canonicalDigest } from '../../../../platform/digest.ts';
+import { create } from '../../../sources/sop-sku-copy/index.ts';
+import { saveForm } from '../../changes.ts';
+import { optionSignature, qualificationSignature, same } from '../../digests.ts';
+import { normalizedDraft, type Preparation, type ProductDraft } from '../../record.ts';
+import type { Work } from '../../work.ts';
+import type { Adoption } from './adoption.ts';
+
+type ProductForm = ProductDraft['form'];
+
+/**
+ * The draft as it was before an adoption has filled it. When the program ended right after that, the next adoption checks
+ * the same draft again. Otherwise the plan's own texts would look like changes that it doesn't know.
+ */
+export function draftToFill({ job, draft }: Pick<Work, 'job' | 'draft'>): ProductDraft {
+  const { before, filled_digest } = job.preparation.operation_plan?.filled_draft ?? {};
+  if (!before || filled_digest !== canonicalDigest(draft.form)) return draft;
+  return normalizedDraft({ ...draft, form: before });
+}
+
+/** Puts the plan's texts into the draft, all in one save. */
+export async function fillDraft({ work, services, record, product, plan }: Adoption): Promise<ProductDraft> {
+  const { job, draft, persist } = work;
+  async function save(form: ProductForm): Promise<ProductDraft> {
+    record.filled_draft = { before: product.form, filled_digest: canonicalDigest(form) };
+    await persist();
+    return saveForm(services, work, form);
+  }
+  const engine = create<ProductDraft>({
+    invoke: (_, { form }) => save(filledForm(plan, { ...draft, form: form as ProductForm })),
+    hash: canonicalDigest,
+    // The whole adoption is one change.
+    changed() {},
+  });
+  const { token } = engine.preview(job, draft, { rows: plan.sku_copy });
+  const updated = await engine.apply(job, draft, { token });
+  // Texts that are only displayed aren't saved with the others.
+  const form = filledForm(plan, updated);
+  const saved = same(form, updated.form) ? updated : await save(form);
+  keepVerified(job.preparation, product.form as ProductForm, saved.form);
+  return saved;
+}
+
+/** The formal check would give the SKUs the same codes. Then the draft would look changed after its plan was adopted. */
+function filledForm({ title, description, sku_plan }: ProductPlan, draft: ProductDraft): ProductForm {
+  const { form } = draft;
+  const names = sku_plan?.dimensions.map(({ dimension, spec_name }) => [dimension, spec_name]) ?? [];
+  return {
+    ...form,
+    title: title || form.title,
+    description: description || form.description,
+    ...Object.fromEntries(names),
+    skus: codedSkus(draft),
+  };
+}
+
+/** The names of the specs were chosen from those of the marketplace. What was checked with the earlier names holds. */
+function keepVerified(preparation: Preparation, before: ProductForm, after: ProductForm): void {
+  const { options, platform_qualification: found } = preparation;
+  if (options.signature === optionSignature(before)) options.signature = optionSignature(after);
+  if (found?.signature === qualificationSignature(before)) found.signature = qualificationSignature(after);
+}

@@ -1,0 +1,161 @@
+import { asText } from '../../../../contract/payload.ts';
+import type { ExecutionReadyPlan } from '../../../../contract/plan-readiness.ts';
+import type {
+  AdoptedImageProfile,
+  AdoptedVersion,
+  ProductPlan,
+  ProductPlanRecord,
+} from '../../../../contract/product-plan.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
+import { withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
+import { takeSnapshot } from '../../../plan/builder-snapshot.ts';
+import { planHash } from '../../../plan/plan-hashes.ts';
+import { planning, withCurrentSkus } from '../../../plan/planning.ts';
+import { executionReadyPlan, transitionExecutionReady } from '../../../plan/sop-product-plan/index.ts';
+import { imageSnapshots } from '../../../sources/sop-source-images.ts';
+import type { ProductDraft } from '../../record.ts';
+import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
+import { planVersionId } from '../revise.ts';
+import type { Adoption } from './adoption.ts';
+
+/** The marks of each kind of version. */
+const VERSIONS = {
+  full: {},
+  plan_only: { product_plan_only: true, freeze_mode: 'product_plan_only' },
+  listing_draft: { product_plan_only: true, freeze_mode: 'product_plan_only', listing_draft: true },
+  image_only: { product_plan_only: true, freeze_mode: 'image_only' },
+} as const satisfies Record<string, Partial<AdoptedVersion>>;
+
+/** Without a version, no listing is linked to the plan. */
+export type VersionKind = keyof typeof VERSIONS | 'none';
+
+interface Frozen {
+  adopted: ProductPlan;
+  adopted_at: string;
+  draft: ProductDraft;
+  kind: keyof typeof VERSIONS;
+  image_profile?: AdoptedImageProfile;
+}
+
+const LAST_STEP = 4;
+/** No part ends between the two halves of a character. */
+const DIRECTION_PARTS = new RegExp(`[^]{1,${LONGEST_DIRECTION}}(?![\\uDC00-\\uDFFF])`, 'g');
+
+/** Records the plan as it is adopted, with the draft that it belongs to. */
+export function freezePlan(
+  adoption: Adoption,
+  draft: ProductDraft,
+  kind: VersionKind,
+  image_profile?: AdoptedImageProfile,
+): void {
+  const { work, record, plan, hits } = adoption;
+  const { preparation } = work.job;
+  const adopted_at = new Date().toISOString();
+  const adopted = kind === 'image_only' ? imagesAlone(adoption, draft) : wholeListing(adoption, draft);
+  const {
+    filled_draft: _filled,
+    adopted_version: _earlier,
+    product_plan_only: _marked,
+    image_anchor_reclassification,
+    ...kept
+  } = record;
+  preparation.operation_plan = {
+    ...kept,
+    state: '已采用方案',
+    // The next request for a proposal is a new one.
+    request_digest: '',
+    proposed: withoutImages(plan),
+    adopted,
+    adopted_at,
+    adopted_rule_hits: hits.map(hit => ({ ...hit, confirmed_at: adopted_at })),
+    ...(kind !== 'none' && versionOf(adoption, { adopted, adopted_at, draft, kind, image_profile })),
+    ...(isOrdered(record) && image_anchor_reclassification && { image_anchor_reclassification }),
+  };
+  preparation.workflow = { ...preparation.workflow, step: LAST_STEP };
+  if (kind === 'image_only' || !adopted.direction) return;
+  const other = (adopted.direction.match(DIRECTION_PARTS) ?? []).slice(0, MOST_DIRECTIONS);
+  preparation.direction = adopted.direction;
+  preparation.direction_fields = { ...preparation.direction_fields, other };
+}
+
+/** The id of the version that is adopted. Its check has the same. */
+export function versionId({ work, record }: Adoption): string {
+  return asText(record.execution_ready_plan?.plan_version_id) || planVersionId(work.job, record.revision);
+}
+
+/** The listing's texts stay the draft's own until they are adopted, too. */
+function imagesAlone({ work, plan, product }: Adoption, { form }: ProductDraft): ProductPlan {
+  const { title, description } = form;
+  const { direction } = work.job.preparation;
+  const decision = { original_title: '', ai_suggested_title: '', source: 'current_builder' as const };
+  return {
+    ...plan,
+    ...{ title, description, direction },
+    title_decision: { ...decision, ...plan.title_decision, final_title: title },
+    ...photosOf(product.sources),
+  };
+}
+
+function wholeListing({ work, record, plan, product }: Adoption, { form }: ProductDraft): ProductPlan {
+  const listing = withCurrentSkus(plan, { form, item_code: product.item_code });
+  // Images that were ordered stay as they are, with all that they are made from.
+  if (isOrdered(record)) return listing;
+  const { preparation } = work.job;
+  const { images } = planning.capture(listing, { preparation, form });
+  return {
+    ...listing,
+    // The draft has just got the texts that the images were planned with. What was outdated before still is.
+    images: images?.map((image, index) => {
+      const before = listing.images?.[index];
+      return before?.needs_refresh ? before : image;
+    }),
+    ...photosOf(product.sources),
+  };
+}
+
+function photosOf(source_images: SourceImage[]) {
+  return { source_images, ...imageSnapshots(source_images) };
+}
+
+/** The images of a plan that is completed after its images were adopted. */
+function isOrdered({ state }: Adoption['record']): boolean {
+  return state === '已采用方案';
+}
+
+function versionOf(
+  adoption: Adoption,
+  { adopted, adopted_at, draft, kind, image_profile }: Frozen,
+): Partial<ProductPlanRecord> {
+  const { work, record } = adoption;
+  const id = versionId(adoption);
+  const isFull = kind === 'full';
+  const adopted_version = {
+    id,
+    revision: record.revision,
+    adopted_at,
+    plan_hash: planHash(adopted),
+    builder_id: work.job.builder_id,
+    ...VERSIONS[kind],
+    ...(image_profile && { image_profile }),
+    builder_snapshot: takeSnapshot(adopted, draft.form, isFull),
+  };
+  const checked = record.execution_ready_plan;
+  if (isFull && checked) return { adopted_version, execution_ready_plan: adoptedRecord(checked) };
+  return { adopted_version, execution_ready_plan: uncheckedRecord(id), product_plan_only: true };
+}
+
+function adoptedRecord(checked: ExecutionReadyPlan): ExecutionReadyPlan {
+  const ready = transitionExecutionReady(checked, 'execution_ready', checked.readiness);
+  return transitionExecutionReady(ready, 'adopted');
+}
+
+/** A plan without its stores was never checked as a whole. */
+function uncheckedRecord(planVersionId: string): ExecutionReadyPlan {
+  const provenance = {
+    source: 'product_plan.adopt',
+    product_plan_only: true as const,
+    facts: 'preparation.facts(status=confirmed)',
+    generated_by: 'product_plan',
+  };
+  return { ...executionReadyPlan({ planVersionId, provenance }), product_plan_only: true };
+}

@@ -1,0 +1,28 @@
+import type { ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { planHash } from '../../../plan/plan-hashes.ts';
+import { imageSnapshots } from '../../../sources/sop-source-images.ts';
+import { changed } from '../../changes.ts';
+import type { Adoption } from './adoption.ts';
+
+/** Lets an adopted plan follow what the seller has said about the photos since. */
+export async function takeOverPhotos({ work, record, product }: Adoption): Promise<void> {
+  const { body, draft } = work;
+  if (body.refreeze_source_images !== true || !record.image_anchor_reclassification) return;
+  const { sources } = product;
+  if (!sources.some(({ role }) => role === 'product_primary'))
+    throw refuse('请先把一张商品图片设为主体图，再更新方案的图片素材');
+  freezePhotos(record, sources);
+  record.revision += 1;
+  record.source_images_refrozen_at = new Date().toISOString();
+  delete record.image_anchor_reclassification;
+  await changed(work, draft);
+}
+
+/** Makes these photos the ones that an adopted plan's images are made from. It stays the same version. */
+export function freezePhotos(record: ProductPlanRecord, source_images: SourceImage[]): void {
+  const adopted = { ...record.adopted, source_images, ...imageSnapshots(source_images) };
+  record.adopted = adopted;
+  if (record.adopted_version) record.adopted_version.plan_hash = planHash(adopted);
+}

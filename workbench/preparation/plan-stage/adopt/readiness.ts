@@ -1,0 +1,93 @@
+import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
+import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
+import type { StoreRecord } from '../../../../contract/stores.ts';
+import { findUsableProfile } from '../../../../images/connector/channel-store.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import {
+  blockingItems,
+  executionReadiness,
+  imageReadiness,
+  p2Readiness,
+  readExecutionReadyPlan,
+  transitionExecutionReady,
+} from '../../../plan/sop-product-plan/index.ts';
+import type { Services } from '../../work.ts';
+import type { Adoption } from './adoption.ts';
+import { versionId } from './freeze.ts';
+
+/** Whether what follows on an adoption can be done. What the checks of a whole listing found is stored in any case. */
+
+export async function isWholePlanReady(adoption: Adoption): Promise<void> {
+  const { work, services, record, product, plan } = adoption;
+  const { job, persist } = work;
+  const stores = await readStores(services);
+  const readiness = executionReadiness(plan, product, stores);
+  const known = readExecutionReadyPlan(record, job.id);
+  const checked =
+    known.state === 'ready_checking' ? known : transitionExecutionReady(known, 'ready_checking');
+  record.execution_ready_plan = { ...checked, plan_version_id: versionId(adoption), readiness };
+  job.preparation.execution_readiness = rulesReadiness(adoption, stores);
+  await persist();
+  requireReady(readiness, '方案还不能执行：');
+}
+
+/** The store, the category and the attributes. */
+export async function areRulesMet(adoption: Adoption): Promise<void> {
+  const { work, services } = adoption;
+  const { preparation } = work.job;
+  const readiness = rulesReadiness(
+    adoption,
+    preparation.category_rules ? await readStores(services) : undefined,
+  );
+  preparation.execution_readiness = readiness;
+  await work.persist();
+  requireReady(readiness, '采用前 Readiness 未通过：');
+}
+
+export function areImagesPossible({ plan, product }: Adoption): void {
+  const { blocking_items } = imageReadiness(plan, product);
+  const policy = blockingItems('execution_policy', [
+    [
+      'execution_policy_missing',
+      'execution_policy',
+      !plan.execution_policy && '还没有选择是否制作AI图片',
+      '选择是否制作AI图片',
+    ],
+  ]);
+  requireNone([...blocking_items, ...policy], '图片还不能制作：');
+}
+
+/** Images are only made by the channel that the seller has chosen for the plan. */
+export async function chosenChannel({
+  services: { root },
+  plan: { execution_policy: policy },
+}: Adoption): Promise<AdoptedImageProfile | undefined> {
+  if (policy?.ai_image_generation !== true) return undefined;
+  const profile = await findUsableProfile(root, policy.image_profile_id);
+  if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
+  const { id, name, protocol, model, revision, key_revision } = profile;
+  return { id, name, provider: protocol, protocol, model, revision, key_revision };
+}
+
+/** Images that were ordered already stay with their channel. */
+export async function earlierChannel({ record }: Adoption): Promise<AdoptedImageProfile | undefined> {
+  return record.state === '已采用方案' ? record.adopted_version?.image_profile : undefined;
+}
+
+function rulesReadiness({ work, product: { form } }: Adoption, stores?: StoreRecord[]): ReadinessResult {
+  return p2Readiness({ form, stores, categoryRules: work.job.preparation.category_rules });
+}
+
+async function readStores({ invoke }: Services): Promise<StoreRecord[]> {
+  const stores = await invoke('stores.list');
+  return Array.isArray(stores) ? stores : [];
+}
+
+function requireReady({ blocking_items }: ReadinessResult, refusal: string): void {
+  requireNone(blocking_items, refusal);
+}
+
+function requireNone(items: BlockingItem[], refusal: string): void {
+  if (items.length > 0)
+    throw refuse(refusal + items.map(({ code, reason }) => `${code}：${reason}`).join('；'));
+}
