@@ -11,6 +11,7 @@ import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-a
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
+import { setCopy } from './plan-stage/copy-edit/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import {
   readSpecRules,
@@ -78,6 +79,7 @@ export const ACTIONS: Record<string, Action> = {
   plan_copy_status: copyStatus,
   plan_copy_bulk: change(copyBulk),
   confirm: change(confirmProduct),
+  plan_copy_set: change(setCopy),
   plan_title_set: change(setTitle),
   plan_spec_names_set: change(setSpecNames),
   plan_sku_refresh: ask(readSpecRules, refreshSkuPlan),

@@ -4,7 +4,7 @@
  */
 export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
 export { autoTypeUnifiedImages } from './auto-type.ts';
-export { blockingItems, readinessOf } from './blocking-items.ts';
+export { blockingItems, readinessOf, refusalOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
 export { copyInfo, factsDigest, SYSTEM_SOURCE } from './copy-info.ts';
 export { copyValue } from './copy-value.ts';
@@ -19,5 +19,10 @@ export { listingHandoffStatus } from './listing-handoff.ts';
 export { p2Readiness } from './platform-readiness.ts';
 export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
 export { validateStandardHero } from './standard-hero.ts';
-export { buildTypedDetailPlan, detailImageProjection, validateTypedDetailPlan } from './typed-details.ts';
+export {
+  buildTypedDetailPlan,
+  detailImageProjection,
+  detailTypeOf,
+  validateTypedDetailPlan,
+} from './typed-details.ts';
 export { validate } from './validate.ts';

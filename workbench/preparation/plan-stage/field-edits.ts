@@ -2,24 +2,18 @@ import type { SpecOptions } from '../../../contract/category-rules.ts';
 import { categoryNames, productCode } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
-import {
-  type ExecutionPolicy,
-  type ProductPlan,
-  type ProductPlanRecord,
-  TITLE_SOURCES,
-} from '../../../contract/product-plan.ts';
+import { type ExecutionPolicy, TITLE_SOURCES } from '../../../contract/product-plan.ts';
 import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../contract/sku-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../plan/planning.ts';
-import { ruleHits, validate } from '../../plan/sop-product-plan/index.ts';
+import { ruleHits } from '../../plan/sop-product-plan/index.ts';
 import { areKnown, build, setNames } from '../../plan/sop-sku-plan.ts';
 import { currentRules } from '../category-rules.ts';
-import { plannedProduct } from '../planned-images.ts';
 import { finalTitle } from '../receipts/title.ts';
-import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
-import { revisePlan, shownPlan } from './revise.ts';
+import { changePlan, storeRevision } from './change-plan.ts';
+import { adoptText } from './copy-skills/adopted-copy.ts';
+import { shownPlan } from './revise.ts';
 
 /** The seller changes single parts of a plan, without a new proposal. */
 
@@ -28,7 +22,7 @@ const LONGEST_POLICY = 5000;
 /** What the marketplace says about the SKUs of a category. */
 type SpecRules = SpecOptions & SkuRuleOptions;
 
-export const setTitle: Step<JobView> = (work, services) => {
+export const setTitle: Step<JobView> = async (work, services) => {
   const { body } = work;
   const { proposed, rule_words } = shownPlan(work);
   const { original_title = '', ai_suggested_title = '' } = proposed.title_decision ?? {};
@@ -39,18 +33,20 @@ export const setTitle: Step<JobView> = (work, services) => {
   const title = finalTitle(typed);
   const title_decision = { original_title, ai_suggested_title, final_title: title, source };
   const plan = changePlan(work, current => ({ ...current, title, title_decision }));
+  await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
   const changes = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
-  return revise(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
+  return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
 };
 
 export const setSpecNames: Step<JobView> = (work, services) => {
   const { names, source } = work.body;
-  const proposed = changePlan(work, ({ sku_plan, ...current }) => {
+  const proposed = changePlan(work, (plan, product) => {
+    const { sku_plan, ...current } = withCurrentSkus(plan, product);
     if (!sku_plan) throw refuse('方案还没有SKU规格，请先更新SKU规格方案');
     return { ...current, sku_plan: setNames(sku_plan, names, source as NameSource) };
   });
   const provenance = { source: 'product_plan.spec_names_set', generated_by: asText(source) };
-  return revise(work, services, { proposed }, provenance);
+  return storeRevision(work, services, { proposed }, provenance);
 };
 
 /** Asks which types the marketplace has for the SKUs of the draft's category. */
@@ -82,7 +78,7 @@ export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules)
   const named = setNames(build(parts, { ...rules, spec_types }), names, 'manual');
   const changes = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
   const provenance = { source: 'product_plan.sku_plan_refresh', generated_by: 'operator' };
-  return revise(work, services, changes, provenance);
+  return storeRevision(work, services, changes, provenance);
 }
 
 /** Saves what happens after the plan's adoption. Whether it can be done is found out by the check of the whole plan. */
@@ -91,7 +87,7 @@ export const savePolicy: Step<JobView> = (work, services) => {
   const { execution_policy } = work.body;
   const policy = usablePolicy(execution_policy);
   const provenance = { source: 'product_plan.policy_save', generated_by: 'operator' };
-  return revise(work, services, { proposed: { ...proposed, execution_policy: policy } }, provenance);
+  return storeRevision(work, services, { proposed: { ...proposed, execution_policy: policy } }, provenance);
 };
 
 /** What a client wants to happen after a plan's adoption. */
@@ -100,17 +96,6 @@ export function usablePolicy(policy: unknown): ExecutionPolicy {
   const { ai_image_generation, image_profile_id } = policy;
   if (ai_image_generation === true && !isFilled(image_profile_id)) throw refuse('请先选择本次方案图片渠道');
   return policy;
-}
-
-/**
- * The plan with a change, when it fits the product. The seller may have changed prices or texts of SKUs since it was
- * proposed: that is no reason to refuse another change.
- */
-function changePlan(work: Work, change: (plan: ProductPlan) => ProductPlan): ProductPlan {
-  const { proposed, image_draft } = shownPlan(work);
-  const product = plannedProduct(work.job, work.draft);
-  const changed = change(withCurrentSkus(proposed, product));
-  return validate(changed, product, { editable_image_draft: image_draft });
 }
 
 /** Takes exactly one row for each SKU. */
@@ -124,16 +109,4 @@ function withSaleTexts(plan: SkuPlan, rows: unknown): SkuPlan {
     return { ...sku, sale_content: text.trim() };
   });
   return { ...plan, combinations };
-}
-
-async function revise(
-  work: Work,
-  services: Services,
-  changes: Partial<ProductPlanRecord>,
-  provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
-): Promise<JobView> {
-  const { job, draft, persist } = work;
-  revisePlan(job, changes, provenance);
-  await persist();
-  return viewProduct(services, job, draft);
 }

@@ -9,6 +9,7 @@ import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { markChanged } from '../changes.ts';
 import { moduleInputDigest, outcome, same } from '../digests.ts';
 import { assertDeliveryUnchanged } from '../files.ts';
+import { adoptText } from '../plan-stage/copy-skills/adopted-copy.ts';
 import { remainingInput } from '../production-input.ts';
 import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
@@ -28,11 +29,18 @@ type Module = (work: Work, services: Services, request: ProductionRequest) => Pr
 
 const MODULES: Record<ProductionModule, Module> = {
   images: deliverImages,
-  title: async (work, services) => ({ draft: await writeResult(work, services, withTitle(work)) }),
+  title: takeTitle,
   skus: async (work, services) => ({
     draft: await writeResult(work, services, await withPrices(work, services)),
   }),
 };
+
+async function takeTitle(work: Work, services: Services): Promise<Result> {
+  const draft = await writeResult(work, services, withTitle(work));
+  const { title } = draft.form;
+  await adoptText({ ...work, draft }, services, { skill: 'title', value: title, source: 'selected' });
+  return { draft };
+}
 
 /** It is also the name of a folder. */
 const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;

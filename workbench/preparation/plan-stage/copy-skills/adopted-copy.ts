@@ -7,6 +7,7 @@ import {
   type CopyValues,
 } from '../../../../contract/copy-skills.ts';
 import type { TitleVerdict } from '../../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
@@ -21,7 +22,7 @@ import {
 } from '../../../plan/sop-product-plan/index.ts';
 import { same } from '../../digests.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
-import type { Services } from '../../work.ts';
+import type { Services, Work } from '../../work.ts';
 
 const MOST_NAMED_WORDS = 5;
 
@@ -41,7 +42,7 @@ export function skillOf({ skill }: Payload): CopySkill {
 
 /** A text that can be adopted. Selling points may only say what a confirmed fact says. */
 export function usableCopy<Skill extends CopySkill>(
-  { facts }: Preparation,
+  { facts = [] }: Pick<PreparationRecord, 'facts'>,
   skill: Skill,
   value: unknown,
 ): CopyValues[Skill] {
@@ -70,15 +71,33 @@ export function nameWords(hits: RuleHit[]): string {
   return `${named.join('；')}${hits.length > MOST_NAMED_WORDS ? '等' : ''}`;
 }
 
-/** Asks whether stores take a title. */
+/** Fails when stores wouldn't take a title. */
 export async function checkTitle(
-  { invoke }: Services,
-  { id, revision }: ProductDraft,
+  services: Services,
+  draft: ProductDraft,
   title: string,
 ): Promise<TitleVerdict> {
-  const verdict = await invoke('builder.sop_title_validate', { id, revision, title });
+  const verdict = await judgeTitle(services, draft, title);
   if (!verdict.valid) throw refuse(`标题不符合平台规则：${verdict.reasons.join('；')}`);
   return verdict;
+}
+
+function judgeTitle({ invoke }: Services, { id, revision }: ProductDraft, title: string) {
+  return invoke('builder.sop_title_validate', { id, revision, title });
+}
+
+/**
+ * Adopts a text that the seller has decided on elsewhere, so that no earlier one comes back. What stores would refuse in a
+ * title is noted with it.
+ */
+export async function adoptText(
+  { job, draft }: Pick<Work, 'job' | 'draft'>,
+  services: Services,
+  copy: Copy,
+): Promise<void> {
+  const { skill, value } = copy;
+  const title_rule = skill === 'title' ? await judgeTitle(services, draft, value as string) : undefined;
+  noteAdopted(job.preparation, [copy], title_rule);
 }
 
 /** Notes adopted texts in the product's record. A plan that is still under review follows them. */
@@ -106,7 +125,7 @@ export function noteAdopted(
 }
 
 /** The texts as a plan has them. */
-function planFields(copies: Copy[], { title_decision }: ProductPlan = {}): Partial<ProductPlan> {
+export function planFields(copies: Copy[], { title_decision }: ProductPlan = {}): Partial<ProductPlan> {
   const fields: Partial<ProductPlan> = Object.fromEntries(copies.map(({ skill, value }) => [skill, value]));
   const title = copies.find(({ skill }) => skill === 'title');
   if (!title) return fields;

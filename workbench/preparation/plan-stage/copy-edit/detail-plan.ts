@@ -1,0 +1,78 @@
+import { categoryNames } from '../../../../contract/drafts.ts';
+import {
+  DETAIL_TYPES,
+  type DetailPlan,
+  type DetailType,
+  type ImageSlot,
+} from '../../../../contract/image-suite.ts';
+import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { DetailDecision } from '../../../../images/design/sop-detail-template/index.ts';
+import { factsOf, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import {
+  buildTypedDetailPlan,
+  detailImageProjection,
+  detailTypeOf,
+  validateTypedDetailPlan,
+} from '../../../plan/sop-product-plan/index.ts';
+
+/** What is behind the product in a scene: drawn here, or by a model. */
+const SCENE_MODES = ['local', 'ai_background'] as const;
+type SceneMode = (typeof SCENE_MODES)[number];
+
+/** Plans the detail images anew: those that the seller wants, or exactly the given ones. */
+export function editDetailPlan(plan: ProductPlan, wish: unknown, product: PlannedProduct): ProductPlan {
+  const { form, sources } = product;
+  const { selling_points, image_system_version } = plan;
+  const context = {
+    category: categoryNames(form).filter(isFilled),
+    ...{ facts: factsOf(product), skus: skusOf(product), sources, selling_points, image_system_version },
+  };
+  const { items, ...wishes } = isRecord(wish) ? wish : {};
+  const types = requestedTypes(wishes.requested_types);
+  const mode = sceneMode(wishes.visual);
+  const given = Array.isArray(items) && ({ ...wishes, items } as DetailPlan);
+  const complete = given || buildTypedDetailPlan({ requested_types: types }, context);
+  if (!complete.items.every(isRecord)) throw refuse('详情图规划不完整，请重新生成图片方案');
+
+  const chosen = types ? onlyTypes(complete, types) : complete;
+  const detail_plan = { ...chosen, items: chosen.items.map(item => withMode(item, mode)) };
+  validateTypedDetailPlan(detail_plan, context);
+  const others = plan.images?.filter(({ kind }) => kind !== 'detail') ?? [];
+  return { ...plan, detail_plan, images: [...others, ...detail_plan.items.map(detailImageProjection)] };
+}
+
+function requestedTypes(types: unknown): DetailType[] | undefined {
+  if (!Array.isArray(types)) return undefined;
+  if (new Set(types).size < types.length || !types.every(type => DETAIL_TYPES.includes(type)))
+    throw refuse('typed Detail Plan 类型选择无效');
+  return types;
+}
+
+function sceneMode(visual: unknown): SceneMode | undefined {
+  const scene = isRecord(visual) && visual.D3;
+  const wanted = isRecord(scene) && scene.mode;
+  if (!wanted) return undefined;
+  const mode = SCENE_MODES.find(known => known === wanted);
+  if (!mode) throw refuse('请选择使用场景图的背景由本机绘制，或由AI制作');
+  return mode;
+}
+
+function onlyTypes(plan: DetailPlan, requested_types: DetailType[]): DetailPlan {
+  const isWanted = (type: DetailType | undefined) => type !== undefined && requested_types.includes(type);
+  return {
+    ...plan,
+    requested_types,
+    items: plan.items.filter(item => isWanted(detailTypeOf(item))),
+    decisions: ((plan.decisions ?? []) as DetailDecision[]).map(decision =>
+      isWanted(decision.type) ? decision : { ...decision, status: 'not_requested' },
+    ),
+  };
+}
+
+function withMode(item: ImageSlot, mode: SceneMode | undefined): ImageSlot {
+  const { recipe } = item;
+  if (!mode || !recipe?.visual || detailTypeOf(item) !== 'D3') return item;
+  return { ...item, recipe: { ...recipe, visual: { ...recipe.visual, mode } } };
+}
