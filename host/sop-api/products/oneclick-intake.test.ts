@@ -182,12 +182,14 @@ test('what a model has only guessed can be guessed anew, and what the seller has
 test('a SKU with unusual values keeps no photo from being recognised', async t => {
   const { fill, recognize, confirm, script } = await openPhotographed(t);
   const odd = { ...SKU, id: '红色-大', source_quantity: 2.5, source_unit: LONG };
-  await fill({ skus: [{ ...SKU, source_template_row: 2 }, odd] });
+  const ofTemplate = { ...SKU, id: 's9', value2: '3装 带盖', source_quantity: 3, source_unit: '' };
+  await fill({ skus: [{ ...SKU, source_template_row: 2 }, odd, ofTemplate] });
   const result = { sku_ref_keys: ['position-2'] };
   script({ rules: [{ type: RECOGNIZE, do: 'merge', result }] });
   const { source_digest, sku_candidates } = await recognize();
   const { source_quantity, source_unit } = sku_candidates[1] ?? {};
   assert.deepEqual([source_quantity?.value, source_unit?.value], [1, '瓶']);
+  assert.equal(sku_candidates[2]?.source_unit?.value, '瓶');
   const { preparation } = await confirm({ source_digest });
   assert.deepEqual(preparation.attachments?.[0]?.sku_ids, [odd.id]);
   assert.equal(preparation.options?.image_intake?.sku_candidates[1]?.id, odd.id);

@@ -88,7 +88,8 @@ function intakeSku(sku: DraftSku, index: number) {
     source_origin: asText(sku.source_origin),
     source_specification: asText(sku.source_specification) || asText(sku.value1),
     source_quantity: isQuantity(quantity) ? quantity : null,
-    source_unit: [sku.source_unit, sku.value2].find(isUnit)?.trim() ?? '',
+    // A template leaves the unit empty. Its second text is no unit but says how many pieces there are.
+    source_unit: sku.source_unit === '' ? '' : ([sku.source_unit, sku.value2].find(isUnit)?.trim() ?? ''),
   };
 }
 

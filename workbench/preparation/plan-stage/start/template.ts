@@ -48,10 +48,11 @@ export async function storeTemplate({ root }: Services, uploaded: UploadedTempla
 export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
   const { row, code, specification, unit, quantity, lid, price, stock, stock_source, cost } = sku;
   const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());
+  const value1 = joined([specification, hasUnit ? '' : unit]);
   return {
     id: writtenDigest([jobId, 'template', row]).slice(0, 32),
     code,
-    value1: joined([specification, hasUnit ? '' : unit]),
+    value1,
     value2: joined([quantity === null ? '' : `${quantity}装`, lid]),
     price,
     stock,
@@ -61,8 +62,9 @@ export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
     pricing_factor: sku.pricing_factor ?? null,
     image: '',
     source_template_row: row,
-    source_specification: specification,
-    source_unit: unit,
+    // The unit belongs to the specification. In which unit the pieces are counted, the template doesn't say.
+    source_specification: value1,
+    source_unit: '',
     source_quantity: quantity,
     source_lid: lid,
     reference_image_name: sku.image_name,
