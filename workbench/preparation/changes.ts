@@ -66,7 +66,9 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
       ...row,
       fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
     }));
-    skills.sku_copy = { adopted: adoptedCopy('sku_copy', value, 'manual'), candidate: null };
+    // Without SKUs, nothing is decided yet about the texts of those that will come.
+    if (value.length === 0) delete skills.sku_copy;
+    else skills.sku_copy = { adopted: adoptedCopy('sku_copy', value, 'manual'), candidate: null };
   }
   preparation.copy_skills = skills;
 }

@@ -99,6 +99,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
   // What was written for the earlier SKUs, or is shown in place of their texts, doesn't belong to the new ones.
   for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'])
     delete preparation[key];
+  delete preparation.copy_skills?.sku_copy;
   preparation.name = applied.name || preparation.name;
   preparation.source = `${applied.source} · ${spuCodes(applied).join('、')}`;
   preparation.facts = [...preparation.facts.filter(fact => !fact.matrix), ...skuFacts(applied)];

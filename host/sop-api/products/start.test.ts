@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { EntryPhoto, PlanStart, SourcePreview } from '../../../contract/product-entry.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
@@ -13,6 +15,7 @@ const PHOTOS: EntryPhoto[] = [
   { ...(await testPhoto('正面.png', { shade: 1 })), role: 'product_primary' },
   { ...(await testPhoto('大号.PNG', { shade: 2 })), role: 'product_front' },
   { ...(await testPhoto('又是正面.png', { shade: 1 })), role: 'product_front' },
+  { ...(await testPhoto('质检报告.png', { shade: 3 })), role: 'qualification' },
 ];
 
 async function openEntry(t: TestContext, between?: Between) {
@@ -82,6 +85,7 @@ test('a product starts from a template and photos, and ends complete wherever it
       ['保鲜盒.xlsx', '', 0, ''],
       ['正面.png', 'product_primary', 0, ''],
       ['大号.PNG', 'product_front', 1, ''],
+      ['质检报告.png', 'qualification', 0, ''],
     ],
     bindings: ['大号.PNG', ''],
     removed: 0,
@@ -89,6 +93,8 @@ test('a product starts from a template and photos, and ends complete wherever it
     images: outcome(complete).images,
   });
   assert.ok(outcome(complete).images?.includes('sku 640ML / 3装 带盖'));
+  // "ml" belongs to the size, not to the number of pieces.
+  assert.doesNotMatch(String(outcome(complete).images), /3ml/);
 
   const needed = calls;
   for (let count = 1; count < needed; count += 1) {
@@ -131,6 +137,35 @@ test('a product starts from a source table, with a plan for its images as soon a
   assert.deepEqual(outcome(copied).images, outcome(designed).images);
   assert.equal(copied.preparation.image_plan_origin?.origin_product_id, designed.id);
   await assert.rejects(start({ ...origin, origin_plan_id: 'none', request_id: 'q5' }), /不能作为复用起点/);
+});
+
+test('SKUs that a source table doesn’t tell apart are left to the seller, and start without any texts', async t => {
+  const { root, service, route } = await openEntry(t);
+  const source_path = join(root, '来源表.json');
+  const sku = { source_specification_name: '1个装', suggested_price: 19.9 };
+  writeFileSync(source_path, JSON.stringify(testTable([sku, sku])));
+  const { id, form, preparation } = (await service.startPlan({ source_path, name: '保温杯' })) as ProductView;
+  const { source_fallback, workflow } = preparation;
+  assert.deepEqual(form?.skus, []);
+  assert.match(String(source_fallback?.pending), /^来源规格需核对：.*两级规格完全相同/);
+
+  async function act<T = ProductView>(action: string, body: object): Promise<T> {
+    const { revision, preparation } = await route<ProductView>('GET', `preparation-jobs/${id}`);
+    const shown = { revision, preparation_revision: preparation.revision };
+    return route<T>('POST', `preparation-jobs/${id}/${action}`, { ...shown, ...body });
+  }
+  const mapping = { ...TEST_MAPPING, value2: 'code', price_field: 'suggested_price', scope_review: true };
+  const { snapshot: attachment_id, spu_codes } = workflow ?? {};
+  const { token } = await act<{ token: string }>('matrix', { attachment_id, spu_codes, mapping });
+  const applied = await act('apply_matrix', { token });
+  assert.deepEqual(
+    outcome(applied).skus?.map(([, ...texts]) => texts.slice(0, 3)),
+    [
+      ['白色', 'S1', 19.9],
+      ['白色', 'S2', 19.9],
+    ],
+  );
+  assert.equal(applied.preparation.copy_skills?.sku_copy, undefined);
 });
 
 test('a plan that follows the reference in another way is proposed anew, also after a second thought', async t => {
