@@ -161,6 +161,7 @@ test('a faulty start is refused before anything is stored', async t => {
     [{ attachments: [{ ...photo, depicted_quantity: 2 }] }, /一起填写/],
     [{ attachments: [photo, { ...photo, name: '2.bmp' }] }, /第2张图片无法使用/],
     [{ attachments: [photo, { ...photo, data: '' }] }, /第2张图片无法使用/],
+    [{ attachments: [photo, { ...photo, data: 'AAAA' }] }, /第2张图片无法使用/],
     [{ attachments: [photo, large] }, /参考图片超过大小范围/],
     [{ attachments: Array(6).fill({ ...large, data: 'A'.repeat(24_000_000) }) }, /参考图片超过大小范围/],
   ];

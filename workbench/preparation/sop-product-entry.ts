@@ -18,6 +18,7 @@ import type { ProductTemplate, UploadedFile } from '../../contract/product-templ
 import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
+import { ImageError, nativeImage } from '../../platform/images.ts';
 import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
@@ -104,7 +105,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       throw refuse(`最多添加 ${MOST_PHOTOS} 张图片，请减少图片`, 400);
 
     const notes = attachments.map(imageMeta);
-    const photos = readPhotos(attachments);
+    const photos = await readPhotos(attachments);
     const digests = photos.map(({ sha256 }) => sha256);
     const intake_receipt = verifyEntryReceipt(request.intake_receipt, digests);
     const { content, confirmed_params } = request;
@@ -171,17 +172,21 @@ function imageMeta(photo: unknown): EntryPhotoNotes {
   };
 }
 
-function readPhotos(attachments: EntryPhoto[]): UploadedPhoto[] {
+async function readPhotos(attachments: EntryPhoto[]): Promise<UploadedPhoto[]> {
+  const unusable = (index: number) => refuse(`第${index + 1}张图片无法使用，请换成PNG、JPG或WebP图片`, 400);
   const photos = attachments.map((photo, index) => {
     const extension = photoExtension(asText(photo.name));
     const bytes = uploadedBytes(photo.data);
-    if (!extension || !bytes?.length)
-      throw refuse(`第${index + 1}张图片无法使用，请换成PNG、JPG或WebP图片`, 400);
+    if (!extension || !bytes?.length) throw unusable(index);
     return { bytes, sha256: bytesDigest(bytes), extension };
   });
   const sizes = photos.map(({ bytes }) => bytes.length);
   if (Math.max(...sizes) > LARGEST_IMAGE || sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
     throw refuse('参考图片超过大小范围', 400);
+  for (const [index, { bytes }] of photos.entries())
+    await nativeImage.size(bytes).catch(error => {
+      throw error instanceof ImageError ? unusable(index) : error;
+    });
   return photos;
 }
 
