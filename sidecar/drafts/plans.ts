@@ -34,7 +34,7 @@ const SKU_SCENE = '这一规格的商品，纯色背景';
 
 const MOST_SELLING_POINTS = 6;
 /** A whole text about the product is no selling point. */
-const LONGEST_SELLING_POINT = 60;
+const SELLING_POINT = /^[^；;\n]{1,60}$/;
 
 /** The same request always gets the same plan. */
 export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<PlanProposal> {
@@ -91,7 +91,7 @@ function titleOf({ name, facts, previous }: PlanContext): string {
 
 /** The name is one only when nothing else is known. */
 function sellingPoints({ name, facts }: PlanContext): SellingPoint[] {
-  const short = facts.filter(({ value }) => value.length <= LONGEST_SELLING_POINT);
+  const short = facts.filter(({ value }) => SELLING_POINT.test(value));
   const telling = short.filter(({ value }) => value !== name);
   return (telling.length > 0 ? telling : short)
     .slice(0, MOST_SELLING_POINTS)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { CopyInfo, CopySkill } from '../../../contract/copy-skills.ts';
+import type { ProductFact } from '../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
@@ -62,6 +63,20 @@ test('every kind of text can be proposed and adopted', async t => {
   assert.deepEqual([completed, blocking_items], [true, []]);
   const { form, preparation } = await read();
   assert.equal(form?.description, preparation.copy_skills?.description?.adopted?.value);
+});
+
+test('a proposed description says each fact once', async t => {
+  const { copy, store } = await openPlanned(t);
+  const fact = (id: string, field: string, value: string): ProductFact => {
+    return { id, field, value, source: '', status: 'confirmed' };
+  };
+  const facts = [fact('f1', '用途', '收纳食物'), fact('f2', '商品资料', '用途：收纳食物；材质：玻璃')];
+  await store({ facts });
+  const { preparation } = await copy('description');
+  assert.equal(
+    preparation.copy_skills?.description?.candidate?.value,
+    '商品资料：用途：收纳食物；材质：玻璃',
+  );
 });
 
 test('a refused text changes nothing', async t => {

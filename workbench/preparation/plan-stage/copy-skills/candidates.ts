@@ -148,7 +148,11 @@ function describe({ job, draft }: Work): string[] {
   const facts = confirmedFacts(job.preparation.facts)
     .filter(({ matrix }) => !matrix)
     .map(({ field, value }) => `${field}：${factText(value)}`);
-  const whole = [...points, ...facts].join('；');
+  // Some facts were read from a longer text that the seller has written. It is a fact itself, and says them already.
+  const distinct = [...new Set(facts)].filter(
+    fact => !facts.some(other => other !== fact && other.includes(fact)),
+  );
+  const whole = [...points, ...distinct].join('；');
   if (!whole) throw refuse('先确认商品事实或采用卖点，再生成商品描述');
   return [whole, points.length > 0 ? `核心卖点：${points.join('；')}` : whole, `商品介绍：${whole}`];
 }
