@@ -12,16 +12,19 @@ import { openFilledOrders } from './test-order.ts';
 import type { ProductView } from './test-product.ts';
 import type { Between } from './test-service.ts';
 
-/** A product with a photo, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
+/** A product with photos, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
 export async function openProposal(t: TestContext, changes: ProductPlan = {}, between?: Between) {
   const product = await openFilledOrders(t, between);
   const { act, attachNew, read, store, invoke, builder_id: id } = product;
-  const photo = await testPhoto('正面.png');
-  const { preparation: attached } = await attachNew({ [photo.name]: Buffer.from(photo.data, 'base64') });
-  const attachment_id = attached.attachments?.[0]?.id;
-  await act('source_images_reclassify', {
-    images: [{ attachment_id, role: 'product_primary', sku_ids: [] }],
+  const shown = { '商品.png': [], '白色.png': ['s1'], '蓝色.png': ['s2'] };
+  const photos = Object.keys(shown).map(async (name, shade) => {
+    return [name, Buffer.from((await testPhoto(name, { shade })).data, 'base64')] as const;
   });
+  const { preparation: attached } = await attachNew(Object.fromEntries(await Promise.all(photos)));
+  const images = attached.attachments?.map(({ id, name }) => {
+    return { attachment_id: id, role: 'product_primary', sku_ids: shown[name as keyof typeof shown] };
+  });
+  await act('source_images_reclassify', { images });
 
   const { preparation } = await read();
   const { name = '', source, facts = [], attachments = [] } = preparation;
@@ -31,7 +34,7 @@ export async function openProposal(t: TestContext, changes: ProductPlan = {}, be
   const answer = await invoke('builder.sop_plan', { id, revision, content: '', context });
   const options = await invoke('builder.spec_options', { store_id, categories: categoryNames(form) });
   const plan: ProductPlan = { ...answer.plan, ...changes };
-  const { title = '', sku_copy: rows, images } = plan;
+  const { title = '', sku_copy: rows } = plan;
   const copy_skills = Object.fromEntries(
     COPY_SKILLS.map(skill => [
       skill,
@@ -45,7 +48,7 @@ export async function openProposal(t: TestContext, changes: ProductPlan = {}, be
     source: 'ai',
   } as const;
   const proposed = planning.capture(
-    { ...plan, title_decision: decision, sku_plan: build({ form, rows, images }, options) },
+    { ...plan, title_decision: decision, sku_plan: build({ form, rows, images: plan.images }, options) },
     { preparation: { ...preparation, copy_skills }, form },
   );
   const operation_plan: ProductPlanRecord = { state: '待审核方案', revision: 1, proposed };

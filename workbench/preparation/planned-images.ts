@@ -23,7 +23,10 @@ export function plannedProduct({ id, preparation }: ProductJob, draft: ProductDr
 /** Changes the images that the seller plans for the product, in their named version as well. */
 export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): void {
   const product = plannedProduct(job, draft);
-  saveCurrent(product, operate(product, request, planning).draft);
+  const planned = operate(product, request, planning);
+  // Images that are handed over become those of the plan under review.
+  job.preparation.operation_plan = planned.operation_plan;
+  saveCurrent(product, planned.draft);
 }
 
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */

@@ -1,14 +1,200 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openProposal } from '../test-plan.ts';
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
+import { planHash } from '../../../workbench/plan/plan-hashes.ts';
+import { ruleHits } from '../../../workbench/plan/sop-product-plan/index.ts';
+import { ACTIONS } from '../../../workbench/preparation/actions.ts';
+import { adoptPlan } from '../../../workbench/preparation/plan-stage/adopt/index.ts';
+import { planImages } from '../../../workbench/preparation/planned-images.ts';
+import { change } from '../../../workbench/preparation/work.ts';
+import { addChannel, openProposal } from '../test-plan.ts';
 
-const BY_HAND = { execution_policy: { ai_image_generation: false } };
-const PLAN_ONLY = { product_plan_only: true, defer_production: true, ...BY_HAND };
+const BY_HAND: ExecutionPolicy = { ai_image_generation: false };
+const PLAN_ONLY = { product_plan_only: true, defer_production: true, execution_policy: BY_HAND };
+const WHOLE_POLICY: ExecutionPolicy = {
+  ...BY_HAND,
+  publish_mode: 'manual_review',
+  auto_task_generation: false,
+  retry_policy: { max_attempts: 1 },
+  inventory_policy: { mode: 'frozen' },
+  exception_policy: { mode: 'pause_for_review' },
+};
 
-test('a plan without its stores fills the draft and stays the same when it is adopted again', async t => {
-  const { adopt } = await openProposal(t);
+const LONGER_TEXTS = ['白色', '蓝色'].map((colour, index) => {
+  return { id: `s${index + 1}`, value1: `${colour} 塑料`, value2: '大号', fact_ids: [] };
+});
+
+test('each kind of adoption fills the draft, and the same request again changes nothing', async t => {
+  const kinds: [string, Payload, object | undefined][] = [
+    ['without stores', PLAN_ONLY, { freeze_mode: 'product_plan_only', product_plan_only: true, store: '' }],
+    [
+      'for a listing by hand',
+      { product_plan_only: true, defer_production: true, listing_draft: true },
+      { freeze_mode: 'product_plan_only', product_plan_only: true, listing_draft: true, store: '' },
+    ],
+    ['whole', { execution_policy: WHOLE_POLICY, defer_production: true }, { store: 'recstore01' }],
+    ['without a policy', { defer_production: true }, undefined],
+  ];
+  for (const [name, body, expected] of kinds) {
+    const { act, adopt, read } = await openProposal(t);
+    await act('category_rules');
+    const { form, preparation } = await adopt(body);
+    const { state, adopted, proposed, adopted_version: version } = preparation.operation_plan ?? {};
+    const { freeze_mode, product_plan_only, listing_draft, builder_snapshot } = version ?? {};
+    const marks = { freeze_mode, product_plan_only, listing_draft, store: builder_snapshot?.store_id };
+    assert.deepEqual(version && JSON.parse(JSON.stringify(marks)), expected, name);
+    assert.deepEqual([state, form?.title, proposed?.images], ['已采用方案', adopted?.title, undefined], name);
+    const before = await read();
+    await adopt(body);
+    assert.deepEqual(await read(), before, name);
+  }
+});
+
+test('a refused adoption leaves plan and draft as they were', async t => {
+  const { adopt, read, save } = await openProposal(t);
+  const channel = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['sku'] };
+  const cases: [RegExp, Payload][] = [
+    [/经营方案已变化，请重新读取/, { ...PLAN_ONLY, plan_revision: 0 }],
+    [/图片与执行策略无效/, { ...PLAN_ONLY, execution_policy: 'x' }],
+    [/还没有选择是否制作AI图片/, { ...PLAN_ONLY, execution_policy: null }],
+    [/本次图片渠道不存在或缺少已保存密钥/, { ...PLAN_ONLY, execution_policy: channel }],
+    [/采用前 Readiness 未通过：.*还没有读取平台的类目规则/, {}],
+    [/方案还不能执行：.*发布方式未明确/, { execution_policy: BY_HAND }],
+  ];
+  async function refused(message: RegExp, body: Payload): Promise<void> {
+    const before = await read();
+    await assert.rejects(adopt(body), message);
+    const { form, preparation } = await read();
+    // What the check of the whole plan found stays with it.
+    const { execution_ready_plan } = preparation.operation_plan ?? {};
+    const plan = {
+      ...before.preparation.operation_plan,
+      ...(execution_ready_plan && { execution_ready_plan }),
+    };
+    assert.deepEqual([form, preparation.operation_plan], [before.form, plan]);
+  }
+  for (const [message, body] of cases) await refused(message, body);
+  await save({ category3: '' });
+  await refused(/还不能开始上架：请选择完整的三级类目/, { ...PLAN_ONLY, listing_draft: true });
+  const { form } = await read();
+  await save({ skus: form?.skus?.slice(1) });
+  await refused(/图片计划已过期，请先重新生成受影响图片方案：sku-1/, PLAN_ONLY);
+});
+
+test('the seller confirms each word that the law forbids', async t => {
+  const { act, adopt, read } = await openProposal(t, { description: '国家级收纳箱，最佳选择' });
+  await act('category_rules');
+  await assert.rejects(adopt(PLAN_ONLY), { message: /商品描述命中国家级；商品描述命中最佳/ });
+  const request = { defer_production: true };
+  await assert.rejects(adopt(request), /方案有2处违禁词还没有确认：商品描述「国家级」；商品描述「最佳」/);
+  const { proposed } = (await read()).preparation.operation_plan ?? {};
+  const confirmed_rule_hits = ruleHits(proposed, null).map(({ id }) => id);
+  const { preparation } = await adopt({ ...request, confirmed_rule_hits });
+  const { adopted_at, adopted_rule_hits = [] } = preparation.operation_plan ?? {};
+  assert.deepEqual(
+    adopted_rule_hits.map(({ word, confirmed_at }) => [word, confirmed_at]),
+    [
+      ['国家级', adopted_at],
+      ['最佳', adopted_at],
+    ],
+  );
+});
+
+test('an adoption goes on where the program ended after the draft was filled', async t => {
+  const fault = { isArmed: false, isLost: false };
+  const { act, adopt, read } = await openProposal(t, { sku_copy: LONGER_TEXTS }, invoke => {
+    return async (type, payload) => {
+      if (fault.isLost && type === 'builder.get') throw new Error('程序已结束');
+      const answer = await invoke(type, payload as never);
+      if (fault.isArmed && type === 'builder.save') {
+        fault.isLost = true;
+        throw new Error('程序已结束');
+      }
+      return answer;
+    };
+  });
+  await act('plan_spec_names_set', { plan_revision: 1, names: ['款式', '尺寸'], source: 'manual' });
+  const before = await read();
+  fault.isArmed = true;
+  await assert.rejects(adopt(PLAN_ONLY), /程序已结束/);
+  Object.assign(fault, { isArmed: false, isLost: false });
+  const ended = await read();
+  assert.deepEqual([ended.form?.spec1, ended.preparation.operation_plan?.state], ['款式', '待审核方案']);
+  assert.equal(before.form?.spec1, '颜色分类');
+
   const { form, preparation } = await adopt(PLAN_ONLY);
-  assert.equal(form?.title, preparation.operation_plan?.adopted?.title);
-  const again = await adopt(PLAN_ONLY);
-  assert.deepEqual(again.preparation.operation_plan, preparation.operation_plan);
+  const { adopted, filled_draft } = preparation.operation_plan ?? {};
+  assert.deepEqual(
+    form?.skus?.map(({ value1 }) => value1),
+    LONGER_TEXTS.map(({ value1 }) => value1),
+  );
+  assert.deepEqual([form, filled_draft], [ended.form, undefined]);
+  assert.ok(adopted?.images?.every(({ needs_refresh }) => !needs_refresh));
+});
+
+/** The seller plans images, leaves out those that lack something, and has the others made. */
+ACTIONS.test_images = change(async (work, services) => {
+  const { job, draft, body } = work;
+  planImages(job, draft, { operation: 'create', image_system_version: 2 });
+  const planned = job.preparation.operation_plan?.image_draft?.images ?? [];
+  const [images, deleted_images] = [false, true].map(isLeftOut =>
+    planned.filter(image => (image.kind !== 'sku' && isWaiting(image)) === isLeftOut),
+  );
+  planImages(job, draft, { operation: 'save', patch: { images, deleted_images } });
+  planImages(job, draft, { operation: 'apply' });
+  const plan_revision = job.preparation.operation_plan?.revision;
+  return adoptPlan({ ...work, body: { ...body, plan_revision } }, services, { image_only: true });
+});
+
+test('images are adopted before the texts, and their order holds when these follow', async t => {
+  const { root, act, adopt, claim, read } = await openProposal(t);
+  addChannel(root);
+  const before = await read();
+  const execution_policy = {
+    ai_image_generation: true,
+    image_profile_id: 'channel-1',
+    image_types: ['main'],
+  };
+  const ordered = await act('test_images', { ...PLAN_ONLY, execution_policy });
+  const images = ordered.preparation.operation_plan;
+  assert.deepEqual(ordered.form, before.form);
+  assert.equal(ordered.preparation.direction, before.preparation.direction);
+  assert.equal(images?.adopted_version?.freeze_mode, 'image_only');
+  const order = await claim('images');
+
+  const { form, preparation } = await adopt({ product_plan_only: true });
+  const { adopted, adopted_version: version } = preparation.operation_plan ?? {};
+  assert.deepEqual(
+    [version?.freeze_mode, version?.image_profile, version?.plan_hash],
+    ['product_plan_only', images.adopted_version.image_profile, planHash(adopted ?? {})],
+  );
+  assert.equal(form?.title, before.preparation.copy_skills?.title?.adopted?.value);
+  assert.equal(preparation.requests?.[order.id]?.state, 'claimed');
+});
+
+test('an adopted plan takes over what the seller says about the photos, as the same version', async t => {
+  const { act, adopt } = await openProposal(t, { direction: '长'.repeat(7000) });
+  const { preparation } = await adopt(PLAN_ONLY);
+  const { attachments = [], direction_fields } = preparation;
+  // Otherwise nothing could be saved any more.
+  await act('save', { data: { direction_fields } });
+  const show = (role: string) =>
+    act('source_images_reclassify', {
+      images: attachments.map(({ id }) => ({ attachment_id: id, role, sku_ids: [] })),
+    });
+  await show('style_reference');
+  const request = { ...PLAN_ONLY, refreeze_source_images: true };
+  await assert.rejects(adopt(request), /请先把一张商品图片设为主体图/);
+  await show('product_primary');
+  const { operation_plan: plan } = (await adopt(request)).preparation;
+  assert.deepEqual(
+    [plan?.revision, plan?.adopted_version?.id, plan?.adopted_version?.plan_hash],
+    [2, preparation.operation_plan?.adopted_version?.id, planHash(plan?.adopted ?? {})],
+  );
+  assert.deepEqual(
+    plan?.adopted?.source_images?.map(({ sku_ids }) => sku_ids),
+    [undefined, undefined, undefined],
+  );
 });
