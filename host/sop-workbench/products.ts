@@ -42,6 +42,7 @@ const ACTIONS = [
   'sop.preparation_sku_copy_candidates',
   'sop.preparation_sku_claims_import',
   'sop.preparation_plan_copy_set',
+  'sop.preparation_plan_generate',
   'sop.preparation_plan_title_set',
   'sop.preparation_plan_spec_names_set',
   'sop.preparation_plan_sku_refresh',

@@ -20,6 +20,7 @@ import {
   setSpecNames,
   setTitle,
 } from './plan-stage/field-edits.ts';
+import { generatePlan } from './plan-stage/generate/index.ts';
 import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
 import { chooseStrategy } from './plan-stage/strategy.ts';
 import { acceptReceipt } from './receipts/index.ts';
@@ -80,6 +81,7 @@ export const ACTIONS: Record<string, Action> = {
   plan_copy_bulk: change(copyBulk),
   confirm: change(confirmProduct),
   plan_copy_set: change(setCopy),
+  plan_generate: generatePlan,
   plan_title_set: change(setTitle),
   plan_spec_names_set: change(setSpecNames),
   plan_sku_refresh: ask(readSpecRules, refreshSkuPlan),

@@ -2,6 +2,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { createRepeats } from '../../platform/repeats.ts';
 import { ACTIONS } from './actions.ts';
 import { attachFiles } from './attach.ts';
 import { createProduct } from './creation.ts';
@@ -39,6 +40,7 @@ export function create(surroundings: Surroundings) {
     recognizing: new Set(),
     shownRefreshes: new Map(),
     titlesInWork: new Map(),
+    joinRepeats: createRepeats(),
   };
   return {
     /** For all who need the products' plans and orders, too. */

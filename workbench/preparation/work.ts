@@ -2,6 +2,7 @@ import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import type { createRepeats } from '../../platform/repeats.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
@@ -36,6 +37,8 @@ export interface Services extends Surroundings {
   shownRefreshes: Map<unknown, ShownRefresh>;
   /** Titles that a model is writing, or that aren't stored yet, by the id of their order. */
   titlesInWork: Map<string, Promise<Pick<ProposedTitles, 'titles' | 'model'>>>;
+  /** Lets a repeated request wait for the first one. */
+  joinRepeats: ReturnType<typeof createRepeats>;
 }
 
 /** Waits until the changes are safely on disk. */
@@ -75,7 +78,8 @@ export function look(step: Step, checks: Checks = 'current'): Action {
 
 /**
  * An action that first asks somebody: a store, a model, or a live table. This can take minutes, so the product isn't
- * kept from others meanwhile. Before the answer is used, everything is checked again, or only what `checks` names.
+ * kept from others meanwhile. Before the answer is used, everything is checked again, or only what `checks` names. With
+ * "own", the question checks itself, too.
  */
 export function ask<Answer>(
   question: Step<Answer>,
@@ -83,7 +87,8 @@ export function ask<Answer>(
   checks: Checks = 'current',
 ): Action {
   return async (services, id, body) => {
-    const answer = await question(await open(services, id, body, 'current'), services);
+    const first = checks === 'own' ? 'own' : 'current';
+    const answer = await question(await open(services, id, body, first), services);
     return takeTurn(services, id, body, work => use(work, services, answer), checks);
   };
 }

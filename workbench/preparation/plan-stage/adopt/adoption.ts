@@ -111,7 +111,7 @@ function listingPlan(
 }
 
 /** The texts that were adopted one by one. They hold for the whole plan. */
-function adoptedTexts({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
+export function adoptedTexts({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
   const texts = COPY_SKILLS.flatMap(skill => {
     const { adopted } = copy_skills[skill] ?? {};
     return adopted ? [[skill, structuredClone(adopted.value)]] : [];

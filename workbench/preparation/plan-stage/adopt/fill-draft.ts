@@ -1,5 +1,5 @@
 import { codedSkus } from '../../../../contract/drafts.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { create } from '../../../sources/sop-sku-copy/index.ts';
 import { saveForm } from '../../changes.ts';
@@ -9,6 +9,9 @@ import type { Work } from '../../work.ts';
 import type { Adoption } from './adoption.ts';
 
 type ProductForm = ProductDraft['form'];
+
+/** A plan whose texts go into the draft. */
+type Filling = Pick<Adoption, 'work' | 'services' | 'product' | 'plan'> & { record: ProductPlanRecord };
 
 /**
  * The draft as it was before an adoption has filled it. When the program ended right after that, the next adoption checks
@@ -20,8 +23,11 @@ export function draftToFill({ job, draft }: Pick<Work, 'job' | 'draft'>): Produc
   return normalizedDraft({ ...draft, form: before });
 }
 
-/** Puts the plan's texts into the draft, all in one save. */
-export async function fillDraft({ work, services, record, product, plan }: Adoption): Promise<ProductDraft> {
+/** Puts the plan's texts into the draft, all in one save. Those of the SKUs can stay the seller's own. */
+export async function fillDraft(
+  { work, services, record, product, plan }: Filling,
+  { keeps_sku_texts = false } = {},
+): Promise<ProductDraft> {
   const { job, draft, persist } = work;
   async function save(form: ProductForm): Promise<ProductDraft> {
     record.filled_draft = { before: product.form, filled_digest: canonicalDigest(form) };
@@ -34,8 +40,11 @@ export async function fillDraft({ work, services, record, product, plan }: Adopt
     // The whole adoption is one change.
     changed() {},
   });
-  const { token } = engine.preview(job, draft, { rows: plan.sku_copy });
-  const updated = await engine.apply(job, draft, { token });
+  let updated = draft;
+  if (!keeps_sku_texts) {
+    const { token } = engine.preview(job, draft, { rows: plan.sku_copy });
+    updated = await engine.apply(job, draft, { token });
+  }
   // Texts that are only displayed aren't saved with the others.
   const form = filledForm(plan, updated);
   const saved = same(form, updated.form) ? updated : await save(form);

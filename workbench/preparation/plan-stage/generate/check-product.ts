@@ -1,0 +1,33 @@
+import { refuse } from '../../../../platform/refusal.ts';
+import { plannedProduct } from '../../planned-images.ts';
+import type { Services, Work } from '../../work.ts';
+import { isStarted } from '../start/steps.ts';
+import { withTemplates } from './images.ts';
+import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
+import { type GenerationRequest, specRules } from './request.ts';
+import { skuTextFault } from './texts.ts';
+
+/** Refuses what no answer could change, before anybody pays for one. */
+export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {
+  const { job, draft } = work;
+  const { preparation } = job;
+  const { scope } = request;
+  if (!isStarted(preparation)) throw refuse('这个商品还没有方案资料，请用商品资料新建商品方案');
+  const previous = previousPlan(preparation);
+  const images = preparation.operation_plan?.image_draft;
+  const product = plannedProduct(job, draft);
+  const rules = specRules(request, draft);
+
+  if (scope === 'full') {
+    withSkuPlan({}, product, rules);
+    if (!images) withTemplates({ images: [], selling_points: [] }, product, request);
+    return;
+  }
+  if (!previous) throw refuse('当前商品还没有经营方案，请先生成本款方案');
+  if (scope === 'images' && (images || !previous.images?.some(isDescribed)))
+    throw refuse('这些图片按图片规划制作，请在图片素材中修改');
+  const fault = scope === 'sku_copy' && skuTextFault(work, services);
+  if (fault) throw refuse(`${fault}。请先修改规格，再生成SKU文案`);
+  if (scope === 'spec_names' && !withSkuPlan(previous, product, rules).sku_plan?.rule_evidence.complete)
+    throw refuse('平台规格类型还没有读全，请先读取平台规格类型，再生成规格名称');
+}

@@ -1,0 +1,72 @@
+import { isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
+import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
+import type { ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
+import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { validate } from '../../../plan/sop-product-plan/index.ts';
+import { followPhotos, plannedProduct } from '../../planned-images.ts';
+import type { ProductDraft, ProductJob } from '../../record.ts';
+import type { Services, Work } from '../../work.ts';
+import { withImageDraft } from '../image-draft.ts';
+import { withDependencies, withTemplates } from './images.ts';
+import { PARTS, previousPlan, withSkuPlan } from './parts.ts';
+import { type GenerationRequest, specRules } from './request.ts';
+import { settleTexts, type Texts } from './texts.ts';
+
+/** The new plan with its texts. The product's record gets those that are adopted with it, and the others to choose from. */
+export async function planTexts(
+  work: Work,
+  services: Services,
+  request: GenerationRequest,
+  { plan: proposed }: PlanProposal,
+): Promise<Texts> {
+  const { job, draft } = work;
+  // A model may have answered anything.
+  if (!isRecord(proposed) || isTooDeep(proposed)) throw refuse('商品方案的内容不完整，请重新生成方案');
+  checkPlan(proposed);
+  const { scope } = request;
+  const previous = previousPlan(job.preparation);
+  const part = PARTS[scope](previous ?? {}, proposed, plannedProduct(job, draft), specRules(request, draft));
+  const shown = scope === 'full' ? proposed.sku_copy : previous?.sku_copy;
+  const texts = await settleTexts(work, services, scope, part, shown);
+  const title_decision = decideTitle(work, previous, proposed.title, texts.plan);
+  return { ...texts, plan: { ...texts.plan, title_decision } };
+}
+
+/**
+ * The plan with its images and its SKUs, as they are for the draft. Images on which the seller works follow the new texts, and
+ * the plan takes them over.
+ */
+export function completePlan(
+  job: ProductJob,
+  draft: ProductDraft,
+  plan: ProductPlan,
+  request: GenerationRequest,
+): ProductPlan {
+  const { preparation } = job;
+  preparation.operation_plan = { ...preparation.operation_plan, state: '待审核方案', proposed: plan };
+  followPhotos(job, draft);
+  const editable_image_draft = preparation.operation_plan.image_draft;
+  const product = plannedProduct(job, draft);
+  const pictured = editable_image_draft
+    ? withImageDraft(plan, editable_image_draft)
+    : withTemplates(plan, product, request);
+  const complete = withSkuPlan(pictured, product, specRules(request, draft));
+  return withDependencies(validate(complete, product, { editable_image_draft }), product);
+}
+
+function decideTitle(
+  { job: { preparation }, draft }: Work,
+  previous: ProductPlan | undefined,
+  suggested: string | undefined,
+  { title = '' }: ProductPlan,
+): TitleDecision {
+  const before = previous?.title_decision;
+  const originals = [before?.original_title, previous?.title, draft.form.title, preparation.name];
+  return {
+    original_title: originals.find(isFilled) ?? '',
+    ai_suggested_title: suggested ?? before?.ai_suggested_title ?? '',
+    final_title: title,
+    source: preparation.copy_skills?.title?.adopted?.source === 'manual' ? 'manual' : 'ai',
+  };
+}

@@ -1,0 +1,68 @@
+import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { build as buildContents } from '../../../../images/design/sop-image-content-v2/index.ts';
+import { build as buildDesigns } from '../../../../images/design/sop-image-director/index.ts';
+import {
+  adoptedSellingPoints,
+  descriptionOf,
+  factsOf,
+  nameOf,
+  type PlannedProduct,
+  skusOf,
+} from '../../../../images/plans/planned-product.ts';
+import { planning } from '../../../plan/planning.ts';
+import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
+import type { GenerationRequest } from './request.ts';
+
+/** Has the images of a whole plan drawn by templates, where the product has the data. A model only describes them. */
+export function withTemplates(
+  plan: ProductPlan,
+  product: PlannedProduct,
+  { scope, is_unified, image_content_version, style_references }: GenerationRequest,
+): ProductPlan {
+  if (scope !== 'full' || !is_unified || plan.image_system_version === 2) return plan;
+  const bindings = product.preparation.material_template?.reference_bindings ?? [];
+  const base = { ...autoTypeUnifiedImages(plan, product, bindings), image_system_version: 1 as const };
+  if (image_content_version !== 2) return base;
+  const { selling_points } = plan;
+  const { sources } = product;
+  const data = { facts: factsOf(product), skus: skusOf(product), sources, selling_points };
+  return { ...base, ...buildContents({ base, ...data, style_references }) };
+}
+
+/** A plan whose images are designed from the product's data, without a model. Its texts are those that there are. */
+export function designedProposal(
+  product: PlannedProduct,
+  previous: ProductPlan = {},
+  { content, style_references }: GenerationRequest,
+): PlanProposal {
+  const { preparation, form, sources } = product;
+  const platform = preparation.category_rules?.platform;
+  const designs = buildDesigns({
+    title: nameOf(product),
+    facts: factsOf(product),
+    skus: skusOf(product),
+    sources,
+    selling_points: adoptedSellingPoints(product),
+    style_references: style_references ?? previous.style_references,
+    description: descriptionOf(product),
+    store_style: preparation.store_style,
+    platform: typeof platform === 'string' ? platform : '',
+  });
+  const { title = form.title || preparation.name, direction = preparation.direction || content } = previous;
+  const texts = { audiences: [], selling_points: [], sku_copy: ownRows(product) };
+  return { plan: { schema_version: 1, ...texts, ...previous, ...designs, title, direction } };
+}
+
+function ownRows(product: PlannedProduct) {
+  return skusOf(product).map(({ id, value1, value2 }) => ({ id, value1, value2, fact_ids: [] }));
+}
+
+/** Notes what the new images show. Those that stay may be outdated already. */
+export function withDependencies(plan: ProductPlan, product: PlannedProduct): ProductPlan {
+  const { images = [] } = planning.capture(plan, product);
+  return {
+    ...plan,
+    images: plan.images?.map((image, index) => (image.dependency_digest ? image : (images[index] ?? image))),
+  };
+}

@@ -1,0 +1,79 @@
+import { statSync } from 'node:fs';
+import { extname } from 'node:path';
+import type { Attachment } from '../../../../contract/attachments.ts';
+import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
+import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
+import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files.ts';
+import type { Services, Work } from '../../work.ts';
+import { type GenerationRequest, specRules } from './request.ts';
+
+/** The photos are sent together, in one message. */
+const MOST_PHOTO_BYTES = 100 * 1024 * 1024;
+
+const MEDIA_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.webp', 'image/webp'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+]);
+
+/** All that a model is told to propose a plan. */
+export async function planOrder(
+  { job, draft }: Work,
+  { root }: Services,
+  request: GenerationRequest,
+  previous: ProductPlan | undefined,
+): Promise<PlanOrder> {
+  const { preparation, builder_id: id } = job;
+  const { name, source, attachments, material_template, category_rules, sku_copy } = preparation;
+  const { scope, content, model_id } = request;
+  const { attributes, skus } = draft.form;
+  const facts = confirmedFacts(preparation.facts);
+  const seesPhotos = scope === 'full' || scope === 'images';
+  const context: PlanContext = {
+    scope,
+    reference_strategy: preparation.reference_strategy ?? 'optimized',
+    name,
+    source,
+    facts,
+    competitor_reference: preparation.product_reference ?? null,
+    reference_bindings: material_template?.reference_bindings ?? [],
+    attachments: attachments.map(({ id, name, dimensions }) => ({ id, name, dimensions })),
+    image_references: seesPhotos ? await readPhotos(root, job.id, photosOf(preparation)) : [],
+    previous: scope === 'sku_copy' ? { sku_copy: previous?.sku_copy } : (previous ?? null),
+    originals: sku_copy?.originals ?? null,
+    platform: category_rules?.platform ?? null,
+    category_rules: category_rules ?? null,
+    spec_type_options: specRules(request, draft) as PlanContext['spec_type_options'],
+    attributes,
+    skus: skus.map(({ id, code, value1, value2, price, stock }) => {
+      return { id, code, value1, value2, price, stock };
+    }),
+    allowed_selling_points: facts.map(({ id, field, value }) => ({ id, field, value })),
+    prohibited_claims: lawRuleWords(),
+  };
+  return { id, revision: draft.revision, ...(model_id && { model_id }), content, context };
+}
+
+/** The photos as data URLs. They are refused before any of them is read. */
+async function readPhotos(root: string, jobId: string, attachments: Attachment[]) {
+  const folder = jobFolder(root, jobId);
+  const photos = attachments.flatMap(photo => {
+    const type = MEDIA_TYPES.get(extname(photo.relative ?? '').toLowerCase());
+    return type ? [{ photo, type, size: statSync(attachmentPath(folder, photo)).size }] : [];
+  });
+  const large = photos.find(({ size }) => size > LARGEST_IMAGE);
+  if (large) throw refuse(`照片“${large.photo.name}”超过20MB，请换一张小一些的照片`);
+  if (photos.reduce((sum, { size }) => sum + size, 0) > MOST_PHOTO_BYTES)
+    throw refuse('商品照片合计超过100MB，请先删除一些照片，再生成方案');
+  return Promise.all(
+    photos.map(async ({ photo, type }) => {
+      const bytes = await readAttachment(root, jobId, photo);
+      return { id: photo.id, data_url: `data:${type};base64,${bytes.toString('base64')}` };
+    }),
+  );
+}

@@ -1,0 +1,95 @@
+import { asList, isRecord } from '../../../../contract/payload.ts';
+import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
+import type { PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
+import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import { only } from '../../../../images/plans/fields.ts';
+import { type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { withCurrentSkus } from '../../../plan/planning.ts';
+import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
+import { finalTitle } from '../../receipts/title.ts';
+import type { Preparation } from '../../record.ts';
+
+type Proposed = PlanProposal['plan'];
+
+/** What becomes of the plan before when this part of it is proposed. */
+export const PARTS: Record<
+  PlanScope,
+  (before: ProductPlan, proposed: Proposed, product: PlannedProduct, rules: SkuRuleOptions) => ProductPlan
+> = {
+  // What the seller has settled for the plan isn't a model's to propose.
+  full: ({ execution_policy, style_profiles, sku_plan }, proposed) => ({
+    ...proposed,
+    title: finalTitle(proposed.title),
+    ...only({ execution_policy, style_profiles, sku_plan }, [
+      'execution_policy',
+      'style_profiles',
+      'sku_plan',
+    ]),
+  }),
+  title: (before, { title }) => ({ ...before, title: finalTitle(title) }),
+  images: withOtherScenes,
+  sku_copy: (before, { sku_copy }) => ({ ...before, sku_copy }),
+  spec_names: withSpecNames,
+};
+
+/** The plan that the seller goes on from. */
+export function previousPlan({ operation_plan, direction }: Preparation): ProductPlan | undefined {
+  const { state, proposed, adopted } = operation_plan ?? {};
+  if (state === '待审核方案') return proposed ?? adopted;
+  if (state === '已采用方案' && adopted) return { ...adopted, direction: direction || adopted.direction };
+  return adopted ?? proposed;
+}
+
+/** Whether a model can describe an image anew. Templates draw the others from the product's data. */
+export function isDescribed({ recipe, image_type }: NonNullable<ProductPlan['images']>[number]): boolean {
+  return !recipe && !image_type;
+}
+
+/** The plan with the SKUs that the draft has. What the seller has decided about them stays, unless better rules are known. */
+export function withSkuPlan(plan: ProductPlan, product: PlannedProduct, rules: SkuRuleOptions): ProductPlan {
+  const { sku_plan, sku_copy: rows, images } = plan;
+  if (skusOf(product).length === 0) return { ...plan, sku_plan: undefined };
+  if (sku_plan?.rule_evidence.complete || (sku_plan && !areKnown(rules)))
+    return withCurrentSkus(plan, product);
+  const { form, item_code } = product;
+  return { ...plan, sku_plan: build({ form, rows, images, item_code }, rules) };
+}
+
+function withOtherScenes(before: ProductPlan, { images }: Proposed): ProductPlan {
+  const proposed = new Map(asList(images).map(image => [isRecord(image) ? image.id : undefined, image]));
+  if (proposed.size === 0 || proposed.size < asList(images).length)
+    throw refuse('局部图片方案为空或编号重复');
+  const known = before.images ?? [];
+  if (![...proposed.keys()].every(id => known.some(image => image.id === id)))
+    throw refuse('生成的图片不在当前方案里，请重新生成图片方案');
+  return {
+    ...before,
+    images: known.map(image => {
+      const change = proposed.get(image.id);
+      if (!change || !isDescribed(image)) return image;
+      const { dependency_digest: _, ...kept } = image;
+      return { ...kept, ...only(change as typeof image, ['scene', 'copy', 'fact_ids', 'reference_ids']) };
+    }),
+  };
+}
+
+function withSpecNames(
+  before: ProductPlan,
+  { spec_names }: Proposed,
+  product: PlannedProduct,
+  rules: SkuRuleOptions,
+): ProductPlan {
+  const { sku_plan } = withSkuPlan(before, product, rules);
+  const { dimensions = [] } = sku_plan ?? {};
+  const names = asList(spec_names).map(entry => (isRecord(entry) ? entry : {}));
+  const isMatching =
+    names.length === dimensions.length &&
+    dimensions.every(
+      ({ dimension }, index) =>
+        names[index]?.dimension === dimension && typeof names[index]?.name === 'string',
+    );
+  if (!sku_plan || !isMatching) throw refuse('AI specification names do not match current dimensions');
+  const chosen = names.map(({ name }) => name);
+  return { ...before, sku_plan: setNames(sku_plan, chosen, 'ai') };
+}
