@@ -4,7 +4,9 @@ import { startService } from '../host/sop-api/test-service.ts';
 import type { PlannedProduct } from '../images/plans/planned-product.ts';
 import { saveCurrent } from '../images/plans/sop-image-plan-library/index.ts';
 import { operate, promote } from '../images/plans/sop-image-workbench/index.ts';
-import { testRoot, writeIn } from '../sidecar/test-process.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import { writeIn } from '../sidecar/test-process.ts';
+import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { takeSnapshot } from '../workbench/plan/builder-snapshot.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
 import { planHash } from '../workbench/plan/plan-hashes.ts';
@@ -17,34 +19,42 @@ import { largeProduct } from './large-product.ts';
 const ROUNDS = 41;
 
 /**
- * The time after which the host has the answer for a screen that reads a product again, in milliseconds. The product is a
- * large one whose images are being made, and nothing has changed.
+ * The time from a page's question to its answer when it reads a product again, in milliseconds. The product is a large one
+ * whose images are being made, and nothing has changed.
  */
 export async function planViewFigure(): Promise<number> {
-  const { read, end } = await openPlannedProduct();
-  await read();
-  const times: number[] = [];
-  while (times.length < ROUNDS) {
-    const began = performance.now();
-    await read();
-    times.push(performance.now() - began);
-  }
-  await end();
+  const { root, id } = await writePlannedProduct();
+  const program = await openProgram(root);
+  const page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home] .run-counter');
+  const times = await page.evaluate(
+    async (id, rounds) => {
+      const times: number[] = [];
+      while (times.length < rounds) {
+        const began = performance.now();
+        await window.listingApp.invoke('sop.get', { id });
+        times.push(performance.now() - began);
+      }
+      return times;
+    },
+    id,
+    ROUNDS,
+  );
+  await program.end();
   return times.toSorted((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? Number.NaN;
 }
 
 /** The room that such a product takes in the file of all jobs, in KB. */
 export async function planSizeFigure(): Promise<number> {
-  const { root, service, end } = await openPlannedProduct();
-  await service.close();
+  const { root } = await writePlannedProduct();
   const { size } = statSync(join(root, 'runtime/sop-api/jobs.json'));
-  await end();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
   return size / 1024;
 }
 
 /** A product with 100 SKUs whose plan was adopted. Its 123 images were ordered. */
-async function openPlannedProduct() {
-  const root = testRoot();
+async function writePlannedProduct(): Promise<{ root: string; id: string }> {
+  const root = projectFolder();
   const { service, route, invoke, end } = await startService(root);
   const { id, builder_id = '' } = await route('POST', 'preparation-jobs', {
     name: '折叠收纳箱',
@@ -64,15 +74,9 @@ async function openPlannedProduct() {
   await service.inTurn(id, save => save({ preparation }));
   const shown = { revision: draft.revision, preparation_revision: preparation.revision };
   await route('POST', `preparation-jobs/${id}/request`, { ...shown, module: 'images' });
-  return {
-    root,
-    service,
-    read: () => service.open(id),
-    async end(): Promise<void> {
-      await end();
-      rmSync(root, { recursive: true, force: true, maxRetries: 5 });
-    },
-  };
+  await service.close();
+  await end();
+  return { root, id };
 }
 
 function adoptPlan(product: PlannedProduct, builder_id: string): void {

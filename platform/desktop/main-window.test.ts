@@ -9,12 +9,17 @@ import type { Writable } from 'node:stream';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { frozen } from '../frozen.ts';
 import { type MainWindow, pageOf } from './index.ts';
 import { testDesktop, testWindow } from './test-desktop.ts';
 
+const polled = { open: 1, product: frozen({ name: '杯子' }) };
+let commandCount = 0;
 const commands: Record<string, () => Promise<unknown>> = {
   nothing: async () => undefined,
   none: async () => null,
+  polled: async () => ({ ...polled }),
+  other: async () => ({ ...polled }),
   text: async () => '夏季"连衣裙"\u2028</script>',
   // With the "x" at the start, every cut between two pieces is inside a surrogate pair.
   large: async () => ({ __proto__: null, text: `x${'👗'.repeat(1_000_000)}` }),
@@ -31,6 +36,7 @@ const window: MainWindow = await testWindow(desktop, {
   fixedTitle: 'Vendara · 测试',
   onCommand: async message => {
     const { type, payload } = message as { type: string; payload: unknown };
+    commandCount += 1;
     return type === 'echo' ? payload : commands[type]?.();
   },
 });
@@ -68,6 +74,27 @@ test('a command gets the answer of the host, of any size', async () => {
     await page.evaluate(`host.send({ type: 'echo', payload: ${sent} }).then(text => text === ${sent})`),
     true,
   );
+});
+
+test('the host is always asked, but an answer that the page still has is not sent again', async () => {
+  /** For each answer, the place of the first one that is the same object, and its content. */
+  const poll = (type: string, times: number) =>
+    page.evaluate(`(async () => {
+      const answers = [];
+      while (answers.length < ${times}) answers.push(await host.send({ type: '${type}' }));
+      return answers.map(answer => answers.indexOf(answer) + answer.product.name + answer.open);
+    })()`);
+  const before = commandCount;
+  // The first answer isn't kept: most questions are asked only once.
+  assert.deepEqual(await poll('polled', 4), ['0杯子1', '1杯子1', '1杯子1', '1杯子1']);
+  assert.equal(commandCount, before + 4);
+  polled.product = frozen({ name: '水壶' });
+  assert.deepEqual(await poll('polled', 2), ['0水壶1', '0水壶1']);
+  polled.open = 2;
+  assert.deepEqual(await poll('other', 3), ['0水壶2', '1水壶2', '1水壶2']);
+  assert.deepEqual(await poll('polled', 1), ['0水壶2']);
+  await page.reload();
+  assert.deepEqual(await poll('polled', 3), ['0水壶2', '1水壶2', '1水壶2']);
 });
 
 test('messages arrive in their order, also after a reload', async () => {

@@ -1,6 +1,19 @@
 import type { ChannelMessages, EventChannel } from '../../contract/events.ts';
 import type { BridgeHost, HostMessage, LinkSettings } from './page-messages.ts';
 
+interface Asked {
+  at: number;
+  /** Of the last answer. Empty when the page has asked only once. */
+  tag: string;
+  answer?: unknown;
+}
+
+interface Command extends PromiseWithResolvers<unknown> {
+  question: string;
+  /** What the page knew when it asked. */
+  known?: Asked;
+}
+
 type Listener = <C extends EventChannel>(channel: C, message: ChannelMessages[C]) => void;
 
 /**
@@ -13,7 +26,10 @@ export default function linkPage<Settings>(
 ) {
   if (window !== window.top || location.origin !== origin) return;
 
-  const commands = new Map<number, PromiseWithResolvers<unknown>>();
+  const pollMs = 60_000;
+  const commands = new Map<number, Command>();
+  /** The questions of the last minute, the newest last. What is asked again is polled, so its answer is kept. */
+  const asked = new Map<string, Asked>();
   const listeners: Listener[] = [];
   let lastId = 0;
   let unsent = '';
@@ -25,9 +41,11 @@ export default function linkPage<Settings>(
     settings: bridgeSettings,
     async send(message) {
       const id = ++lastId;
-      unsent += `${JSON.stringify([id, message])}\n`;
+      const question = JSON.stringify(message);
+      const known = remember(question);
+      unsent += `${JSON.stringify([id, message, known?.tag])}\n`;
       const answer = Promise.withResolvers<unknown>();
-      commands.set(id, answer);
+      commands.set(id, { ...answer, question, known });
       answerCall?.(nextPiece());
       answerCall = undefined;
       return answer.promise;
@@ -46,6 +64,19 @@ export default function linkPage<Settings>(
     return unsent === '' ? new Promise(resolve => (answerCall = resolve)) : nextPiece();
   };
 
+  /** Returns what was known of the question before. */
+  function remember(question: string): Asked | undefined {
+    const at = performance.now();
+    for (const [earlier, last] of asked) {
+      if (at - last.at < pollMs) break;
+      asked.delete(earlier);
+    }
+    const known = asked.get(question);
+    asked.delete(question);
+    asked.set(question, { tag: '', ...known, at });
+    return known;
+  }
+
   function nextPiece(): string {
     const piece = unsent.slice(0, pieceLength);
     unsent = unsent.slice(pieceLength);
@@ -63,10 +94,15 @@ export default function linkPage<Settings>(
       }
       return;
     }
-    const [outcome, id, value] = message;
-    const answer = commands.get(id);
+    const [outcome, id, value, tag] = message;
+    const command = commands.get(id);
     commands.delete(id);
-    if (outcome === 'failed') answer?.reject(new Error(value));
-    else answer?.resolve(value);
+    if (outcome === 'failed') command?.reject(new Error(value));
+    else if (outcome === 'same') command?.resolve(command.known?.answer);
+    else {
+      const last = tag && asked.get(command?.question ?? '');
+      if (last) Object.assign(last, { tag, answer: value });
+      command?.resolve(value);
+    }
   }
 }

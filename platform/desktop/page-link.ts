@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as afterEvents } from 'node:timers/promises';
 import { messageOf } from '../failure.ts';
 import { pageScript } from '../page-script.ts';
+import { answerTag } from './answer-tag.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { MainWindow, MainWindowOptions } from './index.ts';
-import type { HostMessage, LinkSettings } from './page-messages.ts';
+import type { HostMessage, LinkSettings, PageMessage } from './page-messages.ts';
 import type { Session } from './pipe.ts';
 
 type Send = (message: HostMessage) => void;
@@ -89,9 +90,14 @@ function connect(
     }
   }
 
-  function answer([id, message]: [number, unknown]): void {
+  function answer([id, message, known]: PageMessage): void {
     onCommand(message)
-      .then(result => send(result === undefined ? ['done', id] : ['done', id, result]))
+      .then(result => {
+        if (result === undefined) return send(['done', id]);
+        if (typeof known !== 'string') return send(['done', id, result]);
+        const tag = answerTag(result);
+        send(tag === known ? ['same', id] : ['done', id, result, tag]);
+      })
       .catch(error => send(['failed', id, messageOf(error)]));
   }
 

@@ -16,9 +16,16 @@ export interface LinkSettings<Settings> {
   bridgeSettings: Settings;
 }
 
-/** The messages from the host to the page. A `done` without a result means undefined. */
+/** With `known`, the page has asked the same before: the tag of the answer that it still has, or an empty text. */
+export type PageMessage = [command: number, message: unknown, known?: string | null];
+
+/**
+ * The messages from the host to the page. A `done` without a result means undefined. `same` means the answer that the page
+ * still has.
+ */
 export type HostMessage =
-  | ['done', command: number, result?: unknown]
+  | ['done', command: number, result?: unknown, tag?: string]
+  | ['same', command: number]
   | ['failed', command: number, message: string]
   | ['event', EventChannel, ChannelMessages[EventChannel]];
 
