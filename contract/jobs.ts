@@ -1,8 +1,8 @@
-import type { Draft, DraftAsset, DraftCheck, DraftForm } from './drafts.ts';
+import { type Draft, type DraftAsset, type DraftCheck, type DraftForm, targetStores } from './drafts.ts';
 import type { ListedImagePlan } from './image-plans.ts';
 import type { Packed } from './packed.ts';
 import type { PreparationRecord } from './preparation.ts';
-import type { RunReply, TaskExecutionStatus } from './tasks.ts';
+import { type RunReply, type TaskExecutionStatus, taskKey } from './tasks.ts';
 
 /**
  * A request from another program or a manifest, with its draft and its publication. A step that may reach a store is
@@ -30,6 +30,8 @@ export interface ListingJob {
   checked_digest?: string;
   /** Set before the draft is committed for a publication, and never cleared. */
   commit_started?: boolean;
+  /** The same for a draft that its product plan lets the stores publish. */
+  authorize_started?: boolean;
   /** Of the product record that the commit made. */
   record_id?: string;
   task_keys?: string[];
@@ -62,6 +64,28 @@ export type JobState =
 
 /** The states in which a job's materials and its draft may still change. */
 export const EDITABLE_JOB_STATES: readonly JobState[] = ['editing', 'checked'];
+
+/** Whether a product record may exist for the job. Such a job must never create a second one or publish again. */
+export function mayHaveRecord({ record_id, bind_pending, commit_started }: ListingJob): boolean {
+  return Boolean(record_id || bind_pending || commit_started);
+}
+
+/**
+ * What a job notes of its draft's product record. With this record, the product gets its final code. Its tasks are found by
+ * this code.
+ */
+export function recordOf(job: ListingJob, committed: Draft): Partial<ListingJob> & { record_id?: string } {
+  const record_id = committed.steps?.product?.id;
+  if (!record_id) return {};
+  const { code, draft_code = code, builder_id = '', materials_directory = '' } = job;
+  return {
+    record_id,
+    task_keys: targetStores(committed.form).map(store => taskKey(record_id, store)),
+    draft_code,
+    code: committed.code,
+    final_identity: { code: committed.code, builder_id, materials_directory },
+  };
+}
 
 /** A job as it is read: with its draft, and how its tasks go. */
 export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'> {

@@ -319,6 +319,8 @@ export interface Confirmed {
   /** The form as it was confirmed. */
   builder_digest?: string;
   at?: string;
+  /** What counts in place of the seller's own confirmation. */
+  source?: string;
   source_images?: SourceImage[];
   [key: string]: unknown;
 }

@@ -1,11 +1,10 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import { type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
-import { mayHaveRecord } from './jobs.ts';
 import type { Service } from './service.ts';
 
 export interface Approved {

@@ -1,4 +1,4 @@
-import { EDITABLE_JOB_STATES, type JobView, type ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type JobView, type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
@@ -7,7 +7,7 @@ import type { Filling } from '../collaborators.ts';
 import { requireMaterials } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
-import { failWith, mayHaveRecord, type Save } from './jobs.ts';
+import { failWith, type Save } from './jobs.ts';
 import { materialsDigest, readMaterials } from './materials.ts';
 import { fillMaterialsFolder } from './materials-folder.ts';
 import type { Service } from './service.ts';

@@ -129,11 +129,6 @@ export async function failWith(
   throw error;
 }
 
-/** Whether a product record may exist for the job. Such a job must never create a second one or publish again. */
-export function mayHaveRecord({ record_id, bind_pending, commit_started }: ListingJob): boolean {
-  return Boolean(record_id || bind_pending || commit_started);
-}
-
 export function requireEditable({ state }: ListingJob): void {
   if (!EDITABLE_JOB_STATES.includes(state)) throw refuse('任务已锁定，先核对执行记录');
 }

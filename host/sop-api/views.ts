@@ -1,11 +1,11 @@
 import type { Draft } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { fingerprint } from './fingerprint.ts';
-import { giveUpOverdueRun, mayHaveRecord, settleInterrupted } from './jobs.ts';
+import { giveUpOverdueRun, settleInterrupted } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 

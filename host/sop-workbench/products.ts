@@ -53,6 +53,10 @@ const ACTIONS = [
   'sop.preparation_plan_readiness_check',
   'sop.preparation_plan_strategy',
   'sop.preparation_plan_adopt',
+  'sop.preparation_plan_continue',
+  'sop.preparation_listing_prepare',
+  'sop.preparation_listing_save',
+  'sop.preparation_image_prepare',
 ] as const satisfies (keyof WorkbenchAnswers)[];
 
 /** The commands on products that are being prepared. */

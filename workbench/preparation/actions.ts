@@ -7,6 +7,7 @@ import {
   saveAttributes,
 } from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
+import { orderImages, prepareListing, saveListing } from './listing-actions.ts';
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
@@ -21,6 +22,7 @@ import {
   setTitle,
 } from './plan-stage/field-edits.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
+import { prepareModules } from './plan-stage/prepare/index.ts';
 import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
 import { chooseStrategy } from './plan-stage/strategy.ts';
 import { acceptReceipt } from './receipts/index.ts';
@@ -89,4 +91,8 @@ export const ACTIONS: Record<string, Action> = {
   plan_readiness_check: ask(readStores, checkReadiness),
   plan_strategy: change(chooseStrategy),
   plan_adopt: change(adoptShownPlan),
+  plan_continue: change(prepareModules),
+  listing_prepare: change(prepareListing),
+  listing_save: change(saveListing),
+  image_prepare: change(orderImages),
 };

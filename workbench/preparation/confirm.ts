@@ -6,6 +6,7 @@ import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, optionValues, same } from './digests.ts';
 import { freezeImages } from './files.ts';
+import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 import { viewProduct } from './view.ts';
@@ -38,6 +39,12 @@ export const confirmProduct: Step<JobView> = async ({ job, draft, body, persist 
   if (options) markChanged(job, draft);
   if (next_step !== undefined) preparation.workflow = { ...preparation.workflow, step: Number(next_step) };
   if (basics_only !== true) {
+    const plan = preparation.operation_plan;
+    // While another plan is under review, the adopted one keeps its photos.
+    if (plan?.adopted && plan.state === '已采用方案') {
+      freezePhotos(plan, freezeImages(services.root, job));
+      delete plan.image_anchor_reclassification;
+    }
     markConfirmed(services, job, draft);
     preparation.status = '准备中';
   }
@@ -50,14 +57,23 @@ export function requireProducible(job: ProductJob, draft: ProductDraft): void {
   requireSettled(job, draft, field => !PRICES_AND_STOCKS.test(field));
 }
 
-/** Records that the seller has confirmed the product as it is. The next change makes this invalid. */
-export function markConfirmed({ root }: Pick<Services, 'root'>, job: ProductJob, draft: ProductDraft): void {
+/**
+ * Records that the product is confirmed as it is. The next change makes this invalid. When the seller hasn't just said so,
+ * `source` tells what counts in place of that.
+ */
+export function markConfirmed(
+  { root }: Pick<Services, 'root'>,
+  job: ProductJob,
+  draft: ProductDraft,
+  source?: string,
+): void {
   const { preparation } = job;
-  const source_images = freezeImages(root, job);
+  const source_images = preparation.operation_plan?.adopted?.source_images ?? freezeImages(root, job);
   preparation.confirmed = {
     revision: preparation.revision,
     builder_digest: formDigest(draft),
     at: new Date().toISOString(),
+    ...(source && { source }),
     source_images,
     ...imageSnapshots(source_images),
   };

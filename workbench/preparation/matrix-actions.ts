@@ -17,7 +17,7 @@ import { isConfirmed } from './digests.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { priceFaults } from './price-faults.ts';
 import { currentMatrix, SOURCE_CHANGED } from './readiness.ts';
-import { acceptReceipt } from './receipts/index.ts';
+import { acceptReceipt, answerTo } from './receipts/index.ts';
 import type { Preparation } from './record.ts';
 import {
   dropWords,
@@ -199,18 +199,8 @@ async function deliverSkus(
   const request = await nextStep(work, services, openRequest, { ...body, module: 'skus' });
   if (request.state === 'completed') return viewProduct(services, job, draft);
   const result = await make();
-  await claim(work, request, producer);
-  const { id: request_id, input_revision, input_digest } = request;
-  const receipt = {
-    ...result,
-    job_id: job.id,
-    builder_id: job.builder_id,
-    request_id,
-    input_revision,
-    input_digest,
-    producer,
-    receipt_id: `skus-${request_id}`,
-  };
+  const order = answerTo(await claim(work, request, producer));
+  const receipt = { ...result, ...order, receipt_id: `skus-${request.id}` };
   return nextStep(work, services, acceptReceipt, receipt);
 }
 

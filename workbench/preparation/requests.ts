@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
-import { skuLabel } from '../../contract/drafts.ts';
+import { categoryNames, skuLabel } from '../../contract/drafts.ts';
 import { isFilled } from '../../contract/payload.ts';
 import type { PreparationStatus } from '../../contract/preparation.ts';
 import {
@@ -12,7 +12,7 @@ import {
 import { refuse } from '../../platform/refusal.ts';
 import { assertCurrent } from '../plan/p6-product-plan-dependencies.ts';
 import { project } from '../sources/sop-source-skus/index.ts';
-import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from './digests.ts';
+import { currentQualification, effectiveDigest, holds, isConfirmed, moduleInputDigest } from './digests.ts';
 import { presentRequest, requestFolder } from './files.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { plannedProduct } from './planned-images.ts';
@@ -41,7 +41,10 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   if (!module) throw refuse('生产模块无效', 400);
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
-  if (module === 'images') requireCurrentPlan(job, draft);
+  if (module === 'images') {
+    requireBasics(job, draft);
+    requireCurrentPlan(job, draft);
+  }
   if (body.previous_request_id !== undefined) throw refuse('旧的图片请求只能由图片制作接续');
   const { pricing } = preparation;
   if (!isConfirmed(preparation, draft)) throw refuse('先审核并确认当前准备方向');
@@ -129,6 +132,14 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
   if (!request || request.state === 'stale') return undefined;
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
+}
+
+/** When these are settled only later, images that were paid for don't fit the product any more. */
+function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): void {
+  if (!categoryNames(form).every(isFilled)) throw refuse('请先选择完整的三级类目，再制作图片');
+  const isKnown = ['required', 'not_applicable'].includes(preparation.qualification.status ?? '');
+  if (!isKnown && !currentQualification(preparation, form))
+    throw refuse('请先确认这个类目是否需要资质，再制作图片');
 }
 
 /** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */

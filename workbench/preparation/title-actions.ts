@@ -4,7 +4,7 @@ import type { ProductionRequest } from '../../contract/production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { outcome } from './digests.ts';
-import { acceptReceipt } from './receipts/index.ts';
+import { acceptReceipt, answerTo } from './receipts/index.ts';
 import { requireProduct } from './record.ts';
 import { claim, openRequest } from './requests.ts';
 import { viewProduct } from './view.ts';
@@ -39,7 +39,7 @@ export const selectTitle: Step<JobView> = async (work, services) => {
   const { candidates } = order ?? {};
   if (!order || !candidates?.titles.some(candidate => candidate === title))
     throw refuse('这个标题不在候选标题中，请重新选择');
-  const { job_id, builder_id, input_revision, input_digest, producer } = await claim(work, order, PRODUCER);
+  const claimed = await claim(work, order, PRODUCER);
   const receipt_id = `title-${request_id}`;
   if (order.state === 'completed') {
     if (work.draft.form.title === title && order.outcome === outcome(work.draft, 'title'))
@@ -49,12 +49,7 @@ export const selectTitle: Step<JobView> = async (work, services) => {
     delete work.job.preparation.receipts[receipt_id];
   }
   const receipt = {
-    job_id,
-    builder_id,
-    request_id,
-    input_revision,
-    input_digest,
-    producer,
+    ...answerTo(claimed),
     receipt_id,
     title,
     facts_confirmed: true,

@@ -21,7 +21,7 @@ test('the store page settles store, category and certificates, and what was made
   const { act, fill, claim, read, script } = await openStore(t);
   await fill({}, { qualification: { status: 'unknown', source: '' } });
   assert.ok(['options', 'qualification'].every(async field => fields(await read()).includes(field)));
-  const order = await claim('images');
+  const order = await claim('title');
   const { preparation } = await act('verify_store');
   const { options, requests, platform_qualification, revision } = preparation;
   assert.deepEqual([options?.verified, options?.mode, revision], [true, 'platform', 1]);
@@ -70,7 +70,7 @@ test('what the seller has confirmed about the store stands, whatever its page sh
   await store({ qualification: { status: 'unknown', source: '' } });
   script({ rules: [{ type: 'builder.sop_store_options', do: 'error', message: '页面打不开' }] });
   await act('verify_store');
-  await assert.rejects(act('request', { module: 'images' }), /先审核并确认/);
+  await assert.rejects(act('request', { module: 'title' }), /先审核并确认/);
 
   await fill({ spec2: '' });
   assert.equal((await act('verify_store')).preparation.options?.mode, 'platform');

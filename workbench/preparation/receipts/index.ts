@@ -123,19 +123,17 @@ async function noteInterruption({ job, draft, persist }: Work, error: unknown): 
   await persist().catch(() => {});
 }
 
+/** What a receipt says about the order that it answers. */
+export function answerTo(order: ProductionRequest): Payload {
+  const { job_id, builder_id, id: request_id, input_revision, input_digest, producer } = order;
+  return { job_id, builder_id, request_id, input_revision, input_digest, producer };
+}
+
 /** The order that a receipt answers. Fails when it names another product, another version, or another producer. */
 function orderOf({ job, body }: Work): ProductionRequest {
   const request = Object.values(job.preparation.requests).find(({ id }) => id === body.request_id);
   if (!request) throw refuse('没有这项生产请求，请重新领取', 404);
-  const { input_revision, input_digest, producer } = request;
-  const expected: Payload = {
-    job_id: job.id,
-    builder_id: job.builder_id,
-    input_revision,
-    input_digest,
-    producer,
-  };
-  if (Object.entries(expected).some(([key, value]) => body[key] !== value))
+  if (Object.entries(answerTo(request)).some(([key, value]) => body[key] !== value))
     throw refuse('回执任务、版本或执行方不匹配');
   return request;
 }

@@ -1,7 +1,56 @@
 import type { JobView } from '../../../../contract/jobs.ts';
-import type { Step } from '../../work.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import { messageOf } from '../../../../platform/failure.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
+import { plannedProduct } from '../../planned-images.ts';
+import { keepsImages } from '../../readiness.ts';
+import type { ProductDraft, ProductJob } from '../../record.ts';
+import { viewProduct } from '../../view.ts';
+import { readDraft, type Step } from '../../work.ts';
+import { createRecord } from './listing-record.ts';
+import { isMade, makeModules } from './modules.ts';
+import { createTasks } from './publish-tasks.ts';
 
-/** Orders what is missing for the listing of an adopted plan, and hands the finished listing over. */
-export const prepareModules: Step<JobView> = async () => {
-  throw new Error('not built yet');
+/**
+ * Orders what is missing for the listing of an adopted plan, and hands the finished listing over. It never goes on by
+ * itself: after an interruption, the seller continues.
+ */
+export const prepareModules: Step<JobView> = async (work, services) => {
+  const { job, draft, persist } = work;
+  const { plan } = planToFollow(job, draft);
+  try {
+    // A listing with a product record can't be changed any more.
+    if (draft.state === 'editing') await makeModules(work, services);
+    const finished = await readDraft(services, job);
+    const hasImages = keepsImages(job.preparation) || isMade(job, finished, 'images');
+    plan.execution_status = hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
+    delete plan.error;
+    await persist();
+    const isFull = plan.execution_ready_plan?.state === 'adopted' && !plan.adopted_version?.product_plan_only;
+    if (isFull && hasImages && (await createRecord(work, services))) await createTasks(work, services);
+  } catch (error) {
+    Object.assign(plan, { error: messageOf(error), execution_status: '保留当前成果，待补齐依赖' });
+    await persist().catch(() => {});
+    throw error;
+  }
+  return viewProduct(services, job);
 };
+
+/** The plan that the product's listing follows. Fails when the seller has to decide something about it first. */
+export function planToFollow(
+  job: ProductJob,
+  draft: ProductDraft,
+): { plan: ProductPlanRecord; adopted: ProductPlan } {
+  const plan = job.preparation.operation_plan;
+  const adopted = plan?.adopted;
+  if (!adopted) throw refuse('先采用当前商品方案');
+  if (draft.state === 'editing') {
+    if (plan.state === '对标模式已更改，待重新生成') throw refuse('对标模式已变化，请按当前选择重新生成');
+    if (plan.state !== '已采用方案') throw refuse('先采用当前商品方案');
+    if (plan.image_anchor_reclassification) throw refuse('商品照片的说明有变化，请先确认当前资料，再继续');
+  }
+  // Nothing more is decided about a listing that can be published already.
+  if (draft.state !== 'ready') assertCurrent(plannedProduct(job, draft), adopted);
+  return { plan, adopted };
+}
