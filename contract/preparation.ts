@@ -5,6 +5,7 @@ import type { DraftSku } from './drafts.ts';
 import type { NamedImagePlan } from './image-plans.ts';
 import type { FactStructure } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
+import type { PlanProposal } from './plan-proposal.ts';
 import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type { ImagePlanStart } from './product-entry.ts';
@@ -94,6 +95,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
   operation_plan?: ProductPlanRecord;
+  /** What a model has proposed for the plan, with the digest of the request. Only until it is used or refused. */
+  unused_proposal?: { request_digest: string; answer: PlanProposal };
   /** The versions of the image plan that the seller has saved. */
   image_plans?: Plan[];
   /** The version that the seller works on. */

@@ -2,7 +2,6 @@ import type { DraftForm } from './drafts.ts';
 import type { ImageDraft, PlannedImages, ProductionHistory } from './image-plans.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { Packed } from './packed.ts';
-import type { PlanProposal } from './plan-proposal.ts';
 import type { ExecutionReadyPlan, ReadinessPreview } from './plan-readiness.ts';
 import type { RuleHit, RuleWords } from './rule-hits.ts';
 import type { SkuValues } from './sku-copy.ts';
@@ -87,8 +86,6 @@ export interface ProductPlanRecord {
   adopted_version?: AdoptedVersion;
   /** Only while a plan is proposed or adopted: the draft before it got the texts, and the digest of its form after that. */
   filled_draft?: { before: DraftForm; filled_digest: string };
-  /** Only until the draft has its texts: what a model has proposed, and the digest of the request. */
-  unfinished_proposal?: { request_digest: string; answer: PlanProposal };
   /** The plan was adopted without its stores and without the steps after it. */
   product_plan_only?: boolean;
   execution_ready_plan?: ExecutionReadyPlan;

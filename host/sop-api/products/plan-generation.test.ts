@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
@@ -132,6 +133,83 @@ test('each part of a plan is proposed anew, and the others stay', async t => {
     ['sku', 'sku'],
   );
   assert.equal(sent('builder.sop_plan'), asked + 1);
+});
+
+test('a proposal that cannot be used is refused with the reason, and everything stays as it was', async t => {
+  const { generate, propose, read } = await openPlain(t);
+  const image = { kind: 'main', copy: '', scene: '', sku_ids: [], reference_ids: [], fact_ids: [] };
+  const images = Array.from({ length: 126 }, (_, index) => ({ ...image, id: `main-${index}` }));
+  const refused: [RegExp, object][] = [
+    [/不存在的已确认事实/, { selling_points: [{ text: '结实', fact_ids: ['unknown'] }] }],
+    [/正好30个字，现在有29个/, { title: '盒'.repeat(29) }],
+    [/与商品的SKU一一对应/, { sku_copy: [row('s1', '白色')] }],
+    [/最多支持125张图片/, { images }],
+    [/完整保留/, { sku_copy: [row('s1', '黑色'), row('s2', '蓝色')] }],
+    [/方案需要制作方向/, { direction: '' }],
+    [/内容不完整/, { images: [null] }],
+    [/内容不完整/, { schema_version: 2 }],
+  ];
+  for (const settled of [false, true]) {
+    propose({});
+    if (settled) await generate();
+    const before = await read();
+    for (const [message, plan] of refused) {
+      propose(plan);
+      await assert.rejects(generate({ content: '再来一次' }), message);
+    }
+    assert.deepEqual(await read(), before);
+  }
+});
+
+test('an answer is used only for the product that it was made for, and paid for once', async t => {
+  const { generate, save, script, read, route, id, sent } = await openPlain(t);
+  script({ model_ms: 500 });
+  const answer = assert.rejects(generate(), /资料版本冲突/);
+  await pause(250);
+  await save({ brand: '暖屿' });
+  await answer;
+  assert.equal((await read()).preparation.operation_plan, undefined);
+
+  const { revision, preparation } = await read();
+  const body = { revision, preparation_revision: preparation.revision, ...WHOLE };
+  const click = () => route<ProductView>('POST', `preparation-jobs/${id}/plan_generate`, body);
+  const [one, other] = await Promise.all([click(), click()]);
+  assert.deepEqual(one, other);
+  // Also a page that hasn't read the product since gets the plan.
+  assert.equal((await click()).preparation.operation_plan?.revision, 1);
+  assert.equal(sent('builder.sop_plan'), 2);
+});
+
+test('a proposal that was cut off ends the same way when it is asked for again, and is paid for once', async t => {
+  let calls = 0;
+  let last = Number.POSITIVE_INFINITY;
+  const { generate, sent, read, fill, store } = await openPlain(t, invoke => async (type, payload) => {
+    calls += 1;
+    if (calls > last) throw new Error('已中断');
+    const answer = await invoke(type, payload as never);
+    if (calls === last && type !== 'builder.sop_plan') throw new Error('已中断');
+    return answer;
+  });
+  const { form, preparation } = await read();
+  const outcome = (view: ProductView) => {
+    const { operation_plan: plan, copy_skills = {}, unused_proposal } = view.preparation;
+    const texts = Object.entries(copy_skills).map(([skill, { adopted }]) => [skill, adopted?.source]);
+    const left = [unused_proposal, plan?.filled_draft];
+    return { form: view.form, title: plan?.proposed?.title_decision, texts, left };
+  };
+  calls = 0;
+  const complete = outcome(await generate());
+  const needed = calls;
+  for (let count = 2; count <= needed; count += 1) {
+    await fill(form ?? {});
+    await store({ ...preparation, operation_plan: undefined, copy_skills: undefined, sku_copy: undefined });
+    const asked = sent('builder.sop_plan');
+    [calls, last] = [0, count];
+    await generate().catch(() => {});
+    last = Number.POSITIVE_INFINITY;
+    assert.deepEqual(outcome(await generate()), complete, `cut off after ${count}`);
+    assert.equal(sent('builder.sop_plan'), asked + 1, `cut off after ${count}`);
+  }
 });
 
 function row(id: string, value1: string) {

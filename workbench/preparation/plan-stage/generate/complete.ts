@@ -1,4 +1,4 @@
-import { isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
+import { asList, isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
@@ -14,21 +14,24 @@ import { type GenerationRequest, specRules } from './request.ts';
 import { settleTexts, type Texts } from './texts.ts';
 
 /** The new plan with its texts. The product's record gets those that are adopted with it, and the others to choose from. */
-export async function planTexts(
+export function planTexts(
   work: Work,
   services: Services,
   request: GenerationRequest,
   { plan: proposed }: PlanProposal,
-): Promise<Texts> {
+): Texts {
   const { job, draft } = work;
-  // A model may have answered anything.
-  if (!isRecord(proposed) || isTooDeep(proposed)) throw refuse('商品方案的内容不完整，请重新生成方案');
-  checkPlan(proposed);
   const { scope } = request;
+  // A model may have answered anything.
+  const isImage = (image: unknown) =>
+    isRecord(image) && (scope !== 'full' || [image.sku_ids, image.fact_ids].every(Array.isArray));
+  if (!isRecord(proposed) || isTooDeep(proposed) || !asList(proposed.images).every(isImage))
+    throw refuse('商品方案的内容不完整，请重新生成方案');
+  checkPlan(proposed);
   const previous = previousPlan(job.preparation);
   const part = PARTS[scope](previous ?? {}, proposed, plannedProduct(job, draft), specRules(request, draft));
   const shown = scope === 'full' ? proposed.sku_copy : previous?.sku_copy;
-  const texts = await settleTexts(work, services, scope, part, shown);
+  const texts = settleTexts(work, services, scope, part, shown);
   const title_decision = decideTitle(work, previous, proposed.title, texts.plan);
   return { ...texts, plan: { ...texts.plan, title_decision } };
 }

@@ -34,13 +34,13 @@ const UNUSABLE = '有规格文字过长或含有不允许的内容';
  * new ones instead. A single text that was asked for replaces the old one. `shown` are the texts that the plan's images of
  * SKUs have now.
  */
-export async function settleTexts(
+export function settleTexts(
   work: Work,
   services: Services,
   scope: PlanScope,
   proposed: ProductPlan,
   shown: PlannedSkuText[] | undefined,
-): Promise<Texts> {
+): Texts {
   const { job, draft } = work;
   const { preparation } = job;
   const changesSkus = scope === 'full' || scope === 'sku_copy';
@@ -53,10 +53,7 @@ export async function settleTexts(
       : scope === 'title' || scope === 'sku_copy'
         ? [copyOf(preparation, described, scope)]
         : [];
-  if (adopted.length > 0) {
-    const title = adopted.find(({ skill }) => skill === 'title')?.value as string | undefined;
-    noteAdopted(preparation, adopted, title ? await titleRule(services, draft, title) : undefined);
-  }
+  if (adopted.length > 0) noteAdopted(preparation, adopted, undefined);
   const sku_copy = settledRows(work, described);
   const plan = withSkuTexts({ ...described, ...adoptedTexts(preparation), sku_copy }, shown);
   return { plan, issues: skus.issues, has_new: adopted.length > 0 };
@@ -155,12 +152,6 @@ function candidateOf({ skill, value }: Copy): CopyCandidate {
     status: 'candidate',
     created_at: new Date().toISOString(),
   };
-}
-
-/** A title that stores don't take can still be changed. */
-async function titleRule({ invoke }: Services, { id, revision }: ProductDraft, title: string) {
-  const verdict = await invoke('builder.sop_title_validate', { id, revision, title });
-  return verdict.valid ? verdict : undefined;
 }
 
 /** One row for each SKU of the draft. Some may be newer than the texts. */
