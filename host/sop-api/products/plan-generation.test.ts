@@ -2,11 +2,12 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
-import { openFilledOrders } from '../test-order.ts';
+import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import { type Between, openService } from '../test-service.ts';
 
@@ -210,6 +211,68 @@ test('a proposal that was cut off ends the same way when it is asked for again, 
     assert.deepEqual(outcome(await generate()), complete, `cut off after ${count}`);
     assert.equal(sent('builder.sop_plan'), asked + 1, `cut off after ${count}`);
   }
+});
+
+test('what the seller has written stays, and the proposed texts can be chosen instead', async t => {
+  const { generate, save, fill, read } = await openPlain(t);
+  const { form } = await read();
+  const [white, blue] = form?.skus ?? [];
+  const long = '白色'.repeat(16);
+  // In the listing builder, nobody adopts a text.
+  await fill({ skus: [{ ...white, value1: long } as DraftSku, blue as DraftSku], description: '我写的描述' });
+  await save({ title: TITLE });
+  const view = await generate();
+  const { title, description, sku_copy, sku_copy_review, title_decision } = planOf(view);
+  assert.deepEqual(
+    [title, title_decision?.source, description, sku_copy?.[0]?.value1, sku_copy_review?.status],
+    [TITLE, 'manual', '我写的描述', long, 'manual_required'],
+  );
+  assert.deepEqual([view.form?.title, view.form?.skus?.[0]?.value1], [TITLE, long]);
+  const { copy_skills, operation_plan } = view.preparation;
+  assert.equal(copy_skills?.sku_copy?.adopted, undefined);
+  assert.match(operation_plan?.review_issues?.join() ?? '', /SKU文案保留了您的原文/);
+  assert.equal(copy_skills?.title?.candidate?.value, title_decision?.ai_suggested_title);
+  assert.match(copy_skills?.description?.candidate?.value ?? '', /塑料/);
+});
+
+test('a new proposal leaves an adopted plan and its listing as they are', async t => {
+  const { act, generate } = await openPlain(t);
+  const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};
+  const execution_policy = { ai_image_generation: false };
+  const options = { product_plan_only: true, defer_production: true, execution_policy };
+  const before = await act('plan_adopt', { plan_revision, ...options });
+  const after = await generate({ content: '突出容量' });
+  const { adopted, adopted_version, state, proposed } = after.preparation.operation_plan ?? {};
+  assert.deepEqual([state, proposed?.images?.length], ['待审核方案', adopted?.images?.length]);
+  assert.deepEqual(
+    [adopted, adopted_version, after.form],
+    [
+      before.preparation.operation_plan?.adopted,
+      before.preparation.operation_plan?.adopted_version,
+      before.form,
+    ],
+  );
+});
+
+test('too many photos are refused before a model is asked', async t => {
+  const { attachNew, generate, sent } = await openPlain(t);
+  const photo = Buffer.from((await testPhoto('一张.png')).data, 'base64');
+  for (let number = 1; number <= 6; number += 1) {
+    const bytes = Buffer.concat([photo, Buffer.alloc(18 * 1024 * 1024, number)]);
+    await attachNew({ [`${number}.png`]: bytes });
+  }
+  await assert.rejects(generate(), /照片合计超过100MB/);
+  assert.equal(sent('builder.sop_plan'), 0);
+});
+
+test('designed images need no model', async t => {
+  const { generate, save, sent } = await openPlain(t);
+  await save({ title: TITLE });
+  const { preparation } = await generate({ image_system_version: 2 });
+  const { proposed, execution_ready_plan } = preparation.operation_plan ?? {};
+  assert.deepEqual([proposed?.image_system_version, proposed?.image_content_version], [2, 3]);
+  assert.equal(execution_ready_plan?.provenance.generated_by, 'builder.sop_plan');
+  assert.equal(sent('builder.sop_plan'), 0);
 });
 
 function row(id: string, value1: string) {
