@@ -2,12 +2,13 @@ import { imageConnectorCommands } from '../contract/commands/image-connector.ts'
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
 import { imageProvidersCommands } from '../contract/commands/image-providers.ts';
 import type { Command } from '../contract/commands/index.ts';
-import { oneClickImagesCommands } from '../contract/commands/one-click-images.ts';
 import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcesCommands } from '../contract/commands/sources.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
+import { canonicalDigest } from '../platform/digest.ts';
 import { Refusal } from '../platform/refusal.ts';
+import type { OneclickEngine } from '../workbench/preparation/oneclick-engine.ts';
 import type { Host, SkuSources } from './collaborators.ts';
 
 const NOT_OPEN_YET = 'not_open_yet';
@@ -20,7 +21,6 @@ export const commandsNotOpenYet = {
   ...refuseAll(imagePlansCommands, '图片方案'),
   ...refuseAll(imageProvidersCommands, 'AI生图'),
   ...refuseAll(imageConnectorCommands, 'AI图片'),
-  ...refuseAll(oneClickImagesCommands, '一键主图'),
   ...refuseAll(sourcing1688Commands, '1688采购'),
 };
 
@@ -34,8 +34,21 @@ export const modulesNotOpenYet = {
     prepareValidation: () => unavailable('多链接'),
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
+  // No product has a set yet, so pages can already show what is missing for one.
+  oneclick: {
+    snapshot: async () => false,
+    budget: async () => ({ total_cny: 0, total_cap_cny: 0, channel_name: '' }),
+    input: () => {
+      throw notOpenYet('一键主图');
+    },
+    sha: canonicalDigest,
+    status: () => unavailable('一键主图'),
+    dispatch: () => unavailable('一键主图'),
+    adoption: { accept: () => unavailable('一键主图') },
+  },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
   sources: SkuSources;
+  oneclick: OneclickEngine;
 };
 
 /** The same for messages of the sidecar that these subsystems will answer. */
@@ -64,5 +77,9 @@ export function isNotOpenYet(error: unknown): boolean {
 }
 
 async function unavailable(feature: string): Promise<never> {
-  throw new Refusal(`${feature}功能尚未开放`, { status: 503, code: NOT_OPEN_YET });
+  throw notOpenYet(feature);
+}
+
+function notOpenYet(feature: string): Refusal {
+  return new Refusal(`${feature}功能尚未开放`, { status: 503, code: NOT_OPEN_YET });
 }

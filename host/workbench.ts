@@ -40,10 +40,10 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 }
 
 async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
-  const { sources } = modulesNotOpenYet;
+  const { sources, oneclick } = modulesNotOpenYet;
   const { root } = paths;
   const confirm = confirmationDialogs(desktop);
-  const jobs = await createService({ root, version, invoke, confirm, sources });
+  const jobs = await createService({ root, version, invoke, confirm, sources, oneclick });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();

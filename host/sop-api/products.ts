@@ -9,10 +9,11 @@ export function openPreparation(
   service: Omit<Service, 'preparation'>,
   invoke: Service['invoke'],
 ): Preparation {
-  const { root, jobs } = service;
+  const { root, jobs, oneclick } = service;
   return create({
     root,
     jobs,
+    oneclick,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
     materialsDigest: productDigest,
   });

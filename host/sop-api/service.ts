@@ -1,3 +1,4 @@
+import type { OneclickEngine } from '../../workbench/preparation/oneclick-engine.ts';
 import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
 import type { Jobs } from './jobs.ts';
@@ -12,4 +13,5 @@ export interface Service {
   confirm: Confirm;
   preparation: Preparation;
   sources: SkuSources;
+  oneclick: OneclickEngine;
 }

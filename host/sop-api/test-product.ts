@@ -4,14 +4,16 @@ import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
-import { type Between, openService } from './test-service.ts';
+import { openService } from './test-service.ts';
+
+type Options = Parameters<typeof openService> extends [unknown, ...infer Rest] ? Rest : never;
 
 /** A product as a client reads it. */
 export type ProductView = JobView & { preparation: PreparationRecord; revision: number };
 
 /** A new product in a service of its own, with the real local sidecar. */
-export async function openProduct(t: TestContext, between?: Between) {
-  const service = await openService(t, between);
+export async function openProduct(t: TestContext, ...options: Options) {
+  const service = await openService(t, ...options);
   const { route } = service;
   const product = { name: '折叠收纳箱', source: '手工录入', external_request_id: 'product-1' };
   const { id, builder_id = '' } = await route('POST', 'preparation-jobs', product);

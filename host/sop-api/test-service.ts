@@ -15,6 +15,7 @@ import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import { createService } from './index.ts';
+import type { Service } from './service.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));
 /** An image with one pixel. */
@@ -26,10 +27,13 @@ export const PIXEL = Buffer.from(
 /** Changes how requests go from the jobs to the sidecar. */
 export type Between = (invoke: Router['invoke']) => (type: CommandType, payload: Payload) => Promise<unknown>;
 
+/** In place of those that the program doesn't have yet. */
+type Modules = Partial<Pick<Service, 'oneclick'>>;
+
 /** The jobs in a new project folder. It is removed after the test. */
-export async function openService(t: TestContext, between?: Between) {
+export async function openService(t: TestContext, between?: Between, modules?: Modules) {
   const root = testRoot();
-  const service = await startService(root, between);
+  const service = await startService(root, between, modules);
   t.after(async () => {
     await service.end();
     rmSync(root, { recursive: true, force: true, maxRetries: 5 });
@@ -38,7 +42,11 @@ export async function openService(t: TestContext, between?: Between) {
 }
 
 /** The jobs with the real local sidecar. */
-export async function startService(root: string, between: Between = invoke => invoke as never) {
+export async function startService(
+  root: string,
+  between: Between = invoke => invoke as never,
+  modules: Modules = {},
+) {
   const sidecar = createSidecar({
     root,
     program: PROGRAM,
@@ -65,6 +73,8 @@ export async function startService(root: string, between: Between = invoke => in
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
       sources: modulesNotOpenYet.sources,
+      oneclick: modulesNotOpenYet.oneclick,
+      ...modules,
       confirm(question) {
         questions.push(question);
         return seller.answer();

@@ -5,6 +5,7 @@ import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/repeats.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
 import { assertAttachmentsUnchanged } from './files.ts';
+import type { OneclickEngine } from './oneclick-engine.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
 import type { ShownRefresh } from './refresh-source.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
@@ -22,6 +23,8 @@ export interface Surroundings {
     /** Works on a job while nobody else can change it. The job doesn't have to exist yet. */
     inTurn<T>(id: string, work: (save: SaveJob) => Promise<T>): Promise<T>;
   };
+  /** Makes main images with one click. */
+  oneclick: OneclickEngine;
   /** The digest of a listing's materials. Its check computes the same from their folder. */
   materialsDigest(materials: { path: string; sha256: string }[]): string;
 }
