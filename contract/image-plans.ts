@@ -293,6 +293,9 @@ export interface PlannedImages
 export interface PlanMaterial extends Pick<SourceImage, 'asset_id' | 'name' | 'sha256' | 'dimensions'> {
   id: string;
   role?: string;
-  sku_ids?: string[];
+  sku_ids: string[];
+  /** A small version. Empty when the photo can't be drawn. */
   data_url: string;
+  /** The photo itself. The page can show it, too. */
+  path: string;
 }

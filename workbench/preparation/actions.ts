@@ -7,8 +7,11 @@ import {
   saveAttributes,
 } from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
+import { workOnImages } from './image-workbench-actions/index.ts';
 import { orderImages, prepareListing, saveListing } from './listing-actions.ts';
+
 import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
+import { oneclickActions } from './oneclick-actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
 import { reclassifyPhotos } from './photo-actions.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
@@ -49,6 +52,7 @@ export const ACTIONS: Record<string, Action> = {
   receipt: change(acceptReceipt, 'own'),
   oneclick_intake_recognize: recognizeOneclickIntake,
   oneclick_intake_confirm: change(confirmOneclickIntake),
+  ...oneclickActions,
   request: change(openRequest),
   claim: change(claimRequest, 'editable'),
   progress: change(reportProgress, 'editable'),
@@ -73,6 +77,7 @@ export const ACTIONS: Record<string, Action> = {
   sku_confirm: change(confirmSkus),
   refresh_source: ask(readLiveTable, refreshSource),
   review: look(listIssues),
+  image_workbench: workOnImages,
   style_profiles: look(listStyles, 'own'),
   style_profile_save: look(saveStyle, 'own'),
   source: ask(readRecords, takeRecord),

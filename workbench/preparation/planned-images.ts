@@ -21,12 +21,12 @@ export function plannedProduct({ id, preparation }: ProductJob, draft: ProductDr
 }
 
 /** Changes the images that the seller plans for the product, in their named version as well. */
-export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): void {
+export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): ImageDraft {
   const product = plannedProduct(job, draft);
   const planned = operate(product, request, planning);
   // Images that are handed over become those of the plan under review.
   job.preparation.operation_plan = planned.operation_plan;
-  saveCurrent(product, planned.draft);
+  return saveCurrent(product, planned.draft).image_draft;
 }
 
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */

@@ -4,6 +4,8 @@
  */
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { withDraftImages, withoutImages } from './draft-images.ts';
+export { withEdits } from './edits.ts';
+
 export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';

@@ -3,8 +3,7 @@ import type { IntakeReceipt, RecognizedIntake, StoredIntake } from '../../../con
 import { asText } from '../../../contract/payload.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { cachedThumbnail } from '../../../platform/thumbnails.ts';
-import { attachmentPath, jobFolder, photosOf } from '../files.ts';
+import { materialsOf } from '../plan-materials.ts';
 import { type ProductJob, requireProduct } from '../record.ts';
 import type { CheckedRequest } from '../sop-product-intake/request.ts';
 import { viewProduct } from '../view.ts';
@@ -114,11 +113,9 @@ async function noteFailure(work: Work, source_digest: string, error: unknown): P
   await work.persist();
 }
 
-async function previewsOf(root: string, { id, preparation }: ProductJob): Promise<Record<string, string>> {
-  const folder = jobFolder(root, id);
-  const previews = photosOf(preparation).map(async photo => {
-    const preview = await cachedThumbnail(attachmentPath(folder, photo), photo.sha256);
-    return [photo.asset_id, preview] as const;
-  });
-  return Object.fromEntries((await Promise.all(previews)).filter(([, preview]) => preview));
+async function previewsOf(root: string, job: ProductJob): Promise<Record<string, string>> {
+  const materials = await materialsOf(root, job);
+  return Object.fromEntries(
+    materials.filter(({ data_url }) => data_url).map(({ asset_id, data_url }) => [asset_id, data_url]),
+  );
 }

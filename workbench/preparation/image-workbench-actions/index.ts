@@ -1,0 +1,33 @@
+import { asText } from '../../../contract/payload.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { materialsOf } from '../plan-materials.ts';
+import { requireProduct } from '../record.ts';
+import { viewProduct } from '../view.ts';
+import { type Action, change } from '../work.ts';
+import { editImages, generateImages, readImages } from './draft.ts';
+import { startProduction } from './start.ts';
+import { saveVersion, switchVersion } from './versions.ts';
+
+/** What the seller can do with the images that are planned for a product. */
+const OPERATIONS: Record<string, Action> = {
+  get: readImages,
+  create: change(editImages('create')),
+  save: change(editImages('save')),
+  generate: change(generateImages),
+  start: change(startProduction),
+  // The same request again is answered even when the product has changed since. So this checks itself.
+  save_as: change(saveVersion, 'own'),
+  switch: change(switchVersion),
+};
+
+/** Each answer has the product as it is then, its photos, and what the operation says beside that. */
+export const workOnImages: Action = async (services, id, body) => {
+  const name = asText(body.operation);
+  const operation = Object.hasOwn(OPERATIONS, name) && OPERATIONS[name];
+  if (!operation) throw refuse('不支持的图片规划操作', 400);
+  const result = await operation(services, id, body);
+  const job = services.jobs.get(id);
+  requireProduct(job);
+  const [view, materials] = await Promise.all([viewProduct(services, job), materialsOf(services.root, job)]);
+  return { ...view, ...(result as object | undefined), materials };
+};
