@@ -27,8 +27,10 @@ export const prepareModules: Step<JobView> = async (work, services) => {
     plan.execution_status = hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
     delete plan.error;
     await persist();
-    const isFull = plan.execution_ready_plan?.state === 'adopted' && !plan.adopted_version?.product_plan_only;
-    if (isFull && hasImages && (await createRecord(work, services))) await createTasks(work, services);
+    const { adopted_version: version } = plan;
+    // Without stores, or without a version, the seller goes on by hand.
+    const goesOn = hasImages && version && !version.product_plan_only;
+    if (goesOn && (await createRecord(work, services))) await createTasks(work, services);
   } catch (error) {
     Object.assign(plan, { error: messageOf(error), execution_status: '保留当前成果，待补齐依赖' });
     await persist().catch(() => {});
