@@ -1,3 +1,5 @@
+import type { DraftForm } from '../../contract/drafts.ts';
+import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import type { Planning } from '../../images/plans/sop-image-workbench/index.ts';
@@ -12,7 +14,21 @@ export function withCurrentSkus(
   plan: ProductPlan,
   { form, item_code }: Pick<PlannedProduct, 'form' | 'item_code'>,
 ): ProductPlan {
-  const { sku_plan, sku_copy, images } = plan;
-  if (!sku_plan) return plan;
-  return { ...plan, sku_plan: rebuild(sku_plan, { form, rows: sku_copy, images, item_code }) };
+  const current = withoutRemovedSkus(plan, form);
+  const { sku_plan, sku_copy, images } = current;
+  if (!sku_plan) return current;
+  return { ...current, sku_plan: rebuild(sku_plan, { form, rows: sku_copy, images, item_code }) };
+}
+
+function withoutRemovedSkus(plan: ProductPlan, { skus = [] }: DraftForm): ProductPlan {
+  const { images, sku_copy, image_content_version } = plan;
+  const isCurrent = (id: string) => skus.some(sku => sku.id === id);
+  // Images from the image workbench belong together. They follow the SKUs there.
+  const isNeeded = ({ kind, sku_ids }: ImageSlot) =>
+    Boolean(image_content_version) || kind !== 'sku' || sku_ids.some(isCurrent);
+  return {
+    ...plan,
+    ...(images && { images: images.filter(isNeeded) }),
+    ...(sku_copy && { sku_copy: sku_copy.filter(({ id }) => isCurrent(id)) }),
+  };
 }
