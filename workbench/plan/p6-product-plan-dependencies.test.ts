@@ -121,4 +121,5 @@ test('only images of the plan that is asked about count', () => {
     code: 'product_plan_image_plan_stale',
     image_ids: ['bound'],
   });
+  assertCurrent(product, { ...plan, execution_policy: { ai_image_generation: false } });
 });

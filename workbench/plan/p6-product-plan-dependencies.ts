@@ -56,7 +56,9 @@ export function refresh(product: PlannedProduct): void {
 /** Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. */
 export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void {
   refresh(product);
-  const { images = [] } = plan ?? currentPlan(product);
+  const { images = [], execution_policy } = plan ?? currentPlan(product);
+  // The seller has images of their own. Nobody makes the planned ones.
+  if (execution_policy?.ai_image_generation === false) return;
   const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
