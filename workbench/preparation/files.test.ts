@@ -162,4 +162,8 @@ test('a plan gets the photos that were selected for it, and knows its main one',
   // The seller goes on with other images.
   job.preparation.operation_plan.image_draft = draft;
   assert.deepEqual(frozen(), all);
+  // A plan under review is adopted with them.
+  Object.assign(job.preparation.operation_plan, { state: '待审核方案' });
+  draft.image_plan_id = 'other';
+  assert.deepEqual(frozen(), selected);
 });

@@ -4,7 +4,7 @@ import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
-import { resolveDraftSources } from '../../images/plans/sop-image-workbench/index.ts';
+import { openDraftSources, resolveDraftSources } from '../../images/plans/sop-image-workbench/index.ts';
 import { currentDigest, type KnownDigests, readUnchanged } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -101,9 +101,13 @@ export async function readAttachment(root: string, jobId: string, attachment: At
 export function freezeImages(root: string, { id, preparation }: JobFiles): SourceImage[] {
   const { operation_plan, attachments, material_template } = preparation;
   const plan = currentPlan({ preparation });
-  // As soon as the seller works on other images, nobody knows the plan's selection any more.
-  const isKnown = plan.image_draft_version_id === operation_plan?.image_draft?.version_id;
-  const selected = isKnown && resolveDraftSources(plan, preparation);
+  const { image_draft_version_id: version } = plan;
+  // A plan under review is adopted with the images on which the seller works.
+  const takesOpen = operation_plan?.state === '待审核方案' || !version;
+  // As soon as the seller works on other images, nobody knows the selection of an adopted plan any more.
+  const isKnown = version === operation_plan?.image_draft?.version_id;
+  const selected =
+    (takesOpen && openDraftSources(preparation)) || (isKnown && resolveDraftSources(plan, preparation));
   const folder = jobFolder(root, id);
   const photos = freezeSources(
     selected || attachments,

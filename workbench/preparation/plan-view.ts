@@ -1,7 +1,9 @@
 import type { ExecutionReadyPlan, ReadinessResult } from '../../contract/plan-readiness.ts';
 import type { ImageLayers, PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
-import { currentPlan } from '../../images/plans/planned-product.ts';
+import type { SourceImage } from '../../contract/source-images.ts';
+import { currentPlan, type PlannedProduct } from '../../images/plans/planned-product.ts';
+import { usablePhotos } from '../../images/plans/sop-image-workbench/index.ts';
 import {
   copyInfo,
   imageReadiness,
@@ -26,17 +28,14 @@ export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLaye
     copy_info,
     product_plan_completion,
     listing_handoff: listingHandoffStatus(product, job.builder_id, product_plan_completion),
-    execution_ready_plan: checkedPlan(job, draft, plan),
+    execution_ready_plan: checkedPlan(product, plan),
     operation_plan: { ...plan, ...(plan.rule_hits && { prohibited_term_hits: plan.rule_hits }) },
   };
 }
 
 /** The plan's version with all that stands in its way now. */
-function checkedPlan(
-  { id, preparation }: ProductJob,
-  { form }: ProductDraft,
-  plan: ProductPlanRecord,
-): ExecutionReadyPlan {
+function checkedPlan(product: PlannedProduct, plan: ProductPlanRecord): ExecutionReadyPlan {
+  const { id, preparation, form } = product;
   const version = readExecutionReadyPlan(plan, id);
   const isPlanOnly = plan.product_plan_only || plan.adopted_version?.product_plan_only === true;
   const { execution_readiness, category_rules: categoryRules } = preparation;
@@ -44,8 +43,9 @@ function checkedPlan(
     version.state === 'adopted' && !isPlanOnly
       ? { ...version.readiness, execution_ready: true, blocking_items: [], warnings: [] }
       : (execution_readiness ?? p2Readiness({ form, categoryRules }));
-  const sources = plan.adopted?.source_images ?? preparation.confirmed?.source_images ?? [];
-  const images = imageReadiness(currentPlan({ preparation }), { preparation, form, sources });
+  const shown = currentPlan(product);
+  const sources = shown.source_images ?? selectedPhotos(product, plan);
+  const images = imageReadiness(shown, { preparation, form, sources });
   const results = [version.readiness, platform, images];
   return {
     ...version,
@@ -56,4 +56,9 @@ function checkedPlan(
       rule_evidence: { ...platform.rule_evidence, images: images.rule_evidence },
     },
   };
+}
+
+/** The photos as the planned images use them. */
+function selectedPhotos(product: PlannedProduct, { image_draft: draft }: ProductPlanRecord): SourceImage[] {
+  return draft?.image_plan_id ? usablePhotos(product, draft) : product.sources;
 }

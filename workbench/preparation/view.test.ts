@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
+import type { Attachment } from '../../contract/attachments.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
+import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
 import { formDigest } from './digests.ts';
 import { jobFolder } from './files.ts';
@@ -49,8 +51,9 @@ test('a plan without ordered images is as far as the images in the draft', async
 });
 
 test('the version of a plan tells all that stands in its way, unless it was checked when it was adopted', async () => {
-  const codes = async (operation_plan: ProductPlanRecord) => {
-    const { readiness } = (await view('/', readyProduct({ operation_plan }))).execution_ready_plan ?? {};
+  const codes = async (operation_plan: ProductPlanRecord, attachments: Attachment[] = []) => {
+    const product = readyProduct({ operation_plan, attachments });
+    const { readiness } = (await view('/', product)).execution_ready_plan ?? {};
     return [readiness?.execution_ready, ...(readiness?.blocking_items ?? []).map(({ code }) => code)];
   };
   const proposed = { execution_policy: {} };
@@ -58,6 +61,16 @@ test('the version of a plan tells all that stands in its way, unless it was chec
   assert.equal(isReady, false);
   for (const code of ['category_rules_missing', 'image_policy_invalid'])
     assert.ok(missing.includes(code), code);
+
+  const photo = testAttachment('front', 'product_primary');
+  const execution_policy = { ai_image_generation: true, image_types: ['main' as const] };
+  for (const [attachments, isMissing] of [
+    [[], true],
+    [[photo], false],
+  ] as const) {
+    const found = await codes({ state: '待审核方案', proposed: { execution_policy } }, [...attachments]);
+    assert.equal(found.includes('product_primary_missing'), isMissing);
+  }
 
   const readiness = { execution_ready: true, blocking_items: [], warnings: [], rule_evidence: {} };
   const version = executionReadyPlan({ planVersionId: 'v1', state: 'adopted', readiness });

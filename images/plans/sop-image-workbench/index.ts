@@ -12,7 +12,7 @@ export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
 export { reconcileDraft, unplannedImage } from './reconcile.ts';
 export { currentValues } from './references.ts';
-export { resolveDraftSources } from './sources.ts';
+export { openDraftSources, resolveDraftSources, usablePhotos } from './sources.ts';
 export { markDraftStale } from './stale.ts';
 export { isFinished, isWaiting } from './states.ts';
 export { syncBundle } from './summary.ts';

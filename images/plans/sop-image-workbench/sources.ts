@@ -9,6 +9,7 @@ import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-sourc
 import { styleDomainOf } from '../../design/style-domain.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { roleOf } from './photo-roles.ts';
+import { isFinished } from './states.ts';
 import { noStyles } from './styles.ts';
 
 /** What decides which photos a plan uses, and what for. */
@@ -57,7 +58,7 @@ export function projectSources(
 
 /** All photos that images may be made from: a fact may name one that the seller hasn't selected. */
 export function usablePhotos(
-  { sources }: PlannedProduct,
+  { sources }: Pick<PlannedProduct, 'sources'>,
   { material_selection, style_references }: Pick<ImageDraft, 'material_selection' | 'style_references'>,
 ): PlanningSource[] {
   const images = [{ reference_ids: sources.map(({ asset_id }) => asset_id) }];
@@ -121,6 +122,18 @@ export function photosForImages(
       return photo.role === 'style_reference' ? { ...photo, domain } : photo;
     });
   };
+}
+
+/** The photos as the images use them on which the seller still works. Null when there are none. */
+export function openDraftSources(preparation: PreparationRecord): PlanningSource[] | null {
+  const { operation_plan, attachments = [], material_template } = preparation;
+  const draft = operation_plan?.image_draft;
+  if (!draft?.image_plan_id || isFinished(draft)) return null;
+  const photos = freezeSources(attachments, undefined, material_template?.reference_bindings);
+  return usablePhotos({ sources: photos }, draft).map(photo => ({
+    ...attachments.find(({ asset_id, id }) => (asset_id || id) === photo.asset_id),
+    ...photo,
+  }));
 }
 
 function bindingId({ asset_id, sha256, role, sku_ids = [] }: SourceImage): string {
