@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { adoptedCopy } from '../../../contract/copy-skills.ts';
 import type { ReadinessPreview } from '../../../contract/plan-readiness.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { openFilledOrders } from '../test-order.ts';
+import { openProposal } from '../test-plan.ts';
 
 test("the seller learns what stands in a plan's way, its image channel included", async t => {
   const { root, act, store, read } = await openFilledOrders(t);
@@ -42,4 +44,23 @@ test("the seller learns what stands in a plan's way, its image channel included"
     [builder_revision, preparation_revision, plan_revision, execution_ready],
     [revision, preparation.revision, 3, false],
   );
+});
+
+test('a plan is checked as it would be adopted', async t => {
+  const { act, read, store, invoke, builder_id: id } = await openProposal(t, { title: '折叠收纳箱' });
+  const found = async () => {
+    const { preparation } = await act('plan_readiness_check', { plan_revision: 1 });
+    return preparation.operation_plan?.readiness_preview?.blocking_items.map(({ code }) => code) ?? [];
+  };
+  assert.ok((await found()).includes('title_not_final'));
+  const { copy_skills } = (await read()).preparation;
+  const adopted = adoptedCopy('title', '折叠收纳箱'.repeat(6), 'manual');
+  await store({ copy_skills: { ...copy_skills, title: { adopted, candidate: null } } });
+  const open = await found();
+  assert.deepEqual([open.includes('title_not_final'), open.includes('sku_plan_invalid')], [false, false]);
+
+  const { revision, form } = await invoke('builder.get', { id });
+  const skus = form.skus?.map(sku => ({ ...sku, price: 88 }));
+  await invoke('builder.save', { id, revision, form: { ...form, skus } });
+  assert.ok((await found()).includes('sku_plan_invalid'));
 });

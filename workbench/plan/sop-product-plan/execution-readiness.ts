@@ -115,12 +115,7 @@ function skuPoints(plan: ProductPlan, { form, item_code }: PlannedProduct): Poin
   const { combinations = [] } = sku_plan;
   const isComplete = combinations.length > 0 && combinations.every(isCombinationComplete);
   return [
-    [
-      'sku_plan_invalid',
-      'sku_plan',
-      refusalOf(() => verify(sku_plan, { form, rows, images, item_code }, { requireRule: true })),
-      '刷新SKU方案，再核对规格名称',
-    ],
+    skuPlanPoint(refusalOf(() => verify(sku_plan, { form, rows, images, item_code }, { requireRule: true }))),
     [
       'sku_fields_incomplete',
       'combinations',
@@ -128,6 +123,11 @@ function skuPoints(plan: ProductPlan, { form, item_code }: PlannedProduct): Poin
       '补齐这些SKU的资料，再刷新SKU方案',
     ],
   ];
+}
+
+/** Refreshing helps only once the SKUs themselves can be told apart. */
+export function skuPlanPoint(refusal: string | undefined): Point {
+  return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再刷新SKU方案'];
 }
 
 function isCombinationComplete(combination: SkuCombination): boolean {

@@ -8,7 +8,7 @@ export { blockingItems, readinessOf, refusalOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
 export { copyInfo, factsDigest, SYSTEM_SOURCE } from './copy-info.ts';
 export { copyValue } from './copy-value.ts';
-export { executionReadiness } from './execution-readiness.ts';
+export { executionReadiness, skuPlanPoint } from './execution-readiness.ts';
 export {
   executionReadyPlan,
   readExecutionReadyPlan,

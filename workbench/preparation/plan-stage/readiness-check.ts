@@ -3,11 +3,17 @@ import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { hasKey, readProfiles } from '../../../images/connector/channel-store.ts';
-import { blockingItems, executionReadiness, readinessOf } from '../../plan/sop-product-plan/index.ts';
-import { freezeImages } from '../files.ts';
-import { plannedProduct } from '../planned-images.ts';
+import {
+  blockingItems,
+  executionReadiness,
+  readinessOf,
+  refusalOf,
+  skuPlanPoint,
+} from '../../plan/sop-product-plan/index.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
+import { type Adoption, openAdoption } from './adopt/adoption.ts';
+import { areSkusCurrent } from './adopt/checks.ts';
 import { shownPlan } from './revise.ts';
 
 /** The seller's stores, for a plan that can still be checked. */
@@ -25,10 +31,11 @@ export async function checkReadiness(
 ): Promise<JobView> {
   const { job, draft, persist } = work;
   const plan = shownPlan(work);
-  const product = { ...plannedProduct(job, draft), sources: freezeImages(services.root, job) };
-  const result = executionReadiness(plan.proposed, product, stores);
+  // The seller may have chosen other texts and images since the plan was proposed. These are adopted.
+  const adoption = openAdoption(work, services, plan, true);
+  const readiness = withShownSkus(executionReadiness(adoption.plan, adoption.product, stores), adoption);
   plan.readiness_preview = {
-    ...(await withChannel(services.root, plan.proposed, result)),
+    ...(await withChannel(services.root, plan.proposed, readiness)),
     builder_revision: draft.revision,
     preparation_revision: job.preparation.revision,
     plan_revision: plan.revision,
@@ -36,6 +43,15 @@ export async function checkReadiness(
   };
   await persist();
   return viewProduct(services, job, draft);
+}
+
+/** Prices and SKUs that have changed since can't be adopted unseen. */
+function withShownSkus(readiness: ReadinessResult, adoption: Adoption): ReadinessResult {
+  const { blocking_items, rule_evidence, warnings } = readiness;
+  if (blocking_items.some(({ code }) => code === 'sku_plan_invalid')) return readiness;
+  const reason = refusalOf(() => areSkusCurrent(adoption));
+  const items = blockingItems('sku', [skuPlanPoint(reason)]);
+  return readinessOf([...blocking_items, ...items], rule_evidence, warnings);
 }
 
 /** Images are only made by a channel that the seller has set up. */
