@@ -79,8 +79,9 @@ test('a refused adoption leaves plan and draft as they were', async t => {
   await save({ category3: '' });
   await refused(/还不能开始上架：请选择完整的三级类目/, { ...PLAN_ONLY, listing_draft: true });
   const { form } = await read();
-  await save({ skus: form?.skus?.slice(1) });
-  await refused(/图片计划已过期，请先重新生成受影响图片方案：sku-1/, PLAN_ONLY);
+  await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `新${sku.value1}` })) });
+  const withImages = { ...PLAN_ONLY, execution_policy: channel };
+  await refused(/图片计划已过期，请先重新生成受影响图片方案：sku-1/, withImages);
 });
 
 test('the seller confirms each word that the law forbids', async t => {
