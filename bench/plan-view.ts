@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { startService } from '../host/sop-api/test-service.ts';
 import type { PlannedProduct } from '../images/plans/planned-product.ts';
-import { saveCurrent } from '../images/plans/sop-image-plan-library/index.ts';
+import { saveAs, saveCurrent } from '../images/plans/sop-image-plan-library/index.ts';
 import { operate, promote } from '../images/plans/sop-image-workbench/index.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeIn } from '../sidecar/test-process.ts';
@@ -17,6 +18,7 @@ import { readyPreparation } from '../workbench/preparation/test-product.ts';
 import { largeProduct } from './large-product.ts';
 
 const ROUNDS = 41;
+const SAVED_VERSIONS = ['春节版', '夏季版', '礼盒版', '简洁版'];
 
 /**
  * The time from a page's question to its answer when it reads a product again, in milliseconds. The product is a large one
@@ -52,7 +54,7 @@ export async function planSizeFigure(): Promise<number> {
   return size / 1024;
 }
 
-/** A product with 100 SKUs whose plan was adopted. Its 123 images were ordered. */
+/** A product with 100 SKUs whose plan was adopted. Its 123 images were ordered, and it has earlier versions of them. */
 async function writePlannedProduct(): Promise<{ root: string; id: string }> {
   const root = projectFolder();
   const { service, route, invoke, end } = await startService(root);
@@ -81,9 +83,10 @@ async function writePlannedProduct(): Promise<{ root: string; id: string }> {
 
 function adoptPlan(product: PlannedProduct, builder_id: string): void {
   const { id, preparation, form, sources: source_images } = product;
-  const { draft } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
+  let { draft } = operate(product, { operation: 'create', image_system_version: 2 }, { capture });
   if (!draft) throw new Error('The product has no images');
-  saveCurrent(product, draft);
+  for (const plan_name of SAVED_VERSIONS)
+    draft = saveAs(product, draft, { plan_name, operation_id: randomUUID() }, { capture }).image_draft;
   const { proposed, ...plan } = promote(product, draft, { capture });
   const { images: _images, detail_plan: _details, ...texts } = proposed ?? {};
   const adopted = { ...proposed, source_images };

@@ -210,9 +210,10 @@ export interface NamedImagePlan {
   /** Other products can start from the plan. */
   template_capable: boolean;
   current_revision: number;
+  /** What the images depend on, each once. */
   source_refs: Partial<ContentReference>[];
-  /** The same value as `source_refs`. */
-  dependency_refs: Partial<ContentReference>[];
+  /** Only in plans that were saved earlier: the same value as `source_refs`. */
+  dependency_refs?: Partial<ContentReference>[];
   prompt_digest: PromptSummary;
   config_digest: string;
   config: ImagePlanConfig;

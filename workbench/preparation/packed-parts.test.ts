@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ImageDraft } from '../../contract/image-plans.ts';
+import type { ImageDraft, NamedImagePlan } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import { openRecordStore } from '../../platform/record-store.ts';
@@ -28,6 +28,9 @@ function plannedProduct(): ListingJob {
     adopted: { title: '收纳箱', images: IMAGES },
     image_draft: { images: IMAGES } as ImageDraft,
   };
+  preparation.image_plans = ['first', 'second'].map(
+    image_plan_id => ({ image_plan_id, config: { version: 2, images: IMAGES } }) as unknown as NamedImagePlan,
+  );
   return job;
 }
 
@@ -60,7 +63,11 @@ test('a product with many images takes little room, and is whole for all who wor
   assert.deepEqual((await openJobs(t, folder)).get(id), product);
 
   const withoutPlan = structuredClone(get(id));
-  Object.assign(withoutPlan.preparation ?? {}, { operation_plan: { revision: 3 }, requests: {} });
+  Object.assign(withoutPlan.preparation ?? {}, {
+    operation_plan: { revision: 3 },
+    requests: {},
+    image_plans: [],
+  });
   await save(id, withoutPlan);
   assert.deepEqual(stored(id), withoutPlan);
 });

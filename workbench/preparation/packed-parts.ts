@@ -1,3 +1,4 @@
+import type { NamedImagePlan } from '../../contract/image-plans.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
@@ -10,14 +11,22 @@ import { refuse } from '../../platform/refusal.ts';
 import type { SaveJob, Surroundings } from './work.ts';
 
 /**
- * A plan with many images is several megabytes, and the draft, the plan and the orders of the images repeat each other. So
- * these parts are stored packed, in one piece beside the preparation: a change of anything else doesn't write them again.
+ * A plan with many images is several megabytes, and the draft, the plan, its saved versions and the orders of the images
+ * repeat each other. So these parts are stored packed, in one piece beside the preparation: a change of anything else
+ * doesn't write them again.
  */
 interface Parts {
   plan: Pick<ProductPlanRecord, 'image_draft' | 'proposed' | 'adopted'>;
   /** Of the orders, by their ids. */
   inputs: Record<string, ProductionInput>;
+  /** Of the versions of the image plan, by their ids. Products that were stored earlier have them in the preparation. */
+  versions?: Record<string, VersionContent>;
 }
+
+type VersionContent = Pick<
+  NamedImagePlan,
+  'config' | 'source_refs' | 'readonly_snapshot' | 'production_link'
+>;
 
 type Jobs = Surroundings['jobs'];
 
@@ -76,22 +85,31 @@ function split(whole: PreparationRecord): { preparation: PreparationRecord; part
   const { image_draft, proposed, adopted, ...plan } = whole.operation_plan ?? {};
   const orders = Object.entries(whole.requests ?? {});
   const requests = orders.map(([id, { input: _, ...request }]) => [id, request]);
+  const versions = whole.image_plans?.map(splitVersion);
   return {
     preparation: {
       ...whole,
       ...(whole.operation_plan && { operation_plan: plan }),
       ...(whole.requests && { requests: Object.fromEntries(requests) }),
+      ...(versions && { image_plans: versions.map(({ version }) => version as NamedImagePlan) }),
     },
     parts: {
       plan: { image_draft, proposed, adopted },
       inputs: Object.fromEntries(orders.map(([id, { input }]) => [id, input])),
+      versions: versions && Object.fromEntries(versions.map(({ id, content }) => [id, content])),
     },
   };
 }
 
+function splitVersion(whole: NamedImagePlan) {
+  const { config, source_refs, readonly_snapshot, production_link, dependency_refs: _, ...version } = whole;
+  const content: VersionContent = { config, source_refs, readonly_snapshot, production_link };
+  return { id: version.image_plan_id, version, content };
+}
+
 /** What the stored preparation has itself is newer. */
-function join(stored: PreparationRecord, { plan, inputs }: Parts): PreparationRecord {
-  const { operation_plan, requests } = stored;
+function join(stored: PreparationRecord, { plan, inputs, versions }: Parts): PreparationRecord {
+  const { operation_plan, requests, image_plans } = stored;
   const orders = Object.entries(requests ?? {});
   return {
     ...stored,
@@ -100,6 +118,9 @@ function join(stored: PreparationRecord, { plan, inputs }: Parts): PreparationRe
       requests: Object.fromEntries(
         orders.map(([id, order]) => [id, { ...order, input: order.input ?? inputs[id] ?? {} }]),
       ),
+    }),
+    ...(image_plans && {
+      image_plans: image_plans.map(version => ({ ...versions?.[version.image_plan_id], ...version })),
     }),
   };
 }

@@ -11,10 +11,7 @@ import { compactDraft } from './config.ts';
 import { PLAN_NAME_MAX } from './texts.ts';
 
 /** The part of a version that follows its draft. */
-type Content = Pick<
-  NamedImagePlan,
-  'source_refs' | 'dependency_refs' | 'prompt_digest' | 'config_digest' | 'config'
->;
+type Content = Pick<NamedImagePlan, 'source_refs' | 'prompt_digest' | 'config_digest' | 'config'>;
 
 /** What tells versions apart that are made in different ways. */
 type Origin = Pick<NamedImagePlan, 'plan_name' | 'clone_mode'> &
@@ -88,10 +85,8 @@ export function activate({ preparation }: PlannedProduct, plan: NamedImagePlan, 
 
 export function contentOf(draft: ImageDraft): Content {
   const config = compactDraft(draft);
-  const references = referencesOf(draft);
   return {
-    source_refs: references,
-    dependency_refs: references,
+    source_refs: referencesOf(draft),
     prompt_digest: promptSummary(draft),
     config_digest: canonicalDigest(config),
     config,
