@@ -1,73 +1,19 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import type { CommandType } from '../../../contract/commands/index.ts';
-import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { text } from 'node:stream/consumers';
+import { test } from 'node:test';
 import { waitAtMost } from '../../../platform/wait.ts';
-import { openProposal } from '../test-plan.ts';
-import { type Between, PIXEL } from '../test-service.ts';
+import { BY_ITSELF, openHandOver, STEPS } from '../test-hand-over.ts';
+import { drawImages } from '../test-order.ts';
+import { addChannel } from '../test-plan.ts';
+import type { ProductView } from '../test-product.ts';
+import { type Between, sidecarRequests, startService } from '../test-service.ts';
 import { Unanswered } from '../time-limit.ts';
 
-/** The listing keeps the images that are in its draft, and gets its publish tasks. */
-const BY_ITSELF: ExecutionPolicy = {
-  ai_image_generation: false,
-  publish_mode: 'auto',
-  auto_task_generation: true,
-  retry_policy: { max_attempts: 1 },
-  inventory_policy: { mode: 'frozen' },
-  exception_policy: { mode: 'pause_for_review' },
-};
-/** Both may reach a store. */
-const STEPS = ['builder.commit', 'builder.authorize'] as const;
 /** Much shorter than the real one. */
 const LIMIT_MS = 1_500;
-
-/** A product whose whole plan can be adopted, and how often each step was sent for it. */
-async function openHandOver(t: TestContext, around: Between = invoke => invoke as never) {
-  const sent: CommandType[] = [];
-  const product = await openProposal(t, {}, invoke => {
-    const send = around(invoke);
-    return async (type, payload) => {
-      if (!STEPS.some(step => step === type)) return invoke(type, payload as never);
-      sent.push(type);
-      return send(type, payload);
-    };
-  });
-  const { root, act, adopt, read, route, fill, invoke, builder_id: id } = product;
-  await fill({ skus: (await read()).form?.skus?.map(sku => ({ ...sku, price: 37.5 })) });
-  mkdirSync(join(root, 'chosen'));
-  for (const [category, sku_id] of [['main'], ['detail'], ['sku', 's1'], ['sku', 's2']] as const) {
-    const path = join(root, 'chosen', `${category}-${sku_id}.png`);
-    writeFileSync(path, Buffer.concat([PIXEL, Buffer.from(path)]));
-    const { revision } = await invoke('builder.get', { id });
-    await invoke('builder.add_images', { id, revision, paths: [path], category, sku_id });
-  }
-  await act('category_rules');
-  const rows = ['s1', 's2'].map(sku_id => ({ sku_id, sale_content: sku_id }));
-  await act('plan_sku_refresh', { plan_revision: 1, rows });
-
-  const progress = async () => {
-    const { operation_plan: plan } = (await read()).preparation;
-    return [plan?.builder_handoff?.status, plan?.task_handoff?.status];
-  };
-  return {
-    ...product,
-    sent,
-    progress,
-    adoptLater: () => adopt({ execution_policy: BY_ITSELF, defer_production: true }),
-    /** The seller goes on, and sees how far the listing is. */
-    async handOver() {
-      await act('plan_continue').catch(() => {});
-      return progress();
-    },
-    /** The seller does the step on the draft's own page. */
-    async byHand(type: (typeof STEPS)[number]): Promise<void> {
-      await route('POST', 'builder-publish-check', { builder_id: id });
-      await invoke(type, { id });
-    },
-  };
-}
 
 test('a whole plan gets to its publish tasks by itself', async t => {
   const { adopt, progress, sent, read } = await openHandOver(t);
@@ -122,3 +68,103 @@ test('however a commit or an authorisation ends, it is sent once, and what is un
     }),
   );
 });
+
+test('when the program ends around a commit or an authorisation, the next start sends it no second time', async () => {
+  const ends = [
+    ['builder.commit', 'before', ['commit_uncertain', undefined]],
+    ['builder.commit', 'after', ['committed', 'synced']],
+    ['builder.authorize', 'before', ['committed', 'authorize_uncertain']],
+    ['builder.authorize', 'after', ['committed', 'synced']],
+  ] as const;
+  await Promise.all(
+    ends.map(async ([step, moment, expected]) => {
+      const parameters = [import.meta.resolve('../test-hand-over.ts'), step, moment];
+      const script = `(${handOverAndDie})(${JSON.stringify(parameters)})`;
+      const program = spawn(process.execPath, ['-e', script], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      const [printed, [code]] = await Promise.all([text(program.stdout), once(program, 'close')]);
+      assert.equal(code, 7);
+      const { root, id } = JSON.parse(printed);
+
+      const { route, end } = await startService(root);
+      const path = `preparation-jobs/${id}`;
+      const { revision, preparation } = await route<ProductView>('GET', path);
+      const request = { revision, preparation_revision: preparation.revision };
+      const { operation_plan: plan } = (await route<ProductView>('POST', `${path}/plan_continue`, request))
+        .preparation;
+      assert.deepEqual([plan?.builder_handoff?.status, plan?.task_handoff?.status], expected);
+      const sent = sidecarRequests(root, step).length;
+      assert.equal(sent, moment === 'after' ? 1 : 0, step);
+      await end();
+      rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+    }),
+  );
+});
+
+test('after an uncertain commit, nothing else publishes the listing, whatever becomes of the plan', async t => {
+  const { id, route, read, script, sent, fill, store, adoptLater, handOver } = await openHandOver(t);
+  await adoptLater();
+  script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });
+  assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
+  const request = { revision: (await read()).revision, confirmed: true };
+  for (const action of ['execute', 'prepare-bind'])
+    await assert.rejects(route('POST', `listing-jobs/${id}/${action}`, request), /禁止重复提交/);
+
+  await fill({ publish_date: '2099-12-30' });
+  assert.deepEqual(await handOver(), ['snapshot_drift', undefined]);
+  await fill({ publish_date: '2099-12-31' });
+  // What was noted in the plan is kept elsewhere while the seller works on other images.
+  const { builder_handoff, ...plan } = (await read()).preparation.operation_plan ?? {};
+  await store({ operation_plan: plan });
+  assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
+  assert.deepEqual(sent, ['builder.commit']);
+});
+
+test('a listing waits for its images, nothing is made twice, and only one side publishes it', async t => {
+  for (const isPublishedByJob of [false, true]) {
+    const product = await openHandOver(t);
+    const { root, id, route, act, adopt, read, claim, hand, progress, handOver, settled, sent } = product;
+    addChannel(root);
+    const images = {
+      ai_image_generation: true,
+      image_profile_id: 'channel-1',
+      image_types: ['main' as const],
+    };
+    await adopt({ execution_policy: { ...BY_ITSELF, ...images } });
+    const orders = async () =>
+      Object.values((await read()).preparation.requests ?? {}).map(
+        ({ module, state }) => `${module} ${state}`,
+      );
+    assert.deepEqual((await orders()).sort(), ['images pending', 'skus completed', 'title completed']);
+    assert.deepEqual(await handOver(), [undefined, undefined]);
+
+    const order = await claim('images');
+    await hand(order, { assets: await drawImages(order) });
+    if (isPublishedByJob) {
+      const { revision } = await read();
+      await route('POST', `listing-jobs/${id}/check`, { revision });
+      await route('POST', `listing-jobs/${id}/execute`, { revision });
+      await settled(id);
+      await assert.rejects(act('plan_continue'), /任务已锁定/);
+      assert.deepEqual([await progress(), sent], [[undefined, undefined], ['builder.authorize']]);
+    } else assert.deepEqual([await handOver(), sent], [['committed', 'synced'], STEPS]);
+    assert.deepEqual((await orders()).sort(), ['images completed', 'skus completed', 'title completed']);
+  }
+});
+
+/** Runs in another process, which gets only the text of this function. The process ends right before or after the step. */
+async function handOverAndDie([module, step, moment]: [string, string, string]) {
+  const { openHandOver }: typeof import('../test-hand-over.ts') = await import(module);
+  const { root, id, adoptLater, handOver } = await openHandOver({ after() {} } as never, invoke => {
+    return async (type, payload) => {
+      if (type === step && moment === 'before') process.exit(7);
+      const answer = await invoke(type, payload as never);
+      if (type === step) process.exit(7);
+      return answer;
+    };
+  });
+  process.stdout.write(JSON.stringify({ root, id }));
+  await adoptLater();
+  await handOver();
+}
