@@ -84,8 +84,8 @@ export interface ProductPlanRecord {
   adopted_rule_hits?: (RuleHit & { confirmed_at: string })[];
   /** Its presence links the job's draft to the plan. */
   adopted_version?: AdoptedVersion;
-  /** Only while a plan is proposed or adopted: the draft before it got the texts, and the digest of its form after that. */
-  filled_draft?: { before: DraftForm; filled_digest: string };
+  /** Only while a plan is proposed or adopted: the draft before it got the texts, and how it is recognised after that. */
+  filled_draft?: { before: DraftForm; filled_digest: string; preparation_revision: number };
   /** The plan was adopted without its stores and without the steps after it. */
   product_plan_only?: boolean;
   execution_ready_plan?: ExecutionReadyPlan;

@@ -105,7 +105,7 @@ test('the seller confirms each word that the law forbids', async t => {
 
 test('an adoption goes on where the program ended after the draft was filled', async t => {
   const fault = { isArmed: false, isLost: false };
-  const { act, adopt, read } = await openProposal(t, { sku_copy: LONGER_TEXTS }, invoke => {
+  const { act, adopt, read, save } = await openProposal(t, { sku_copy: LONGER_TEXTS }, invoke => {
     return async (type, payload) => {
       if (fault.isLost && type === 'builder.get') throw new Error('程序已结束');
       const answer = await invoke(type, payload as never);
@@ -117,6 +117,8 @@ test('an adoption goes on where the program ended after the draft was filled', a
     };
   });
   await act('plan_spec_names_set', { plan_revision: 1, names: ['款式', '尺寸'], source: 'manual' });
+  const { skus = [] } = (await read()).form ?? {};
+  await save({ skus: skus.map(sku => ({ ...sku, code: '' })) });
   const before = await read();
   fault.isArmed = true;
   await assert.rejects(adopt(PLAN_ONLY), /程序已结束/);
@@ -132,6 +134,9 @@ test('an adoption goes on where the program ended after the draft was filled', a
     LONGER_TEXTS.map(({ value1 }) => value1),
   );
   assert.deepEqual([form, filled_draft], [ended.form, undefined]);
+  // The formal check has nothing to add to them, and the store doesn't have to be checked again.
+  assert.ok(form?.skus?.every(({ code }) => code));
+  assert.equal(preparation.options?.verified, true);
   assert.ok(adopted?.images?.every(({ needs_refresh }) => !needs_refresh));
 });
 

@@ -14,6 +14,7 @@ import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
+import { plannedSources } from '../../digests.ts';
 import { freezeImages } from '../../files.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
@@ -63,8 +64,13 @@ export function shownRecord({ job, body }: Work): AdoptableRecord {
   return record as AdoptableRecord;
 }
 
+/** Such a plan has no proposal any more. Its images may have been ordered. */
+export function isAdopted({ state }: ProductPlanRecord): boolean {
+  return state === '已采用方案';
+}
+
 export function readRequest({ body }: Work, record: AdoptableRecord, image_only: boolean): Request {
-  const is_adopted = record.state === '已采用方案';
+  const is_adopted = isAdopted(record);
   const plan_only = body.product_plan_only === true;
   return {
     image_only,
@@ -85,7 +91,8 @@ export function openAdoption(
   fills_draft: boolean,
 ): Adoption {
   const { job, body } = work;
-  const sources = freezeImages(services.root, job);
+  const keepsPhotos = isAdopted(record) && body.refreeze_source_images !== true;
+  const sources = keepsPhotos ? plannedSources(job.preparation) : freezeImages(services.root, job);
   const product = { ...plannedProduct(job, draftToFill(work)), sources };
   // The images on which the seller works are marked, too, before the plan takes them over.
   refresh(product);
@@ -95,14 +102,11 @@ export function openAdoption(
   return { work, services, record, product, plan, hits };
 }
 
-function listingPlan(
-  shown: ProductPlan,
-  { state, image_draft }: AdoptableRecord,
-  product: PlannedProduct,
-): ProductPlan {
+function listingPlan(shown: ProductPlan, record: AdoptableRecord, product: PlannedProduct): ProductPlan {
   const { preparation } = product;
   const texts = { ...shown, ...adoptedTexts(preparation) };
-  if (state === '已采用方案') {
+  const { image_draft } = record;
+  if (isAdopted(record)) {
     // These images were ordered already, with the selling points that they show.
     return withShownSkus(withFinalTitle({ ...texts, selling_points: shown.selling_points }), product);
   }

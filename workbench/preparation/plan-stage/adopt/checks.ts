@@ -11,7 +11,7 @@ import {
 import { verify } from '../../../plan/sop-sku-plan.ts';
 import { same } from '../../digests.ts';
 import { nameWords } from '../copy-skills/adopted-copy.ts';
-import type { Adoption } from './adoption.ts';
+import { type Adoption, isAdopted } from './adoption.ts';
 
 /** What an adoption refuses. */
 
@@ -43,9 +43,10 @@ export function areSkusCurrent({ record: { proposed }, product: { form, item_cod
   if (sku_plan) verify(sku_plan, { form, rows, images, item_code });
 }
 
-export function areSpecNamesAllowed({ plan, product: { form, item_code } }: Adoption): void {
+/** The names of a plan whose images were adopted can't be chosen anew, so its rules may have expired. */
+export function areSpecNamesAllowed({ record, plan, product: { form, item_code } }: Adoption): void {
   const { sku_plan, sku_copy: rows, images } = plan;
-  if (sku_plan) verify(sku_plan, { form, rows, images, item_code }, { requireRule: true });
+  if (sku_plan) verify(sku_plan, { form, rows, images, item_code }, { requireRule: !isAdopted(record) });
 }
 
 export async function areTextsComplete({ work, services, product: { form } }: Adoption): Promise<void> {

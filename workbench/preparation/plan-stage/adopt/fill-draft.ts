@@ -18,9 +18,11 @@ type Filling = Pick<Adoption, 'work' | 'services' | 'product' | 'plan'> & { reco
  * the same draft again. Otherwise the plan's own texts would look like changes that it doesn't know.
  */
 export function draftToFill({ job, draft }: Pick<Work, 'job' | 'draft'>): ProductDraft {
-  const { before, filled_digest } = job.preparation.operation_plan?.filled_draft ?? {};
-  if (!before || filled_digest !== canonicalDigest(draft.form)) return draft;
-  return normalizedDraft({ ...draft, form: before });
+  const { revision, operation_plan } = job.preparation;
+  const filled = operation_plan?.filled_draft;
+  const isLast =
+    filled?.preparation_revision === revision && filled.filled_digest === canonicalDigest(draft.form);
+  return isLast ? normalizedDraft({ ...draft, form: filled.before }) : draft;
 }
 
 /** Puts the plan's texts into the draft, all in one save. Those of the SKUs can stay the seller's own. */
@@ -30,7 +32,11 @@ export async function fillDraft(
 ): Promise<ProductDraft> {
   const { job, draft, persist } = work;
   async function save(form: ProductForm): Promise<ProductDraft> {
-    record.filled_draft = { before: product.form, filled_digest: canonicalDigest(form) };
+    record.filled_draft = {
+      before: product.form,
+      filled_digest: canonicalDigest(form),
+      preparation_revision: job.preparation.revision,
+    };
     await persist();
     return saveForm(services, work, form);
   }

@@ -16,7 +16,7 @@ import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
 import { planVersionId } from '../revise.ts';
-import type { Adoption } from './adoption.ts';
+import { type Adoption, isAdopted } from './adoption.ts';
 
 /** The marks of each kind of version. */
 const VERSIONS = {
@@ -69,7 +69,7 @@ export function freezePlan(
     adopted_at,
     adopted_rule_hits: hits.map(hit => ({ ...hit, confirmed_at: adopted_at })),
     ...(kind !== 'none' && versionOf(adoption, { adopted, adopted_at, draft, kind, image_profile })),
-    ...(isOrdered(record) && image_anchor_reclassification && { image_anchor_reclassification }),
+    ...(isAdopted(record) && image_anchor_reclassification && { image_anchor_reclassification }),
   };
   preparation.workflow = { ...preparation.workflow, step: LAST_STEP };
   if (kind === 'image_only' || !adopted.direction) return;
@@ -99,7 +99,7 @@ function imagesAlone({ work, plan, product }: Adoption, { form }: ProductDraft):
 function wholeListing({ work, record, plan, product }: Adoption, { form }: ProductDraft): ProductPlan {
   const listing = withCurrentSkus(plan, { form, item_code: product.item_code });
   // Images that were ordered stay as they are, with all that they are made from.
-  if (isOrdered(record)) return listing;
+  if (isAdopted(record)) return listing;
   const { preparation } = work.job;
   const { images } = planning.capture(listing, { preparation, form });
   return {
@@ -115,11 +115,6 @@ function wholeListing({ work, record, plan, product }: Adoption, { form }: Produ
 
 function photosOf(source_images: SourceImage[]) {
   return { source_images, ...imageSnapshots(source_images) };
-}
-
-/** The images of a plan that is completed after its images were adopted. */
-function isOrdered({ state }: Adoption['record']): boolean {
-  return state === '已采用方案';
 }
 
 function versionOf(

@@ -70,7 +70,7 @@ const KINDS: Kind[] = [
   // The rest of a plan whose images were adopted before.
   {
     fits: ({ has_images_only }) => has_images_only,
-    checks: [areImagesCurrent, areTextsComplete, areWordsConfirmed],
+    checks: [areImagesCurrent, areTextsComplete, areSpecNamesAllowed, areWordsConfirmed],
     fills_draft: true,
     version: 'plan_only',
     channel: earlierChannel,

@@ -12,7 +12,7 @@ import {
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
 import type { Services } from '../../work.ts';
-import type { Adoption } from './adoption.ts';
+import { type Adoption, isAdopted } from './adoption.ts';
 import { versionId } from './freeze.ts';
 
 /** Whether what follows on an adoption can be done. What the checks of a whole listing found is stored in any case. */
@@ -71,7 +71,7 @@ export async function chosenChannel({
 
 /** Images that were ordered already stay with their channel. */
 export async function earlierChannel({ record }: Adoption): Promise<AdoptedImageProfile | undefined> {
-  return record.state === '已采用方案' ? record.adopted_version?.image_profile : undefined;
+  return isAdopted(record) ? record.adopted_version?.image_profile : undefined;
 }
 
 function rulesReadiness({ work, product: { form } }: Adoption, stores?: StoreRecord[]): ReadinessResult {
