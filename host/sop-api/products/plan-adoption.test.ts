@@ -8,6 +8,7 @@ import { ruleHits } from '../../../workbench/plan/sop-product-plan/index.ts';
 import { ACTIONS } from '../../../workbench/preparation/actions.ts';
 import { adoptPlan } from '../../../workbench/preparation/plan-stage/adopt/index.ts';
 import { planImages } from '../../../workbench/preparation/planned-images.ts';
+import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { change } from '../../../workbench/preparation/work.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 
@@ -155,7 +156,7 @@ ACTIONS.test_images = change(async (work, services) => {
 });
 
 test('images are adopted before the texts, and their order holds when these follow', async t => {
-  const { root, act, adopt, claim, read } = await openProposal(t);
+  const { root, act, adopt, attachNew, claim, read } = await openProposal(t);
   addChannel(root);
   const before = await read();
   const execution_policy = {
@@ -170,6 +171,12 @@ test('images are adopted before the texts, and their order holds when these foll
   assert.equal(images?.adopted_version?.freeze_mode, 'image_only');
   const order = await claim('images');
 
+  // Neither is shown on the images that are being made.
+  const photo = await testPhoto('新.png', { shade: 9 });
+  await attachNew({ [photo.name]: Buffer.from(photo.data, 'base64') });
+  const points = ordered.preparation.copy_skills?.selling_points?.adopted?.value ?? [];
+  const selling_points = [...points, { text: '结实耐用', fact_ids: ['f1'] }];
+  await act('plan_copy_bulk', { operation: 'save', values: { selling_points } });
   const { form, preparation } = await adopt({ product_plan_only: true });
   const { adopted, adopted_version: version } = preparation.operation_plan ?? {};
   assert.deepEqual(
