@@ -1,9 +1,10 @@
-import { adoptedCopy } from '../../contract/copy-skills.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
-import { skuFactIds } from '../sources/sku-fact-ids.ts';
+import { adoptShownTexts } from '../sources/sop-sku-copy/index.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
+import { noteAdopted } from './plan-stage/copy-skills/adopted-copy.ts';
 import { plannedProduct } from './planned-images.ts';
 import { remainingInput } from './production-input.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
@@ -54,21 +55,14 @@ export async function saveForm(
 
 /** Takes over the texts that the seller has changed in a form: no later proposal replaces them by itself. */
 export function syncCopySkills(preparation: Preparation, before: DraftForm, after: DraftForm): void {
-  const skills = { ...preparation.copy_skills };
   for (const skill of ['title', 'description'] as const) {
     const value = after[skill];
     if (!value?.trim() || value === before[skill]) continue;
-    skills[skill] = { adopted: adoptedCopy(skill, value, 'manual'), candidate: null };
+    noteAdopted(preparation, [{ skill, value, source: 'manual' }], undefined);
+    Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
   }
-  if (!same(values(before), values(after))) {
-    const skus = new Map(after.skus?.map(sku => [sku.id, sku]));
-    const value = values(after).map(row => ({
-      ...row,
-      fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
-    }));
-    // Without SKUs, nothing is decided yet about the texts of those that will come.
-    if (value.length === 0) delete skills.sku_copy;
-    else skills.sku_copy = { adopted: adoptedCopy('sku_copy', value, 'manual'), candidate: null };
-  }
-  preparation.copy_skills = skills;
+  if (same(values(before), values(after))) return;
+  // Without SKUs, nothing is decided yet about the texts of those that will come.
+  if (after.skus?.length) adoptShownTexts(preparation, after, canonicalDigest);
+  else delete preparation.copy_skills?.sku_copy;
 }

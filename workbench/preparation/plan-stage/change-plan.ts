@@ -4,6 +4,7 @@ import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-p
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
+import { withCurrentSkus } from '../../plan/planning.ts';
 import { refusalOf, validate } from '../../plan/sop-product-plan/index.ts';
 import { plannedProduct } from '../planned-images.ts';
 import { viewProduct } from '../view.ts';
@@ -20,14 +21,15 @@ export function changePlan(
 ): ProductPlan {
   const { proposed, image_draft } = shownPlan(work);
   const product = plannedProduct(work.job, work.draft);
-  const check = (plan: ProductPlan) => validate(plan, product, { editable_image_draft: image_draft });
+  const check = (plan: ProductPlan) =>
+    validate(withCurrentSkus(plan, product), product, { editable_image_draft: image_draft });
   const changed = change(proposed, product);
   try {
-    return check(changed);
+    check(changed);
   } catch (error) {
-    if (error instanceof Refusal && error.message === refusalOf(() => check(proposed))) return changed;
-    throw error;
+    if (!(error instanceof Refusal) || error.message !== refusalOf(() => check(proposed))) throw error;
   }
+  return changed;
 }
 
 /** Stores changes of the plan as its next revision. Images that don't fit them any more are marked. */

@@ -41,9 +41,10 @@ export const setTitle: Step<JobView> = async (work, services) => {
 export const setSpecNames: Step<JobView> = (work, services) => {
   const { names, source } = work.body;
   const proposed = changePlan(work, (plan, product) => {
-    const { sku_plan, ...current } = withCurrentSkus(plan, product);
+    // A removed SKU may come back, so its texts and images stay in the plan.
+    const { sku_plan } = withCurrentSkus(plan, product);
     if (!sku_plan) throw refuse('方案还没有SKU规格，请先更新SKU规格方案');
-    return { ...current, sku_plan: setNames(sku_plan, names, source as NameSource) };
+    return { ...plan, sku_plan: setNames(sku_plan, names, source as NameSource) };
   });
   const provenance = { source: 'product_plan.spec_names_set', generated_by: asText(source) };
   return storeRevision(work, services, { proposed }, provenance);

@@ -87,9 +87,9 @@ function pricingRule(pricing: PricingRule): PricingRule {
 /** Takes over what the seller has changed in the draft. */
 function followForm(preparation: Preparation, before: ProductForm, after: ProductForm): void {
   followSkus(preparation, after.skus);
-  syncCopySkills(preparation, before, after);
   const { sku_copy, source_refresh, matrix, workflow, pricing } = preparation;
   if (sku_copy?.display) sku_copy.display = withoutTyped(sku_copy.display, values(before), values(after));
+  syncCopySkills(preparation, before, after);
   if (source_refresh && matrix?.source_attachment_id === workflow?.snapshot)
     source_refresh.needs_pricing_review = !pricing.confirmed || after.skus.some(hasPricingErrors);
 }

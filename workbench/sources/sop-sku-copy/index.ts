@@ -11,6 +11,7 @@ import { replaceTexts } from './replace.ts';
 export { recordLostSave } from './apply.ts';
 export { proposeWords } from './candidates.ts';
 export { followDraft, withoutTyped } from './follow-draft.ts';
+export { adoptShownTexts } from './replace.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { displayValues, factConflictWarnings } from './texts.ts';
 

@@ -2,7 +2,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { adoptedCopy } from '../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
@@ -80,7 +80,7 @@ export async function replaceTexts<D extends CopiedDraft>(
     const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
     const applied = acceptedBefore(preparation, originals);
     record(job, { rules, originals, suggested: rows, applied, display });
-    adoptDisplay(preparation, form, rows, caller.hash);
+    adoptShownTexts(preparation, form, caller.hash);
   }
   caller.changed(job, updated);
   return {
@@ -114,20 +114,21 @@ function otherTexts({ sku_copy }: PreparationRecord, own: ReadonlyMap<string, un
   return Object.fromEntries(Object.entries(sku_copy?.display ?? {}).filter(([id]) => !own.has(id)));
 }
 
-/** The displayed texts become the adopted ones, as if they had been proposed and chosen. */
-function adoptDisplay(
+/** The SKU texts that the seller sees become the adopted ones, as if they had been proposed and chosen. */
+export function adoptShownTexts(
   preparation: PreparationRecord,
   form: DraftForm,
-  rows: readonly SkuValues[],
   hash: (value: unknown) => string,
 ): void {
   const skus = new Map(form.skus?.map(sku => [sku.id, sku]));
-  const value = rows.map(row => ({ ...row, fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}) }));
+  const [own, shown] = [values(form), displayValues(preparation, form)].map(hash);
+  const value = displayValues(preparation, form).map(row => ({
+    ...row,
+    fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
+  }));
   const adopted = {
     ...adoptedCopy('sku_copy', value, MANUAL_SOURCE),
-    manual_display: true,
-    raw_digest: hash(values(form)),
-    display_digest: hash(rows),
+    ...(shown !== own && { manual_display: true, raw_digest: own, display_digest: shown }),
   };
   preparation.copy_skills = { ...preparation.copy_skills, sku_copy: { adopted, candidate: null } };
 }

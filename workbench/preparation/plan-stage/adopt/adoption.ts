@@ -7,7 +7,7 @@ import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SkuPlan } from '../../../../contract/sku-plan.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { currentPlan, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
-import { isFinished } from '../../../../images/plans/sop-image-workbench/index.ts';
+import { isFinished, reconcileDraft } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
@@ -111,7 +111,10 @@ function listingPlan(shown: ProductPlan, record: AdoptableRecord, product: Plann
     return withShownSkus(withFinalTitle({ ...texts, selling_points: shown.selling_points }), product);
   }
   const isOpen = image_draft && !isFinished(image_draft);
-  return withShownSkus(withFinalTitle(isOpen ? withImageDraft(texts, image_draft) : texts), product);
+  return withShownSkus(
+    withFinalTitle(isOpen ? withImageDraft(texts, reconcileDraft(product, image_draft)) : texts),
+    product,
+  );
 }
 
 /** The texts that were adopted one by one. They hold for the whole plan. */

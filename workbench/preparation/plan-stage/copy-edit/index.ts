@@ -14,6 +14,7 @@ import { engineFor } from '../../sku-copy-actions.ts';
 import type { Services, Step } from '../../work.ts';
 import { changePlan, storeRevision } from '../change-plan.ts';
 import { adoptText } from '../copy-skills/adopted-copy.ts';
+import { settledRows } from '../generate/texts.ts';
 import { shownPlan } from '../revise.ts';
 import { editDetailPlan } from './detail-plan.ts';
 import { editCopies, editRecipes } from './images.ts';
@@ -79,7 +80,7 @@ export const setCopy: Step<JobView> = async (work, services) => {
     edits.reduce((changed, [key, change]) => change(changed, body[key], product, services), plan),
   );
   // Adoption puts these texts into the draft.
-  engineFor(work, services).preview(job, draft, { rows: edited.sku_copy, persist: false });
+  engineFor(work, services).preview(job, draft, { rows: settledRows(work, edited), persist: false });
 
   const { title = '', selling_points = [] } = edited;
   if (wishes.includes('title'))

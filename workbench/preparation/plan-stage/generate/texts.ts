@@ -155,7 +155,7 @@ function candidateOf({ skill, value }: Copy): CopyCandidate {
 }
 
 /** One row for each SKU of the draft. Some may be newer than the texts. */
-function settledRows(work: Work, { sku_copy }: ProductPlan): PlannedSkuText[] {
+export function settledRows(work: Work, { sku_copy }: ProductPlan): PlannedSkuText[] {
   const adopted = new Set(work.job.preparation.copy_skills?.sku_copy?.adopted?.value.map(({ id }) => id));
   const proposed = new Map(sku_copy?.map(row => [row.id, row]));
   return presentRows(work).map(row => (adopted.has(row.id) ? row : (proposed.get(row.id) ?? row)));
