@@ -39,6 +39,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   const { preparation } = job;
   const module = PRODUCTION_MODULES.find(known => known === body.module);
   if (!module) throw refuse('生产模块无效', 400);
+  // What is made for such a draft can't be put into it any more.
+  if (draft.state !== 'editing') throw refuse('商品记录已经创建，不能再制作新的内容');
   if (draft.form.skus.length === 0) throw refuse('先添加SKU，再开始制作');
   await requirePricedSource(work, services, module);
   if (module === 'images') {
