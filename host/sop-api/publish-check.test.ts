@@ -14,7 +14,7 @@ import { FORM } from './test-service.ts';
 function check(adopted_version: Partial<AdoptedVersion>, view: Partial<JobView>, builder_id = 'draft-1') {
   const job = { builder_id: 'draft-1', preparation: { operation_plan: { adopted_version } } };
   const service = {
-    jobs: { all: () => [job] },
+    jobs: { all: () => [job], idsInWork: () => new Set() },
     preparation: { view: async () => ({ ...job, ...view }), gate: async () => {} },
   };
   return checkPublish(service as unknown as Service, { builder_id });

@@ -16,6 +16,8 @@ export async function checkPublish(
     .all()
     .find(job => job.builder_id === builder_id && job.preparation?.operation_plan?.adopted_version);
   if (!job) return { linked: false };
+  // Its plan may be publishing it at this moment.
+  if (jobs.idsInWork().has(job.id)) throw refuse('商品正在处理中，请稍后再试');
   const obstacle = obstacleTo(await preparation.view(job));
   if (obstacle) throw refuse(obstacle);
   await preparation.gate(job);

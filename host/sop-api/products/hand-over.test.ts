@@ -16,7 +16,13 @@ import { Unanswered } from '../time-limit.ts';
 const LIMIT_MS = 1_500;
 
 test('a whole plan gets to its publish tasks by itself', async t => {
-  const { adopt, progress, sent, read } = await openHandOver(t);
+  let publishByHand = async () => {};
+  const product = await openHandOver(t, invoke => async (type, payload) => {
+    await assert.rejects(publishByHand(), /商品正在处理中/);
+    return invoke(type, payload as never);
+  });
+  const { adopt, progress, sent, read, byHand } = product;
+  publishByHand = () => byHand('builder.commit');
   await adopt({ execution_policy: BY_ITSELF });
   assert.deepEqual(await progress(), ['committed', 'synced']);
   assert.deepEqual(sent, STEPS);
