@@ -14,7 +14,7 @@ import { planHash } from '../workbench/plan/plan-hashes.ts';
 import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';
 import { formDigest } from '../workbench/preparation/digests.ts';
 import { normalizedDraft } from '../workbench/preparation/record.ts';
-import { readyPreparation } from '../workbench/preparation/test-product.ts';
+import { READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
 import { largeProduct } from './large-product.ts';
 
 const ROUNDS = 41;
@@ -66,9 +66,9 @@ async function writePlannedProduct(): Promise<{ root: string; id: string }> {
   for (const { name, relative } of product.preparation.attachments ?? [])
     writeIn(root, `runtime/sop-api/jobs/${id}/${relative}`, name.replace('.png', ''));
   const { revision } = await invoke('builder.get', { id: builder_id });
-  const draft = normalizedDraft(
-    await invoke('builder.save', { id: builder_id, revision, form: product.form }),
-  );
+  const { category1, category2, category3 } = READY_FORM;
+  const form = { ...product.form, category1, category2, category3 };
+  const draft = normalizedDraft(await invoke('builder.save', { id: builder_id, revision, form }));
 
   const preparation = { ...readyPreparation(), ...product.preparation };
   adoptPlan({ ...product, id, preparation, form: draft.form }, builder_id);

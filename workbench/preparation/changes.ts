@@ -26,7 +26,7 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
 
   const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {
-    if (effectiveDigest(request) === digestOf(request.module)) continue;
+    if (request.state === 'stale' || effectiveDigest(request) === digestOf(request.module)) continue;
     request.state = 'stale';
     request.input = remainingInput(request);
   }

@@ -2,7 +2,13 @@ import { productCode } from '../../contract/drafts.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
-import { type DraftRequest, isFinished, operate } from '../../images/plans/sop-image-workbench/index.ts';
+import {
+  type DraftRequest,
+  isFinished,
+  isOutdated,
+  operate,
+} from '../../images/plans/sop-image-workbench/index.ts';
+import { copyRecord } from '../../platform/copy.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { planning } from '../plan/planning.ts';
@@ -35,9 +41,9 @@ export function reopenImages(job: ProductJob, draft: ProductDraft): void {
   if (!images || !isFinished(images)) return;
   unlessRefused(() => {
     const product = plannedProduct(job, draft);
-    const reopened = operate(product, { operation: 'create' }, planning).draft;
     // The change may concern none of them.
-    if (JSON.stringify(reopened?.images) !== JSON.stringify(images.images)) saveCurrent(product, reopened);
+    if (isOutdated(product, images))
+      saveCurrent(product, operate(product, { operation: 'create' }, planning).draft);
   });
 }
 
@@ -65,7 +71,7 @@ export function startNextVersion(
     operation_id: `source-reclassify-${version}-${canonicalDigest(photos).slice(0, 24)}`,
   };
   unlessRefused(() => {
-    const preparation = structuredClone(job.preparation);
+    const preparation = copyRecord(job.preparation);
     saveAs({ ...product, preparation }, images, request, planning);
     job.preparation = preparation;
   });

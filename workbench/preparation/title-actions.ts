@@ -1,6 +1,7 @@
 import type { TitleOrder } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { ProductionRequest } from '../../contract/production.ts';
+import { copyRecord } from '../../platform/copy.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { outcome } from './digests.ts';
@@ -98,7 +99,7 @@ function noteOutcome(
   { candidates, error }: Pick<ProductionRequest, 'candidates' | 'error'>,
 ): Promise<unknown> {
   return jobs.inTurn(job_id, async save => {
-    const job = structuredClone(jobs.get(job_id));
+    const job = copyRecord(jobs.get(job_id));
     requireProduct(job);
     const { preparation } = job;
     const order = preparation.requests[id] as ProductionRequest;

@@ -1,5 +1,6 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
+import { copyRecord } from '../../platform/copy.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/repeats.ts';
@@ -141,7 +142,7 @@ async function open(
   checks: Checks,
   save?: SaveJob,
 ): Promise<Work> {
-  const job = structuredClone(services.jobs.get(id));
+  const job = copyRecord(services.jobs.get(id));
   requireProduct(job);
   const draft = await readDraft(services, job);
   recordLostSave(job, draft);

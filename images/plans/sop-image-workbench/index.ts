@@ -7,7 +7,7 @@ export { withDraftImages, withoutImages } from './draft-images.ts';
 export { withEdits } from './edits.ts';
 
 export { ownPhotos } from './image-photos.ts';
-export { type DraftRequest, operate } from './operate.ts';
+export { type DraftRequest, isOutdated, operate } from './operate.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
 export { reconcileDraft, unplannedImage } from './reconcile.ts';

@@ -1,5 +1,5 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { CountContract, StyleReferences } from '../../../contract/image-suite.ts';
+import type { CountContract, ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
@@ -11,7 +11,7 @@ import { designSuite } from './designed-images.ts';
 import { withEdits } from './edits.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
-import { reconcileDraft, withPresentSettings } from './reconcile.ts';
+import { reconcileDraft, withCurrentImages, withPresentSettings } from './reconcile.ts';
 import { bindContent } from './references.ts';
 import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
 import { sourcesSnapshot } from './sources.ts';
@@ -85,6 +85,15 @@ export function operate(product: PlannedProduct, request: DraftRequest, planning
     default:
       throw refuse('不支持的图片规划操作', 400);
   }
+}
+
+/** Whether images that were handed over would be others today. */
+export function isOutdated(product: PlannedProduct, finished: ImageDraft): boolean {
+  bindContent(product.preparation);
+  const { images } = withCurrentImages(product, reopened(product, finished));
+  const isSame = (image: ImageSlot, place: number) =>
+    image === finished.images[place] || JSON.stringify(image) === JSON.stringify(finished.images[place]);
+  return images.length !== finished.images.length || !images.every(isSame);
 }
 
 function resultOf(operation_plan: ProductPlanRecord, draft: ImageDraft | null): DraftResult {

@@ -16,14 +16,19 @@ import { syncBundle } from './summary.ts';
  */
 export function reconcileDraft(product: PlannedProduct, draft: ImageDraft): ImageDraft {
   if (isFinished(draft)) return draft;
-  const present = withPresentSettings(product, draft);
-  const followed = withImagesOfSkus(product, present);
-  const conflicts = skuConflicts(present, followed);
-  const updated = renewImages(product, conflicts.length > 0 ? present : followed, conflicts);
+  const updated = withCurrentImages(product, draft);
   const contents = plannedContents(product, draft);
   const result = syncBundle({ ...updated, ...contents }, product.form);
   const digest = draftDigest(result);
   return digest === draft.digest ? draft : { ...result, digest };
+}
+
+/** The same only for the images, without what the draft says about all of them. */
+export function withCurrentImages(product: PlannedProduct, draft: ImageDraft): ImageDraft {
+  const present = withPresentSettings(product, draft);
+  const followed = withImagesOfSkus(product, present);
+  const conflicts = skuConflicts(present, followed);
+  return renewImages(product, conflicts.length > 0 ? present : followed, conflicts);
 }
 
 /** Photos and SKUs that the product hasn't any more can't be selected. */
