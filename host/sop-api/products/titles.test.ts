@@ -56,8 +56,10 @@ test('a proposed title gets into the draft, and can be chosen again after an edi
 
   const [title = '', other = ''] = titles;
   await assert.rejects(act('title_select', { request_id, title: `${title} ` }), /不在候选标题中/);
-  for (const choice of [other, title, title])
-    assert.equal((await act('title_select', { request_id, title: choice })).form?.title, choice);
+  for (const choice of [other, title, title]) {
+    const { form, preparation } = await act('title_select', { request_id, title: choice });
+    assert.deepEqual([form?.title, preparation.copy_skills?.title?.adopted?.value], [choice, choice]);
+  }
   await act('confirm');
   // A second click changes nothing.
   await act('title_select', { request_id, title });
