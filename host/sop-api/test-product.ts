@@ -4,16 +4,14 @@ import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
-import { openService } from './test-service.ts';
-
-type Options = Parameters<typeof openService> extends [unknown, ...infer Rest] ? Rest : never;
+import { type Between, type Modules, openService } from './test-service.ts';
 
 /** A product as a client reads it. */
 export type ProductView = JobView & { preparation: PreparationRecord; revision: number };
 
 /** A new product in a service of its own, with the real local sidecar. */
-export async function openProduct(t: TestContext, ...options: Options) {
-  const service = await openService(t, ...options);
+export async function openProduct(t: TestContext, between?: Between, modules?: Modules) {
+  const service = await openService(t, between, modules);
   const { route } = service;
   const product = { name: '折叠收纳箱', source: '手工录入', external_request_id: 'product-1' };
   const { id, builder_id = '' } = await route('POST', 'preparation-jobs', product);

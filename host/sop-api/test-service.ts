@@ -28,7 +28,7 @@ export const PIXEL = Buffer.from(
 export type Between = (invoke: Router['invoke']) => (type: CommandType, payload: Payload) => Promise<unknown>;
 
 /** In place of those that the program doesn't have yet. */
-type Modules = Partial<Pick<Service, 'oneclick'>>;
+export type Modules = Partial<Pick<Service, 'oneclick'>>;
 
 /** The jobs in a new project folder. It is removed after the test. */
 export async function openService(t: TestContext, between?: Between, modules?: Modules) {

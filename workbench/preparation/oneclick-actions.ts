@@ -121,17 +121,23 @@ function completeRecord({ job, draft, body }: Work, { root, oneclick }: Services
 
 /** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
 async function answer(services: Services, id: string, set: StoredSet): Promise<SetAnswer> {
-  const { oneclick } = services;
-  const product = await readProduct(services, id).catch(() => undefined);
-  const compared = product && {
-    missing: oneclickMissingInputs(product),
-    input_changed: oneclick.sha(oneclick.input(product)) !== set.input_digest,
-  };
+  const compared = await compareWithProduct(services, id, set).catch(() => ({}));
   const slots = set.slots.map(async slot => {
     const versions = await Promise.all((slot.versions ?? []).map(withPreview));
     return { ...(await withPreview(slot)), versions };
   });
   return { ok: true, set: { ...set, ...compared, slots: await Promise.all(slots) } };
+}
+
+async function compareWithProduct(
+  services: Services,
+  id: string,
+  { input_digest }: StoredSet,
+): Promise<Pick<OneclickSet, 'missing' | 'input_changed'>> {
+  const { oneclick } = services;
+  const product = await readProduct(services, id);
+  const input_changed = oneclick.sha(oneclick.input(product)) !== input_digest;
+  return { missing: oneclickMissingInputs(product), input_changed };
 }
 
 async function readProduct(services: Services, id: string): Promise<OneclickProduct> {
