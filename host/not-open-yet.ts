@@ -2,9 +2,7 @@ import { imageConnectorCommands } from '../contract/commands/image-connector.ts'
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
 import { imageProvidersCommands } from '../contract/commands/image-providers.ts';
 import type { Command } from '../contract/commands/index.ts';
-import { planCommands } from '../contract/commands/plan.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
-import { sourcesCommands } from '../contract/commands/sources.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { Refusal } from '../platform/refusal.ts';
@@ -16,8 +14,6 @@ const NOT_OPEN_YET = 'not_open_yet';
 /** The commands of subsystems that the program doesn't have yet. Each answers that its feature isn't open yet. */
 export const commandsNotOpenYet = {
   ...refuseAll(preparationCommands, '商品方案'),
-  ...refuseAll(planCommands, '商品方案'),
-  ...refuseAll(sourcesCommands, '规格文案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
   ...refuseAll(imageProvidersCommands, 'AI生图'),
   ...refuseAll(imageConnectorCommands, 'AI图片'),
