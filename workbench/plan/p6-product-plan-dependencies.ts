@@ -1,3 +1,4 @@
+import type { RefreshFailure } from '../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
@@ -53,8 +54,15 @@ export function refresh(product: PlannedProduct): void {
   }
 }
 
-/** Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. */
-export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void {
+/**
+ * Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. `failures` tell why
+ * they weren't updated.
+ */
+export function assertCurrent(
+  product: PlannedProduct,
+  plan?: ProductPlan,
+  failures: RefreshFailure[] = [],
+): void {
   refresh(product);
   const { images = [], execution_policy } = plan ?? currentPlan(product);
   // The seller has images of their own. Nobody makes the planned ones.
@@ -62,7 +70,12 @@ export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void
   const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
-  const message = `图片计划已过期，请先重新生成受影响图片方案：${image_ids.join('、')}`;
+  const known = failures.filter(({ slot_id }) => image_ids.includes(slot_id));
+  const reasons = [...new Set(known.map(({ reason }) => reason))];
+  const message =
+    reasons.length > 0
+      ? `图片计划已过期，有图片不能自动更新：${reasons.join('；')}`
+      : `图片计划已过期，请先重新生成受影响图片方案：${image_ids.join('、')}`;
   throw Object.assign(new Refusal(message, { code: 'product_plan_image_plan_stale' }), { image_ids });
 }
 

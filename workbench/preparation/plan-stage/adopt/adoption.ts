@@ -1,6 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { COPY_SKILLS } from '../../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
+import type { ImageDraft, RefreshFailure } from '../../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
@@ -36,6 +37,8 @@ export interface Adoption {
   plan: ProductPlan;
   /** The forbidden words in it. */
   hits: RuleHit[];
+  /** Images on which the seller works, and why they can't follow the product. */
+  image_failures: RefreshFailure[];
 }
 
 /** What decides on the kind of an adoption. */
@@ -97,24 +100,31 @@ export function openAdoption(
   // The images on which the seller works are marked, too, before the plan takes them over.
   refresh(product);
   const shown = currentPlan(product);
-  const plan = withPolicy(fills_draft ? listingPlan(shown, record, product) : shown, body);
+  const images = fills_draft ? followedImages(record, product) : undefined;
+  const plan = withPolicy(fills_draft ? listingPlan(shown, record, product, images) : shown, body);
   const hits = ruleHits(plan, record.rule_words, { image_only: !fills_draft });
-  return { work, services, record, product, plan, hits };
+  return { work, services, record, product, plan, hits, image_failures: images?.refresh_failures ?? [] };
 }
 
-function listingPlan(shown: ProductPlan, record: AdoptableRecord, product: PlannedProduct): ProductPlan {
-  const { preparation } = product;
-  const texts = { ...shown, ...adoptedTexts(preparation) };
+/** The images on which the seller works, as they are for the product now. Those that were ordered already stay. */
+function followedImages(record: AdoptableRecord, product: PlannedProduct): ImageDraft | undefined {
   const { image_draft } = record;
-  if (isAdopted(record)) {
-    // These images were ordered already, with the selling points that they show.
-    return withShownSkus(withFinalTitle({ ...texts, selling_points: shown.selling_points }), product);
-  }
-  const isOpen = image_draft && !isFinished(image_draft);
-  return withShownSkus(
-    withFinalTitle(isOpen ? withImageDraft(texts, reconcileDraft(product, image_draft)) : texts),
-    product,
-  );
+  const isOpen = !isAdopted(record) && image_draft && !isFinished(image_draft);
+  return isOpen ? reconcileDraft(product, image_draft) : undefined;
+}
+
+function listingPlan(
+  shown: ProductPlan,
+  record: AdoptableRecord,
+  product: PlannedProduct,
+  images: ImageDraft | undefined,
+): ProductPlan {
+  const texts = { ...shown, ...adoptedTexts(product.preparation) };
+  // Images that were ordered already show these selling points.
+  const whole = isAdopted(record)
+    ? { ...texts, selling_points: shown.selling_points }
+    : withImageDraft(texts, images);
+  return withShownSkus(withFinalTitle(whole), product);
 }
 
 /** The texts that were adopted one by one. They hold for the whole plan. */

@@ -1,6 +1,6 @@
 import { asList } from '../../../../contract/payload.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
-import { Refusal, refuse } from '../../../../platform/refusal.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import {
   blockingRuleHits,
@@ -12,11 +12,12 @@ import { verify } from '../../../plan/sop-sku-plan.ts';
 import { same } from '../../digests.ts';
 import { nameWords } from '../copy-skills/adopted-copy.ts';
 import { type Adoption, isAdopted } from './adoption.ts';
+import { requireNone } from './readiness.ts';
 
 /** What an adoption refuses. */
 
-export function areImagesCurrent({ product, plan }: Adoption): void {
-  assertCurrent(product, plan);
+export function areImagesCurrent({ product, plan, image_failures }: Adoption): void {
+  assertCurrent(product, plan, image_failures);
 }
 
 /** The images must be those that the seller has just finished in the image workbench. */
@@ -61,9 +62,7 @@ export async function areTextsComplete({ work, services, product: { form } }: Ad
   const { completed, blocking_items } = copyInfo(preparation, form);
   if (completed) return;
   await persist();
-  const reasons = blocking_items.map(({ reason }) => reason).join('；');
-  const refusal = new Refusal(`商品文案还没有完成：${reasons}`, { code: 'product_plan_copy_incomplete' });
-  throw Object.assign(refusal, { blocking_items });
+  requireNone(blocking_items, '商品文案还没有完成：', 'product_plan_copy_incomplete');
 }
 
 export function isEnoughForListing({ work: { job }, product: { form } }: Adoption): void {

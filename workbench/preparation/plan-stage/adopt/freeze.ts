@@ -7,14 +7,16 @@ import type {
   ProductPlanRecord,
 } from '../../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
-import { withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
+import { isFinished, withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { takeSnapshot } from '../../../plan/builder-snapshot.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
 import { planning, withCurrentSkus } from '../../../plan/planning.ts';
 import { executionReadyPlan, transitionExecutionReady } from '../../../plan/sop-product-plan/index.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
+import { followPhotos } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
+import { withImageDraft } from '../image-draft.ts';
 import { planVersionId } from '../revise.ts';
 import { type Adoption, isAdopted } from './adoption.ts';
 
@@ -58,7 +60,7 @@ export function freezePlan(
     product_plan_only: _marked,
     image_anchor_reclassification,
     ...kept
-  } = record;
+  } = preparation.operation_plan ?? record;
   preparation.operation_plan = {
     ...kept,
     state: '已采用方案',
@@ -96,10 +98,16 @@ function imagesAlone({ work, plan, product }: Adoption, { form }: ProductDraft):
   };
 }
 
-function wholeListing({ work, record, plan, product }: Adoption, { form }: ProductDraft): ProductPlan {
-  const listing = withCurrentSkus(plan, { form, item_code: product.item_code });
+function wholeListing({ work, record, plan, product }: Adoption, draft: ProductDraft): ProductPlan {
+  const { form } = draft;
+  const { item_code } = product;
   // Images that were ordered stay as they are, with all that they are made from.
-  if (isAdopted(record)) return listing;
+  if (isAdopted(record)) return withCurrentSkus(plan, { form, item_code });
+  // Those on which the seller works show the texts that the draft has just got.
+  followPhotos(work.job, draft);
+  const { image_draft } = work.job.preparation.operation_plan ?? {};
+  const pictured = image_draft && !isFinished(image_draft) ? withImageDraft(plan, image_draft) : plan;
+  const listing = withCurrentSkus(pictured, { form, item_code });
   const { preparation } = work.job;
   const { images } = planning.capture(listing, { preparation, form });
   return {

@@ -2,7 +2,7 @@ import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-re
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
 import { findUsableProfile } from '../../../../images/connector/channel-store.ts';
-import { refuse } from '../../../../platform/refusal.ts';
+import { Refusal, refuse } from '../../../../platform/refusal.ts';
 import {
   blockingItems,
   executionReadiness,
@@ -28,7 +28,7 @@ export async function isWholePlanReady(adoption: Adoption): Promise<void> {
   record.execution_ready_plan = { ...checked, plan_version_id: versionId(adoption), readiness };
   job.preparation.execution_readiness = rulesReadiness(adoption, stores);
   await persist();
-  requireReady(readiness, '方案还不能执行：');
+  requireNone(readiness.blocking_items, '方案还不能执行：');
 }
 
 /** The store, the category and the attributes. */
@@ -41,7 +41,7 @@ export async function areRulesMet(adoption: Adoption): Promise<void> {
   );
   preparation.execution_readiness = readiness;
   await work.persist();
-  requireReady(readiness, '采用前 Readiness 未通过：');
+  requireNone(readiness.blocking_items, '采用前 Readiness 未通过：');
 }
 
 export function areImagesPossible({ plan, product }: Adoption): void {
@@ -83,11 +83,9 @@ async function readStores({ invoke }: Services): Promise<StoreRecord[]> {
   return Array.isArray(stores) ? stores : [];
 }
 
-function requireReady({ blocking_items }: ReadinessResult, refusal: string): void {
-  requireNone(blocking_items, refusal);
-}
-
-function requireNone(items: BlockingItem[], refusal: string): void {
-  if (items.length > 0)
-    throw refuse(refusal + items.map(({ code, reason }) => `${code}：${reason}`).join('；'));
+/** The seller reads the reasons. Clients get the items as well, with what can be done about them. */
+export function requireNone(blocking_items: BlockingItem[], refusal: string, code?: string): void {
+  if (blocking_items.length === 0) return;
+  const reasons = blocking_items.map(({ reason }) => reason).join('；');
+  throw Object.assign(new Refusal(refusal + reasons, { code }), { blocking_items });
 }
