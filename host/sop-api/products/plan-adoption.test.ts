@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { planHash } from '../../../workbench/plan/plan-hashes.ts';
@@ -211,3 +212,33 @@ test('an adopted plan takes over what the seller says about the photos, as the s
     [undefined, undefined, undefined],
   );
 });
+
+test('the images on which the seller works follow the product into the adopted plan', async t => {
+  const { root, act, adopt, read, save } = await openProposal(t, { sku_copy: LONGER_TEXTS });
+  addChannel(root);
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  const { preparation } = await read();
+  const channel = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['sku'] };
+  const request = { ...PLAN_ONLY, execution_policy: channel };
+
+  const show = (role: string) => {
+    const images = preparation.attachments?.map(({ id }, index) => {
+      return { attachment_id: id, role, sku_ids: [[], ['s1'], ['s2']][index] };
+    });
+    return act('source_images_reclassify', { images });
+  };
+  await show('style_reference');
+  await assert.rejects(adopt(request), /有图片不能自动更新：请先选择一张真实产品规划主图$/);
+  await show('product_primary');
+
+  const facts = preparation.facts?.map(fact => ({ ...fact, value: `加厚${fact.value}` }));
+  await save({}, { facts });
+  const { adopted, image_draft } = (await adopt(request)).preparation.operation_plan ?? {};
+  const skuTexts = (images: ImageSlot[] = []) => images.filter(isSku).map(({ copy }) => copy);
+  assert.deepEqual(skuTexts(adopted?.images), ['白色 塑料 / 大号', '蓝色 塑料 / 大号']);
+  assert.deepEqual(skuTexts(image_draft?.images), skuTexts(adopted?.images));
+  assert.deepEqual([image_draft?.stale_slot_ids, adopted?.images?.filter(isOutdated)], [[], []]);
+});
+
+const isSku = ({ kind }: ImageSlot) => kind === 'sku';
+const isOutdated = ({ needs_refresh }: ImageSlot) => needs_refresh;

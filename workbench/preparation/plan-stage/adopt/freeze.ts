@@ -54,6 +54,7 @@ export function freezePlan(
   const { preparation } = work.job;
   const adopted_at = new Date().toISOString();
   const adopted = kind === 'image_only' ? imagesAlone(adoption, draft) : wholeListing(adoption, draft);
+  // The images in it may just have followed the draft.
   const {
     filled_draft: _filled,
     adopted_version: _earlier,
