@@ -62,8 +62,8 @@ test('a refused adoption leaves plan and draft as they were', async t => {
     [/图片与执行策略无效/, { ...PLAN_ONLY, execution_policy: 'x' }],
     [/还没有选择是否制作AI图片/, { ...PLAN_ONLY, execution_policy: null }],
     [/本次图片渠道不存在或缺少已保存密钥/, { ...PLAN_ONLY, execution_policy: channel }],
-    [/采用前 Readiness 未通过：.*还没有读取平台的类目规则/, {}],
-    [/方案还不能执行：.*发布方式未明确/, { execution_policy: BY_HAND }],
+    [/采用前 Readiness 未通过：[^_]*还没有读取平台的类目规则/, {}],
+    [/方案还不能执行：[^_]*发布方式未明确/, { execution_policy: BY_HAND }],
   ];
   async function refused(message: RegExp, body: Payload): Promise<void> {
     const before = await read();
