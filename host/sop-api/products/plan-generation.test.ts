@@ -236,14 +236,18 @@ test('what the seller has written stays, and the proposed texts can be chosen in
 });
 
 test('a new proposal leaves an adopted plan and its listing as they are', async t => {
-  const { act, generate } = await openPlain(t);
+  const { act, generate, save } = await openPlain(t);
   const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};
   const execution_policy = { ai_image_generation: false };
   const options = { product_plan_only: true, defer_production: true, execution_policy };
-  const before = await act('plan_adopt', { plan_revision, ...options });
+  const { preparation } = await act('plan_adopt', { plan_revision, ...options });
+  // The texts that the program has written are outdated now.
+  const fact = { id: 'f2', field: '容量', value: '50升', source: '供应商说明', status: 'confirmed' };
+  const before = await save({}, { facts: [...(preparation.facts ?? []), fact] });
   const after = await generate({ content: '突出容量' });
   const { adopted, adopted_version, state, proposed } = after.preparation.operation_plan ?? {};
-  assert.deepEqual([state, proposed?.images?.length], ['待审核方案', adopted?.images?.length]);
+  assert.equal(state, '待审核方案');
+  assert.ok(proposed?.images?.some(({ copy }) => copy.includes('50升')));
   assert.deepEqual(
     [adopted, adopted_version, after.form],
     [
@@ -252,6 +256,22 @@ test('a new proposal leaves an adopted plan and its listing as they are', async 
       before.form,
     ],
   );
+});
+
+test('an image that is outdated stays so when another part of the plan is proposed', async t => {
+  const { generate, read, save, sent } = await openPlain(t);
+  await generate({ unified_image_system: false });
+  const facts = (await read()).preparation.facts?.map(fact => ({ ...fact, value: '木头' }));
+  await save({}, { facts });
+  const outdated = (view: ProductView) =>
+    planOf(view).images?.flatMap(({ id, needs_refresh }) => (needs_refresh ? [id] : []));
+  const before = outdated(await read());
+  assert.notDeepEqual(before, []);
+  assert.deepEqual(outdated(await generate({ scope: 'title', unified_image_system: false })), before);
+
+  await save({}, { facts: [] });
+  await assert.rejects(generate({ scope: 'title' }), /已确认/);
+  assert.equal(sent('builder.sop_plan'), 2);
 });
 
 test('too many photos are refused before a model is asked', async t => {

@@ -2,10 +2,11 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { isStarted } from '../start/steps.ts';
+import { completePlan } from './complete.ts';
 import { withTemplates } from './images.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
 import { type GenerationRequest, specRules } from './request.ts';
-import { skuTextFault } from './texts.ts';
+import { settleTexts, skuTextFault } from './texts.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {
@@ -30,4 +31,9 @@ export function checkProduct(work: Work, services: Services, request: Generation
   if (fault) throw refuse(`${fault}。请先修改规格，再生成SKU文案`);
   if (scope === 'spec_names' && !withSkuPlan(previous, product, rules).sku_plan?.rule_evidence.complete)
     throw refuse('平台规格类型还没有读全，请先读取平台规格类型，再生成规格名称');
+  if (scope === 'images') return;
+  // The rest of the plan has to fit the product already.
+  const copy = { ...work, job: structuredClone(job) };
+  const { plan } = settleTexts(copy, services, 'images', previous, previous.sku_copy);
+  completePlan(copy.job, draft, plan, request);
 }

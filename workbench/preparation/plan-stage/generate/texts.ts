@@ -47,12 +47,9 @@ export function settleTexts(
   const skus = changesSkus ? skuTexts(work, services, proposed) : { plan: proposed, issues: [] };
   const described = scope === 'full' ? withDescription(skus.plan, preparation) : skus.plan;
 
-  const adopted =
-    scope === 'full'
-      ? sortTexts(preparation, draft, described)
-      : scope === 'title' || scope === 'sku_copy'
-        ? [copyOf(preparation, described, scope)]
-        : [];
+  const isOneText = scope === 'title' || scope === 'sku_copy';
+  const adopted = isOneText ? [copyOf(preparation, described, scope)] : [];
+  if (scope === 'full') adopted.push(...sortTexts(preparation, draft, described));
   if (adopted.length > 0) noteAdopted(preparation, adopted, undefined);
   const sku_copy = settledRows(work, described);
   const plan = withSkuTexts({ ...described, ...adoptedTexts(preparation), sku_copy }, shown);
@@ -93,9 +90,10 @@ function skuTexts(work: Work, services: Services, proposed: ProductPlan) {
 function presentRows({ job: { preparation }, draft }: Pick<Work, 'job' | 'draft'>): PlannedSkuText[] {
   const adopted = new Map(preparation.copy_skills?.sku_copy?.adopted?.value.map(row => [row.id, row]));
   const skus = new Map(draft.form.skus.map(sku => [sku.id, sku]));
-  return displayValues(preparation, draft.form).map(row => {
-    const { id, value1, value2 } = adopted.get(row.id) ?? row;
-    return { id, value1, value2, fact_ids: skuFactIds(preparation, skus.get(id) ?? {}) };
+  return displayValues(preparation, draft.form).map(own => {
+    const fact_ids = skuFactIds(preparation, skus.get(own.id) ?? {});
+    const { id, value1, value2, ...row } = { fact_ids, ...(adopted.get(own.id) ?? own) };
+    return { id, value1, value2, fact_ids: row.fact_ids };
   });
 }
 
