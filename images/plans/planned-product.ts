@@ -33,10 +33,11 @@ export function nameOf({ preparation, form }: PlannedProduct): string {
   return preparation.name || form.title || '';
 }
 
-/** The plan that the seller works on beside its images. */
+/** The plan that the seller works on beside its images. Once it was adopted, what was proposed has only its texts. */
 export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
   const { state, proposed, adopted } = preparation.operation_plan ?? {};
-  return (state === '已采用方案' ? adopted : proposed) ?? proposed ?? adopted ?? {};
+  const isUnderReview = state !== '已采用方案' && proposed?.images;
+  return (isUnderReview ? proposed : adopted) ?? proposed ?? {};
 }
 
 /** Only these stand on designed images. */
