@@ -17,8 +17,7 @@ import type { ProductDraft, ProductJob } from './record.ts';
 
 /** What a client learns about a product's plan and texts, beside what is stored of them. */
 export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLayers): PreparationRecord {
-  const { operation_plan: plan, copy_skills } = job.preparation;
-  if (!plan && !copy_skills) return {};
+  const { operation_plan: plan } = job.preparation;
   const { form } = draft;
   const copy_info = copyInfo(job.preparation, form);
   const product_plan_completion = productPlanCompletion({ ...job.preparation, copy_info }, form, layers);

@@ -4,7 +4,6 @@ import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts'
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
-import { copyInfo } from '../plan/sop-product-plan/index.ts';
 import {
   effectiveDigest,
   type InputDigests,
@@ -50,7 +49,6 @@ export async function viewProduct(
       options: checkedOptions(preparation.options, form),
       confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
       image_plans: list(preparation),
-      copy_info: copyInfo(preparation, form),
       image_layers,
       ...planView(linked, current, image_layers),
       issues: readinessIssues(job, current, true, digestOf),
