@@ -40,7 +40,7 @@ export const modulesNotOpenYet = {
     sha: canonicalDigest,
     status: () => unavailable('一键主图'),
     dispatch: () => unavailable('一键主图'),
-    adoption: { accept: () => unavailable('一键主图') },
+    adoption: { accept: () => unavailable('一键主图'), project: async () => null },
   },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
   sources: SkuSources;

@@ -1,7 +1,8 @@
 import type { DraftForm } from '../../contract/drafts.ts';
 import type { OneclickBudget, OneclickSet } from '../../contract/oneclick-set.ts';
+import type { ImageLayers } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
-import type { ProductJob } from './record.ts';
+import type { ProductDraft, ProductJob } from './record.ts';
 import type { Work } from './work.ts';
 
 /** Which set of main images a client means. Without a `set_id`, it is the product's last one. */
@@ -41,5 +42,7 @@ export interface OneclickEngine {
   adoption: {
     /** Puts the selected images into the product's draft. After an interruption, it goes on where it was. */
     accept(work: Work, set: StoredSet, input_digest: string): Promise<unknown>;
+    /** How many images the product has from its last accepted set. Null when that doesn't fit the product any more. */
+    project(job: ProductJob, draft: ProductDraft, input_digest: string): Promise<ImageLayers | null>;
   };
 }

@@ -1,7 +1,9 @@
 import { COPY_SKILLS } from '../../contract/copy-skills.ts';
+import type { DraftForm } from '../../contract/drafts.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { ProductionInput, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { VERSION } from '../../images/design/sop-image-prompt-orchestrator/index.ts';
+import { createRegistry, storeIds } from '../../images/local/sop-store-style.ts';
 import { requirement } from '../../images/plans/sop-image-lineage.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { attachmentPath, freezeImages, jobFolder } from './files.ts';
@@ -55,6 +57,7 @@ export function frozenInput(
   return structuredClone({
     ...product,
     ...(plan && plannedInput(preparation, plan)),
+    ...(plan && adoptedStyles(root, form, plan)),
     source_images,
     ...imageSnapshots(source_images),
     lineage_requirement: requirement({ source_images }),
@@ -95,4 +98,14 @@ function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan)
       skills: Object.fromEntries(COPY_SKILLS.map(skill => [skill, copy_skills?.[skill]?.adopted ?? null])),
     },
   };
+}
+
+/** Templates draw images in the style of their stores. Fails when the product goes to other stores than it was adopted for. */
+function adoptedStyles(
+  root: string,
+  form: DraftForm,
+  { style_profiles, image_content_version }: ProductPlan,
+): ProductionInput {
+  if (!style_profiles || image_content_version === 3) return {};
+  return { style_profiles: createRegistry({ root }).resolve(storeIds(form), style_profiles) };
 }

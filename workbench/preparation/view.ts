@@ -13,6 +13,7 @@ import {
   optionSignature,
 } from './digests.ts';
 import { presentRequest } from './files.ts';
+import { oneclickInput } from './oneclick-input.ts';
 import { planView } from './plan-view.ts';
 import { keepsImages, readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -35,9 +36,9 @@ export async function viewProduct(
   );
   const operation_plan = plan?.adopted && { ...plan, image_request_id: images?.id ?? plan.image_request_id };
   const linked = operation_plan ? { ...job, preparation: { ...preparation, operation_plan } } : job;
-  const image_layers = keepsImages(preparation)
-    ? draftLayers(preparation, current)
-    : imageLayers(preparation, images);
+  const image_layers =
+    (await oneclickLayers(services, job, current)) ??
+    (keepsImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));
   return {
     ...(job as ListingJob),
     form,
@@ -72,6 +73,16 @@ function imageOrder(
       order.module === 'images' && order.state !== 'stale' && effectiveDigest(order) === digestOf('images'),
   );
   return current.find(({ id }) => id === plan?.image_request_id) ?? current.at(-1);
+}
+
+async function oneclickLayers(
+  { root, oneclick }: Services,
+  job: ProductJob,
+  draft: ProductDraft,
+): Promise<ImageLayers | null> {
+  if (!job.preparation.oneclick_main_receipt) return null;
+  const input = oneclick.input(oneclickInput(root, job, draft));
+  return oneclick.adoption.project(job, draft, oneclick.sha(input));
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {

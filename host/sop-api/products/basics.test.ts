@@ -6,6 +6,7 @@ import type { BenchmarkReference, CategoryCandidate } from '../../../contract/pr
 import { FORBIDDEN, type StoreStyleProfile } from '../../../contract/store-styles.ts';
 import { capture } from '../../../workbench/plan/p6-product-plan-dependencies.ts';
 import { openFilledOrders, openOrders } from '../test-order.ts';
+import { addChannel, openProposal } from '../test-plan.ts';
 import { openProduct } from '../test-product.ts';
 import { sidecarRequests } from '../test-service.ts';
 
@@ -88,19 +89,20 @@ test('attributes that the seller changes reach the draft, and what was confirmed
   assert.deepEqual((await act('attributes_save', { attributes: [] })).form?.attributes, []);
 });
 
+const visual = {
+  background: '#ffffff',
+  lighting: 'preserve_source',
+  alignment: 'center',
+  subject_ratio: { min: 0.6, max: 0.8 },
+  safe_margin_ratio: 0.05,
+  forbidden: FORBIDDEN,
+};
+
 test('only stores that the product is for get a style here', async t => {
   const { act, fill, id, route } = await openOrders(t);
   const list = () => route<StoreStyleProfile[]>('POST', `preparation-jobs/${id}/style_profiles`);
   assert.deepEqual(await list(), []);
   await fill({ store_ids: ['recstore01', 'gone'] });
-  const visual = {
-    background: '#ffffff',
-    lighting: 'preserve_source',
-    alignment: 'center',
-    subject_ratio: { min: 0.6, max: 0.8 },
-    safe_margin_ratio: 0.05,
-    forbidden: FORBIDDEN,
-  };
   const save = (store_id: string, body = {}) =>
     act('style_profile_save', { store_id, base_revision: 0, visual, evidence: '已核对', ...body });
   await assert.rejects(save('recstore02'), /只能保存本商品目标店铺的视觉风格/);
@@ -111,4 +113,27 @@ test('only stores that the product is for get a style here', async t => {
   assert.deepEqual(await list(), [saved]);
   await fill({ store_ids: ['recstore02'] });
   assert.deepEqual(await list(), []);
+});
+
+test('images are ordered in the style of their stores that was adopted with the plan', async t => {
+  const { root, act, adopt, fill } = await openProposal(t);
+  addChannel(root);
+  const style = { store_id: 'recstore01', base_revision: 0, visual, evidence: '已核对' };
+  const adopted = await act<StoreStyleProfile>('style_profile_save', style);
+  await act('plan_copy_set', { plan_revision: 1, style_profiles: [adopted] });
+  const newer = { base_revision: 1, visual: { ...visual, background: '#f5f5f5' } };
+  await act('style_profile_save', { ...style, ...newer });
+
+  const execution_policy = {
+    ai_image_generation: true,
+    image_profile_id: 'channel-1',
+    image_types: ['main'],
+  };
+  await adopt({ product_plan_only: true, execution_policy });
+  await fill({ store_id: 'recstore02', store_ids: ['recstore02'] });
+  await assert.rejects(act('image_prepare'), /店铺视觉风格与目标店铺不符/);
+  await fill({ store_id: 'recstore01', store_ids: ['recstore01'] });
+  const { preparation } = await act('image_prepare');
+  const [order] = Object.values(preparation.requests ?? {});
+  assert.deepEqual(order?.input.style_profiles, [adopted]);
 });

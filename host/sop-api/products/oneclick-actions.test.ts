@@ -2,15 +2,23 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import { adoptedCopy, type CopySkills } from '../../../contract/copy-skills.ts';
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
+import type { ImageLayers } from '../../../contract/preparation.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import type { OneclickEngine, StoredSet } from '../../../workbench/preparation/oneclick-engine.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openProduct } from '../test-product.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;
+
+const LAYERS: ImageLayers = {
+  input: { state: 'confirmed', count: 1 },
+  plan: { state: 'planned', count: 2 },
+  output: { state: 'accepted', count: 2 },
+};
 
 /** Keeps one set in memory. While `planning` waits, a plan is being made. */
 function testEngine() {
@@ -36,9 +44,13 @@ function testEngine() {
       return current();
     },
     adoption: {
-      async accept({ job, persist }, { set_id }) {
-        job.preparation.adopted_set = set_id;
+      async accept({ job, persist }, { set_id }, input_digest) {
+        job.preparation.oneclick_main_receipt = { set_id, input_digest };
         await persist();
+      },
+      async project({ preparation }, _draft, input_digest) {
+        const { oneclick_main_receipt: receipt } = preparation;
+        return isDeepStrictEqual(receipt, { set_id: 'set-1', input_digest }) ? LAYERS : null;
       },
     },
   };
@@ -85,7 +97,7 @@ async function openSet(t: TestContext) {
 }
 
 test('a seller learns what is missing for main images, and nothing is asked for before it is there', async t => {
-  const { send, complete, calls, store, service, id } = await openSet(t);
+  const { send, complete, calls, store, act, read } = await openSet(t);
   const { set } = await send('status');
   assert.deepEqual(
     set.missing.map(({ label }: MissingInput) => label),
@@ -107,8 +119,9 @@ test('a seller learns what is missing for main images, and nothing is asked for 
     await assert.rejects(send('prepare', body), message);
   assert.deepEqual(calls, []);
   await send('prepare');
-  await send('accept');
-  assert.equal(service.get(id).preparation?.adopted_set, 'set-1');
+  assert.deepEqual((await send('accept')).job.preparation?.image_layers, LAYERS);
+  await act('save', { data: { name: '新名称' } });
+  assert.equal((await read()).preparation.image_layers?.output.count, 0);
   await store({ facts: [] });
   await assert.rejects(send('run'), /商品事实确认/);
 });
