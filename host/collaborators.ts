@@ -9,6 +9,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
+import type { PublishStep } from './sop-api/publish-check.ts';
 import type { openProductEntry } from './sop-workbench/product-entry.ts';
 import type { HostUpdates } from './updates/index.ts';
 
@@ -64,6 +65,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   execute(id: string, body: Payload): Promise<ExecutionAnswer | JobView>;
   /** Whether a draft may be published from its page. */
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
+  /** Publishes a draft from its page, if it may be. */
+  publishDraft(step: PublishStep, draft: string): Promise<Draft>;
   /** The same operations and some more, by method and path. It answers other programs on this computer. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
   /** Adds files to a product that is being prepared. The seller has chosen them in a dialog of the program. */

@@ -20,7 +20,7 @@ export function standInHost(changes: Partial<Host> = {}) {
     open: noted('open'),
     check: noted('check'),
     execute: noted('execute'),
-    checkPublish: noted('publish check'),
+    publishDraft: noted('publish'),
     freezeSource: async job => `frozen ${job}`,
     previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
     prepareValidationSource: noted('prepare source'),

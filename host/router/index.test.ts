@@ -94,13 +94,7 @@ test('every command reaches the function or the sidecar that answers it', async 
       { ...draft, url: 'u' },
       ['sidecar', 'builder.link_preview', { ...draft, goods: 'goods of u' }],
     ],
-    [
-      'page',
-      'builder.commit',
-      { id: 'd' },
-      ['publish check', { builder_id: 'd' }],
-      ['sidecar', 'builder.commit', { id: 'd' }],
-    ],
+    ['page', 'builder.commit', { id: 'd' }, ['publish', 'builder.commit', 'd']],
     ['host', 'builder.authorize', { id: 'd' }, ['sidecar', 'builder.authorize', { id: 'd' }]],
   ];
   for (const [sender, type, payload, ...expected] of cases) {
@@ -228,7 +222,7 @@ test('an error of the workbench reaches the sender unchanged, and is written to 
   const failure = new Error('资料未齐');
   const fail = () => Promise.reject(failure);
   const { host, calls } = standInHost({
-    workbench: async () => ({ jobs: { open: fail, checkPublish: fail } }) as unknown as Workbench,
+    workbench: async () => ({ jobs: { open: fail, publishDraft: fail } }) as unknown as Workbench,
   });
   const router = createRouter(host);
   await assert.rejects(send(router, 'page', 'builder.commit', { id: 'd' }), failure);

@@ -39,8 +39,6 @@ const WHILE_INSTALLING: readonly CommandType[] = [
   'ui.error.log',
   'commander.ui_result',
 ];
-/** With these, the seller publishes a draft from its page. */
-const PUBLISHING: readonly CommandType[] = ['builder.commit', 'builder.authorize'];
 
 /** All commands go through the router. */
 export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Router {
@@ -67,19 +65,15 @@ export function createRouter(surroundings: Omit<Host, 'invoke' | 'screens'>): Ro
     // The host's own modules may finish their work, but the page can't start anything new.
     if (byPage && host.updates.installing() && !WHILE_INSTALLING.includes(type))
       throw refuse('正在准备安装更新，请稍候');
-    if (byPage && PUBLISHING.includes(type)) await checkPublish(payload);
+    if (byPage && (type === 'builder.commit' || type === 'builder.authorize')) {
+      const { jobs } = await readyWorkbench(host);
+      return jobs.publishDraft(type, requiredText(payload, 'id'));
+    }
 
     if (COMMANDS[type].server === 'sidecar')
       return host.invokeSidecar(type as CommandsTo<'sidecar'>, payload);
     const answer = await findAnswer(type as CommandsTo<'host'>);
     return answer(payload, host);
-  }
-
-  /** Fails when the draft belongs to a product plan that isn't ready to be published. */
-  async function checkPublish(payload: Payload): Promise<void> {
-    const builder_id = requiredText(payload, 'id');
-    const { jobs } = await readyWorkbench(host);
-    await jobs.checkPublish({ builder_id });
   }
 }
 

@@ -19,7 +19,7 @@ import { changeJob, createJobs, type Jobs, settleInterrupted } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
 import { prepareBind } from './prepare-bind.ts';
 import { openPreparation } from './products.ts';
-import { checkPublish } from './publish-check.ts';
+import { checkPublish, type PublishStep, publishDraft } from './publish-check.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
@@ -67,6 +67,7 @@ export async function createService(
     execute: (id: string, body: Payload) =>
       joinRepeats(`execute ${id} ${JSON.stringify(body)}`, () => executeJob(service, id, body)),
     checkPublish: (body: Payload) => checkPublish(service, body),
+    publishDraft: (step: PublishStep, draft: string) => publishDraft(service, step, draft),
   };
   const routes: Record<string, (body: Payload) => unknown> = {
     'POST /api/v1/multi-link': createRoundAccess(service),

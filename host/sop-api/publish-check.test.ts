@@ -16,6 +16,7 @@ function check(adopted_version: Partial<AdoptedVersion>, view: Partial<JobView>,
   const service = {
     jobs: { all: () => [job], idsInWork: () => new Set() },
     preparation: { view: async () => ({ ...job, ...view }), gate: async () => {} },
+    invoke: async () => ({ state: 'editing' }),
   };
   return checkPublish(service as unknown as Service, { builder_id });
 }

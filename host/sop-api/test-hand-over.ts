@@ -28,7 +28,7 @@ export async function openHandOver(t: TestContext, around: Between = invoke => i
       return send(type, payload);
     };
   });
-  const { root, act, adopt, read, route, fill, invoke, builder_id: id } = product;
+  const { root, publish, act, adopt, read, fill, invoke, builder_id: id } = product;
   await fill({ skus: (await read()).form?.skus?.map(sku => ({ ...sku, price: 37.5 })) });
   mkdirSync(join(root, 'chosen'));
   for (const [category, sku_id] of [['main'], ['detail'], ['sku', 's1'], ['sku', 's2']] as const) {
@@ -57,8 +57,7 @@ export async function openHandOver(t: TestContext, around: Between = invoke => i
     },
     /** The seller does the step on the draft's own page. */
     async byHand(type: (typeof STEPS)[number]): Promise<void> {
-      await route('POST', 'builder-publish-check', { builder_id: id });
-      await invoke(type, { id });
+      await publish(type, id);
     },
   };
 }

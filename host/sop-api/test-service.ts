@@ -15,6 +15,7 @@ import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import { createService } from './index.ts';
+import type { PublishStep } from './publish-check.ts';
 import type { Service } from './service.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));
@@ -117,6 +118,7 @@ export async function startService(
     invoke,
     route,
     attach: (id: string, body: Payload, files: string[]) => service.attach(id, body, files),
+    publish: (step: PublishStep, draft: string) => service.publishDraft(step, draft),
     questions,
     seller,
     script: (script: Partial<Script>) => writeScript(root, { step_ms: 1, ...script }),

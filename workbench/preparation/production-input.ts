@@ -53,7 +53,11 @@ export function frozenInput(
   const product = { name, source, direction, facts, options, pricing, qualification, form, attachments };
   if (module !== 'images') return structuredClone(product);
   const plan = preparation.operation_plan?.adopted;
-  const source_images = plan?.source_images ?? freezeImages(root, job);
+  // The seller may have moved the project folder since the plan was adopted.
+  const places = new Map(attachments.map(({ asset_id, id, path }) => [asset_id || id, path]));
+  const source_images = (plan?.source_images ?? freezeImages(root, job)).map(photo => {
+    return { ...photo, path: places.get(photo.asset_id) ?? photo.path };
+  });
   return structuredClone({
     ...product,
     ...(plan && plannedInput(preparation, plan)),

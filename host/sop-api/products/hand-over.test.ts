@@ -68,7 +68,8 @@ test('however a commit or an authorisation ends, it is sent once, and what is un
         await byHand('builder.authorize');
       }
       assert.deepEqual(await handOver(), ['committed', 'synced'], end);
-      assert.deepEqual(sent, STEPS, end);
+      // What isn't done is sent once more: by the seller.
+      assert.deepEqual(sent, isDone ? STEPS : STEPS.flatMap(step => [step, step]), end);
       const { form } = await invoke('builder.get', { id: builder_id });
       assert.equal((await invoke('tasks.list', { publish_date: form.publish_date ?? '' })).length, 1);
     }),
@@ -109,7 +110,8 @@ test('when the program ends around a commit or an authorisation, the next start 
 });
 
 test('after an uncertain commit, nothing else publishes the listing, whatever becomes of the plan', async t => {
-  const { id, route, read, script, sent, fill, store, adoptLater, handOver } = await openHandOver(t);
+  const product = await openHandOver(t);
+  const { id, service, route, read, script, sent, fill, store, adoptLater, handOver, byHand } = product;
   await adoptLater();
   script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });
   assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
@@ -124,7 +126,43 @@ test('after an uncertain commit, nothing else publishes the listing, whatever be
   const { builder_handoff, ...plan } = (await read()).preparation.operation_plan ?? {};
   await store({ operation_plan: plan });
   assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
+  // The record was found, but then the drafts were restored from a backup.
+  await service.inTurn(id, save => save({ record_id: 'rec1' }));
+  await assert.rejects(byHand('builder.commit'), /可能恢复过旧备份/);
   assert.deepEqual(sent, ['builder.commit']);
+});
+
+test('what the seller begins on the page of the draft is finished there, and the plan never repeats it', async t => {
+  const { read, script, sent, store, adoptLater, handOver, byHand } = await openHandOver(t);
+  await adoptLater();
+  await assert.rejects(byHand('builder.commit'), /请先在商品方案里补齐并继续/);
+  script({ rules: [{ type: 'builder.check', do: 'error', message: '断开' }] });
+  await handOver();
+  const review = async () => {
+    const { operation_plan: plan } = (await read()).preparation;
+    await store({ operation_plan: { ...plan, state: '待审核方案', execution_ready_plan: undefined } });
+    return () => store({ operation_plan: plan });
+  };
+  const takeBack = await review();
+  await assert.rejects(byHand('builder.commit'), /新的方案还没有采用/);
+  await takeBack();
+
+  script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });
+  await assert.rejects(byHand('builder.commit'), /断开/);
+  assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
+  await review();
+  await byHand('builder.commit');
+  assert.ok((await read()).record_id);
+
+  script({ rules: [{ type: 'builder.authorize', do: 'error', message: '断开' }] });
+  await assert.rejects(byHand('builder.authorize'), /断开/);
+  assert.deepEqual(await handOver(), ['committed', 'authorize_uncertain']);
+  await byHand('builder.authorize');
+  assert.deepEqual(await handOver(), ['committed', 'synced']);
+  assert.deepEqual(
+    sent,
+    STEPS.flatMap(step => [step, step]),
+  );
 });
 
 test('a listing waits for its images, nothing is made twice, and only one side publishes it', async t => {

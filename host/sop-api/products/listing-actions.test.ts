@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { existsSync, renameSync, rmSync } from 'node:fs';
 import { test } from 'node:test';
 import type { JobView } from '../../../contract/jobs.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
+import type { ProductView } from '../test-product.ts';
+import { startService } from '../test-service.ts';
 
 test('a listing is filled before it has a store, and its prices may follow', async t => {
   const { act, save, route, builder_id, read } = await openProposal(t);
@@ -61,4 +64,26 @@ test('images are ordered once, and only when nothing is open that would make the
     plan?.adopted?.source_images?.map(({ sku_ids }) => sku_ids),
     [undefined, undefined, undefined],
   );
+});
+
+test('after the project folder was moved, images are made from the photos in their new place', async t => {
+  const { root, id, adopt, end } = await openProposal(t, {
+    execution_policy: { ai_image_generation: false },
+  });
+  await adopt({ product_plan_only: true, defer_production: true });
+  await end();
+  const place = `${root}-moved`;
+  renameSync(root, place);
+  const moved = await startService(place);
+  t.after(async () => {
+    await moved.end();
+    rmSync(place, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const path = `preparation-jobs/${id}`;
+  const { revision, preparation } = await moved.route<ProductView>('GET', path);
+  const request = { revision, preparation_revision: preparation.revision };
+  const prepared = await moved.route<ProductView>('POST', `${path}/image_prepare`, request);
+  const { source_images = [] } = Object.values(prepared.preparation.requests ?? {})[0]?.input ?? {};
+  assert.equal(source_images.length, 3);
+  for (const { path = '' } of source_images) assert.ok(existsSync(path), path);
 });

@@ -3,6 +3,7 @@ import type { ProductPlan, ProductPlanRecord } from '../../../../contract/produc
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
+import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { keepsImages } from '../../readiness.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -52,7 +53,10 @@ export function planToFollow(
     if (plan.state !== '已采用方案') throw refuse('先采用当前商品方案');
     if (plan.image_anchor_reclassification) throw refuse('商品照片的说明有变化，请先确认当前资料，再继续');
   }
+  const checkImages = () => assertCurrent(plannedProduct(job, draft), adopted);
+  if (draft.state === 'editing') checkImages();
   // Nothing more is decided about a listing that can be published already.
-  if (draft.state !== 'ready') assertCurrent(plannedProduct(job, draft), adopted);
+  else if (draft.state !== 'ready' && refusalOf(checkImages))
+    throw refuse('商品记录创建后，商品资料又有改动，已停止自动上架。请在上架页核对商品，再手动继续');
   return { plan, adopted };
 }

@@ -77,7 +77,7 @@ function requireAdoptedSkus({ job, draft }: Work): void {
   const { adopted, adopted_version: version } = job.preparation.operation_plan ?? {};
   if (!adopted || !version || version.product_plan_only) return;
   if (skuFactsHash(draft.form) !== version.builder_snapshot.sku_facts_hash)
-    throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新采用方案');
+    throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新生成方案并采用');
   const { sku_plan, sku_copy: rows, images } = adopted;
   const parts = { form: draft.form, rows, images, item_code: productCode(draft) };
   if (sku_plan) verify(sku_plan, parts, { requireRule: true });
