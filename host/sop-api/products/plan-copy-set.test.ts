@@ -75,6 +75,7 @@ test('a wish that cannot be met changes nothing', async t => {
     [{ detail_plan: { requested_types: ['D1', 'D1'] } }, /类型选择无效/],
     [{ detail_plan: { visual: { D3: { mode: 'x' } } } }, /背景/],
     [{ detail_plan: { items: [null] } }, /详情图规划不完整/],
+    [{ detail_plan: 'D1' }, /详情图的要求有误/],
     [{ style_profiles: {} }, /必须为数组/],
     [{ style_profiles: [{}] }, /店铺视觉风格与目标店铺不符/],
     [{ style_references: {} }, /历史图片方案/],

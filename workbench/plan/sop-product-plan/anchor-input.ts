@@ -53,7 +53,7 @@ export function mergeAnchorRole(earlier: RoleClaim | undefined, claim: RoleClaim
   if (earlier.manual && claim.manual && earlier.role !== claim.role)
     throw refuse('同一物理图片存在冲突的人工用途，请保留一个用途');
   if (earlier.manual !== claim.manual) return earlier.manual ? earlier : claim;
-  return rankOf(claim) > rankOf(earlier) ? claim : earlier;
+  return anchorRoleRank(claim) > anchorRoleRank(earlier) ? claim : earlier;
 }
 
 function claimsOf({ reference_images, anchor_input, images }: AnchorInput): Record<string, unknown>[] {
@@ -107,6 +107,6 @@ function roleClaim({ role, manual_override }: AnchorEntry): RoleClaim {
   return { role, manual: manual_override };
 }
 
-function rankOf({ role }: RoleClaim): number {
+function anchorRoleRank({ role }: RoleClaim): number {
   return RANKS.get(role) ?? 0;
 }

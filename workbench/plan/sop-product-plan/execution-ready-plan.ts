@@ -28,7 +28,7 @@ export function executionReadyPlan({
   planVersionId = '',
   state = 'draft',
   provenance = DEFAULT_PROVENANCE,
-  readiness = unchecked('当前方案尚未检查'),
+  readiness = pendingReadiness('当前方案尚未检查'),
 }: {
   planVersionId?: string;
   state?: ExecutionState;
@@ -49,14 +49,14 @@ export function readExecutionReadyPlan(
   if (!isAdopted) {
     return executionReadyPlan({
       provenance: { source: 'product_plan.rebuilt', legacy_adopted: false },
-      readiness: unchecked('当前方案尚未建立有效 Readiness 记录'),
+      readiness: pendingReadiness('当前方案尚未建立有效 Readiness 记录'),
     });
   }
   return executionReadyPlan({
     planVersionId: `legacy:${jobId || 'job'}:${plan?.revision ?? 'unknown'}`,
     state: 'legacy_adopted',
     provenance: { source: 'product_plan.legacy', legacy_adopted: true },
-    readiness: unchecked('方案采用时没有做完整检查'),
+    readiness: pendingReadiness('方案采用时没有做完整检查'),
   });
 }
 
@@ -67,14 +67,14 @@ export function transitionExecutionReady(
 ): ExecutionReadyPlan {
   const current = EXECUTION_STATES.includes(record.state) ? record.state : 'draft';
   if (!NEXT_STATES[current].includes(state)) throw refuse(`方案状态不能从 ${current} 转为 ${state}`);
-  if (state === 'execution_ready' && !isProven(readiness))
+  if (state === 'execution_ready' && !provenReadiness(readiness))
     throw refuse('方案还没有通过完整检查，请先处理检查列出的问题');
-  if (state === 'adopted' && !isProven(record.readiness))
+  if (state === 'adopted' && !provenReadiness(record.readiness))
     throw refuse('只有通过完整 Readiness 的方案才能进入 adopted');
   return { ...record, schema_version: 1, state, ...(readiness && { readiness }) };
 }
 
-function unchecked(reason: string): ReadinessResult {
+function pendingReadiness(reason: string): ReadinessResult {
   return {
     execution_ready: false,
     blocking_items: [
@@ -98,20 +98,26 @@ function isWellFormed(record: ExecutionReadyPlan | undefined): record is Executi
     record.schema_version === 1 &&
     EXECUTION_STATES.includes(record.state) &&
     isFilled(record.plan_version_id) &&
-    isRecord(record.readiness) &&
-    typeof record.readiness.execution_ready === 'boolean' &&
-    Array.isArray(record.readiness.blocking_items) &&
-    Array.isArray(record.readiness.warnings) &&
-    isRecord(record.readiness.rule_evidence)
+    validReadiness(record.readiness)
+  );
+}
+
+function validReadiness(readiness: unknown): boolean {
+  return (
+    isRecord(readiness) &&
+    typeof readiness.execution_ready === 'boolean' &&
+    Array.isArray(readiness.blocking_items) &&
+    Array.isArray(readiness.warnings) &&
+    isRecord(readiness.rule_evidence)
   );
 }
 
 function isReliable({ state, readiness }: ExecutionReadyPlan, isAdopted: boolean): boolean {
-  if (isAdopted) return state === 'adopted' && isProven(readiness);
-  if (state === 'execution_ready') return isProven(readiness);
+  if (isAdopted) return state === 'adopted' && provenReadiness(readiness);
+  if (state === 'execution_ready') return provenReadiness(readiness);
   return state === 'draft' || state === 'ready_checking';
 }
 
-function isProven(readiness: ReadinessResult | undefined): boolean {
+function provenReadiness(readiness: ReadinessResult | undefined): boolean {
   return readiness?.execution_ready === true && readiness.blocking_items.length === 0;
 }

@@ -6,10 +6,10 @@ import { skuValues } from '../../../images/design/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 const LAW = '中华人民共和国广告法（2021修正）第九条第三项';
-const GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;
+const ADVERTISING_RULE_GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;
 
 /** Words that the advertising law forbids in every listing. */
-const LAW_RULES = new Map([
+const ADVERTISING_LAW_RULES = new Map([
   ['国家级', { rule_id: 'ad_law_9_3_national', rule_source: LAW }],
   ['最高级', { rule_id: 'ad_law_9_3_superlative', rule_source: `${LAW} ${ADVERTISING_REGULATOR}` }],
   ['最佳', { rule_id: 'ad_law_9_3_best', rule_source: LAW }],
@@ -43,7 +43,7 @@ export function ruleWords(value: unknown): RuleWords {
 /** What a model is told before it writes anything. */
 export function lawRuleWords(): RuleWords {
   return {
-    banned: [...LAW_RULES.keys()],
+    banned: [...ADVERTISING_LAW_RULES.keys()],
     illegal: [],
     scope: ['商品标题、卖点、描述和图片文案'],
     notice: '广告法禁止使用“国家级”“最高级”“最佳”等用语',
@@ -66,7 +66,7 @@ export function ruleHits(
 /** Those that the law forbids. Only the seller can let them pass. */
 export function blockingRuleHits(hits: unknown): RuleHit[] {
   return (asList(hits) as RuleHit[]).filter(
-    ({ word, severity }) => severity !== 'warning' && LAW_RULES.has(word.trim()),
+    ({ word, severity }) => severity !== 'warning' && ADVERTISING_LAW_RULES.has(word.trim()),
   );
 }
 
@@ -75,8 +75,8 @@ function forbiddenWords({ illegal, banned }: RuleWords): Word[] {
     Array.from(words, word => ({ word, kind, comparable: comparable(word) }));
   const others = [...ofKind('illegal', illegal), ...ofKind('banned', banned)];
   return [
-    ...ofKind('advertising_law', LAW_RULES.keys()),
-    ...others.filter(({ word }) => !LAW_RULES.has(word)),
+    ...ofKind('advertising_law', ADVERTISING_LAW_RULES.keys()),
+    ...others.filter(({ word }) => !ADVERTISING_LAW_RULES.has(word)),
   ];
 }
 
@@ -123,7 +123,10 @@ function hitsIn({ value, ...place }: Scanned, forbidden: Word[]): RuleHit[] {
       word,
       kind,
       severity: kind === 'advertising_law' ? 'blocking' : 'warning',
-      ...(kind === 'advertising_law' && { ...LAW_RULES.get(word), rule_guidance: GUIDANCE }),
+      ...(kind === 'advertising_law' && {
+        ...ADVERTISING_LAW_RULES.get(word),
+        rule_guidance: ADVERTISING_RULE_GUIDANCE,
+      }),
       text,
     }));
 }

@@ -29,7 +29,8 @@ export function editDetailPlan(plan: ProductPlan, wish: unknown, product: Planne
     category: categoryNames(form).filter(isFilled),
     ...{ facts: factsOf(product), skus: skusOf(product), sources, selling_points, image_system_version },
   };
-  const { items, ...wishes } = isRecord(wish) ? wish : {};
+  if (wish !== null && !isRecord(wish)) throw refuse('详情图的要求有误，请刷新后重试', 400);
+  const { items, ...wishes } = wish ?? {};
   const types = requestedTypes(wishes.requested_types);
   const mode = sceneMode(wishes.visual);
   const given = Array.isArray(items) && ({ ...wishes, items } as DetailPlan);
