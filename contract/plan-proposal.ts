@@ -23,7 +23,7 @@ export interface PlanContext {
   source: unknown;
   /** Only confirmed ones. */
   facts: ProductFact[];
-  attachments: { id: string; name: string; dimensions?: object }[];
+  attachments: { id: string; name: string; dimensions?: object; role?: string }[];
   skus: Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'>[];
   /** What there is already. */
   previous: unknown;

@@ -3,13 +3,14 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
+import type { PlanOrder } from '../../../contract/plan-proposal.ts';
 import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
-import { type Between, openService } from '../test-service.ts';
+import { type Between, openService, sidecarRequests } from '../test-service.ts';
 
 const WHOLE = {
   content: '根据已确认商品事实生成本款可上架商品方案',
@@ -148,6 +149,7 @@ test('a proposal that cannot be used is refused with the reason, and everything 
     [/完整保留/, { sku_copy: [row('s1', '黑色'), row('s2', '蓝色')] }],
     [/方案需要制作方向/, { direction: '' }],
     [/内容不完整/, { images: [null] }],
+    [/内容不完整/, { images: '无' }],
     [/内容不完整/, { schema_version: 2 }],
   ];
   for (const settled of [false, true]) {
@@ -160,6 +162,13 @@ test('a proposal that cannot be used is refused with the reason, and everything 
     }
     assert.deepEqual(await read(), before);
   }
+});
+
+test('a model decides nothing but texts and images', async t => {
+  const { generate, propose } = await openPlain(t);
+  propose({ execution_policy: { publish_mode: 'auto' }, style_profiles: [], source_images: [] });
+  const { execution_policy, style_profiles, source_images } = planOf(await generate());
+  assert.deepEqual([execution_policy, style_profiles, source_images], [undefined, undefined, undefined]);
 });
 
 test('an answer is used only for the product that it was made for, and paid for once', async t => {
@@ -175,10 +184,32 @@ test('an answer is used only for the product that it was made for, and paid for 
   const body = { revision, preparation_revision: preparation.revision, ...WHOLE };
   const click = () => route<ProductView>('POST', `preparation-jobs/${id}/plan_generate`, body);
   const [one, other] = await Promise.all([click(), click()]);
-  assert.deepEqual(one, other);
+  assert.deepEqual(planOf(one), planOf(other));
   // Also a page that hasn't read the product since gets the plan.
   assert.equal((await click()).preparation.operation_plan?.revision, 1);
   assert.equal(sent('builder.sop_plan'), 2);
+});
+
+test('an answer that comes after the seller has given up is used by the next request', async t => {
+  const late = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  const { generate, read, sent } = await openPlain(t, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type !== 'builder.sop_plan') return answer;
+    asked.resolve();
+    await late.promise;
+    return answer;
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const givenUp = assert.rejects(generate(), /模型一直没有答复/);
+  await asked.promise;
+  t.mock.timers.tick(10 * 60_000);
+  await givenUp;
+  t.mock.timers.reset();
+  late.resolve();
+  while (!(await read()).preparation.unused_proposal) await pause(10);
+  assert.equal((await generate()).preparation.operation_plan?.revision, 1);
+  assert.equal(sent('builder.sop_plan'), 1);
 });
 
 test('a proposal that was cut off ends the same way when it is asked for again, and is paid for once', async t => {
@@ -259,7 +290,7 @@ test('a new proposal leaves an adopted plan and its listing as they are', async 
 });
 
 test('an image that is outdated stays so when another part of the plan is proposed', async t => {
-  const { generate, read, save, sent } = await openPlain(t);
+  const { generate, read, save } = await openPlain(t);
   await generate({ unified_image_system: false });
   const facts = (await read()).preparation.facts?.map(fact => ({ ...fact, value: '木头' }));
   await save({}, { facts });
@@ -268,10 +299,56 @@ test('an image that is outdated stays so when another part of the plan is propos
   const before = outdated(await read());
   assert.notDeepEqual(before, []);
   assert.deepEqual(outdated(await generate({ scope: 'title', unified_image_system: false })), before);
+});
 
-  await save({}, { facts: [] });
-  await assert.rejects(generate({ scope: 'title' }), /已确认/);
+test('other SKUs keep no one from having a text or designed images proposed', async t => {
+  const { generate, save, read, sent } = await openPlain(t);
+  await generate();
+  const [sku] = (await read()).form?.skus ?? [];
+  await save({ skus: [sku, { ...sku, id: 's3', code: 'A1-03', value1: '红色' }] });
+  const titled = planOf(await generate({ scope: 'title' }));
+  assert.deepEqual([titled.sku_copy?.length, titled.sku_plan?.combinations.length], [2, 2]);
+  await assert.rejects(generate({ scope: 'images' }), /SKU有增减，请重新生成整个方案/);
   assert.equal(sent('builder.sop_plan'), 2);
+  const designed = planOf(await generate({ image_system_version: 2 }));
+  assert.deepEqual(
+    designed.sku_copy?.map(({ value1 }) => value1),
+    ['白色', '红色'],
+  );
+});
+
+test('a title that the seller types while a model writes one stays, and the paid one can be had by asking again', async t => {
+  const { act, generate, script, sent } = await openPlain(t);
+  const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};
+  script({ model_ms: 500 });
+  const answer = assert.rejects(generate({ scope: 'title' }), /您的修改已保留/);
+  await pause(250);
+  const typed = await act('plan_title_set', { plan_revision, title: TITLE });
+  await answer;
+  assert.equal(planOf(typed).title, TITLE);
+  const { title } = planOf(await generate({ scope: 'title' }));
+  assert.notEqual(title, TITLE);
+  assert.equal(sent('builder.sop_plan'), 2);
+});
+
+test('a model sees the photos that may be used, and learns nothing about this machine', async t => {
+  const { act, attachNew, generate, root } = await openPlain(t);
+  const other = await testPhoto('别用.png', { shade: 1 });
+  const { preparation } = await attachNew({ [other.name]: Buffer.from(other.data, 'base64') });
+  const [photo, unused] = preparation.attachments ?? [];
+  const images = [{ attachment_id: unused?.id, role: 'unused', sku_ids: [] }];
+  await act('source_images_reclassify', { images });
+  const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};
+  const execution_policy = { ai_image_generation: false };
+  await act('plan_adopt', { plan_revision, product_plan_only: true, execution_policy });
+  assert.equal(planOf(await generate({ content: '再来一次' })).source_images, undefined);
+  const [order] = sidecarRequests(root, 'builder.sop_plan').slice(-1) as unknown as PlanOrder[];
+  const { attachments, image_references } = order?.context ?? {};
+  assert.deepEqual(
+    [attachments?.map(({ id, role }) => [id, role]), image_references?.map(({ id }) => id)],
+    [[[photo?.id, 'product_primary']], [photo?.id]],
+  );
+  assert.ok(!JSON.stringify(order).includes(root));
 });
 
 test('too many photos are refused before a model is asked', async t => {

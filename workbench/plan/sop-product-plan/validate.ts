@@ -128,7 +128,7 @@ function checkImageList({ images }: ProductPlan, isOpen: boolean): void {
 function checkSkuImages({ images = [] }: ProductPlan, { skus }: ImageContext): void {
   const shown = new Set(images.filter(({ kind }) => kind === 'sku').flatMap(({ sku_ids }) => sku_ids));
   const missing = skus.find(({ id }) => !shown.has(id));
-  if (missing) throw refuse(`SKU“${skuLabel(missing)}”还没有SKU图，请重新生成图片方案`);
+  if (missing) throw refuse(`SKU“${skuLabel(missing)}”还没有SKU图，请重新生成整个方案`);
 }
 
 /** One row for each SKU. Prices and stocks are the seller's, so a row has nothing but texts. */

@@ -1,4 +1,8 @@
-import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
+import { isRecord } from '../../../../contract/payload.ts';
+import type { PlanOrder, PlanProposal } from '../../../../contract/plan-proposal.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { waitAtMost } from '../../../../platform/wait.ts';
 import { assertAttachmentsUnchanged } from '../../files.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { requireProduct } from '../../record.ts';
@@ -7,16 +11,22 @@ import { draftToFill } from '../adopt/fill-draft.ts';
 import { checkProduct } from './check-product.ts';
 import { designedProposal } from './images.ts';
 import { planOrder } from './order.ts';
-import { previousPlan } from './parts.ts';
+import { previousPlan, replacedPart } from './parts.ts';
 import { type GenerationRequest, readRequest, requestDigest } from './request.ts';
+import { settledRows } from './texts.ts';
 
 export interface Answered {
   request: GenerationRequest;
   /** Of all that the answer was made from. */
   digest: string;
+  /** What the answer takes the place of, as it was when it was asked for. */
+  replaced?: Partial<ProductPlan>;
   /** Undefined when the product has the plan already. */
   answer?: PlanProposal;
 }
+
+/** How long the seller waits for a model. */
+const ANSWER_LIMIT_MS = 10 * 60_000;
 
 /** Gets an answer to the request. No model is asked for one that was paid for before. */
 export async function askForPlan(work: Work, services: Services): Promise<Answered> {
@@ -28,17 +38,33 @@ export async function askForPlan(work: Work, services: Services): Promise<Answer
   if (operation_plan?.request_digest === digest) return { request, digest };
 
   await assertCurrent(work, services);
-  if (unused?.request_digest === digest) return { request, digest, answer: unused.answer };
+  const replaced = replacedPart(job.preparation, request.scope);
+  const answered = { request, digest, replaced };
+  if (unused?.request_digest === digest) return { ...answered, answer: unused.answer };
   checkProduct(current, services, request);
   const previous = previousPlan(job.preparation);
   if (request.is_designed) {
-    const product = plannedProduct(job, current.draft);
-    return { request, digest, answer: designedProposal(product, previous, request) };
+    const texts = { ...previous, sku_copy: settledRows(current, previous ?? {}) };
+    return { ...answered, answer: designedProposal(plannedProduct(job, current.draft), texts, request) };
   }
   const order = await planOrder(current, services, request, previous);
+  const ask = () => waitAtMost(ANSWER_LIMIT_MS, askModel(services, job.id, digest, order));
+  const answer = await services.joinRepeats(`${job.id} ${digest}`, ask);
+  if (!answer) throw refuse('模型一直没有答复，请稍后重新生成方案');
+  return { ...answered, answer };
+}
+
+/** An answer that comes after the seller has given up is paid for, too. The same request gets it then. */
+async function askModel(
+  services: Services,
+  id: string,
+  request_digest: string,
+  order: PlanOrder,
+): Promise<PlanProposal> {
   const answer = await services.invoke('builder.sop_plan', order);
-  await noteAnswer(services, job.id, { request_digest: digest, answer });
-  return { request, digest, answer };
+  if (!isRecord(answer)) throw refuse('商品方案的内容不完整，请重新生成方案');
+  await noteAnswer(services, id, { request_digest, answer });
+  return answer;
 }
 
 /** The client has seen the latest product, and the seller's files are as they were added. */

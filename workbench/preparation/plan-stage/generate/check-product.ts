@@ -1,12 +1,12 @@
+import { skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { isStarted } from '../start/steps.ts';
-import { completePlan } from './complete.ts';
 import { withTemplates } from './images.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
 import { type GenerationRequest, specRules } from './request.ts';
-import { settleTexts, skuTextFault } from './texts.ts';
+import { skuTextFault } from './texts.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {
@@ -25,15 +25,16 @@ export function checkProduct(work: Work, services: Services, request: Generation
     return;
   }
   if (!previous) throw refuse('当前商品还没有经营方案，请先生成本款方案');
-  if (scope === 'images' && (images || !previous.images?.some(isDescribed)))
-    throw refuse('这些图片按图片规划制作，请在图片素材中修改');
+  const { images: planned = [], sku_plan } = withSkuPlan(previous, product, rules);
+  if (scope === 'images') {
+    if (images || !planned.some(isDescribed)) throw refuse('这些图片按图片规划制作，请在图片素材中修改');
+    const shown = new Set(planned.flatMap(({ sku_ids }) => sku_ids));
+    const skus = skusOf(product);
+    if (shown.size !== skus.length || !skus.every(({ id }) => shown.has(id)))
+      throw refuse('商品的SKU有增减，请重新生成整个方案');
+  }
   const fault = scope === 'sku_copy' && skuTextFault(work, services);
   if (fault) throw refuse(`${fault}。请先修改规格，再生成SKU文案`);
-  if (scope === 'spec_names' && !withSkuPlan(previous, product, rules).sku_plan?.rule_evidence.complete)
+  if (scope === 'spec_names' && !sku_plan?.rule_evidence.complete)
     throw refuse('平台规格类型还没有读全，请先读取平台规格类型，再生成规格名称');
-  if (scope === 'images') return;
-  // The rest of the plan has to fit the product already.
-  const copy = { ...work, job: structuredClone(job) };
-  const { plan } = settleTexts(copy, services, 'images', previous, previous.sku_copy);
-  completePlan(copy.job, draft, plan, request);
 }

@@ -1,6 +1,7 @@
-import { asList, isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
+import { isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
+import { only } from '../../../../images/plans/fields.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { validate } from '../../../plan/sop-product-plan/index.ts';
@@ -10,23 +11,38 @@ import type { Services, Work } from '../../work.ts';
 import { withImageDraft } from '../image-draft.ts';
 import { withDependencies, withTemplates } from './images.ts';
 import { PARTS, previousPlan, withSkuPlan } from './parts.ts';
-import { type GenerationRequest, specRules } from './request.ts';
+import { concernsImages, type GenerationRequest, specRules } from './request.ts';
 import { settleTexts, type Texts } from './texts.ts';
+
+/** What a model can decide. Whether a listing is published by itself, for one, is up to the seller. */
+const PROPOSED = [
+  'schema_version',
+  'direction',
+  'title',
+  'description',
+  'audiences',
+  'selling_points',
+  'sku_copy',
+  'images',
+  'spec_names',
+] as const;
 
 /** The new plan with its texts. The product's record gets those that are adopted with it, and the others to choose from. */
 export function planTexts(
   work: Work,
   services: Services,
   request: GenerationRequest,
-  { plan: proposed }: PlanProposal,
+  { plan: answered }: PlanProposal,
 ): Texts {
   const { job, draft } = work;
   const { scope } = request;
   // A model may have answered anything.
   const isImage = (image: unknown) =>
     isRecord(image) && (scope !== 'full' || [image.sku_ids, image.fact_ids].every(Array.isArray));
-  if (!isRecord(proposed) || isTooDeep(proposed) || !asList(proposed.images).every(isImage))
-    throw refuse('商品方案的内容不完整，请重新生成方案');
+  if (!isRecord(answered) || isTooDeep(answered)) throw malformed();
+  const proposed = request.is_designed ? answered : only(answered, PROPOSED);
+  const { images = [] } = proposed;
+  if (!Array.isArray(images) || !images.every(isImage)) throw malformed();
   checkPlan(proposed);
   const previous = previousPlan(job.preparation);
   const part = PARTS[scope](previous ?? {}, proposed, plannedProduct(job, draft), specRules(request, draft));
@@ -55,7 +71,15 @@ export function completePlan(
     ? withImageDraft(plan, editable_image_draft)
     : withTemplates(plan, product, request);
   const complete = withSkuPlan(pictured, product, specRules(request, draft));
-  return withDependencies(validate(complete, product, { editable_image_draft }), product);
+  // A single text is checked by itself. What is wrong elsewhere since the SKUs have changed, the seller mends step by step.
+  const checked = concernsImages(request.scope)
+    ? validate(complete, product, { editable_image_draft })
+    : structuredClone(complete);
+  return withDependencies(checked, product);
+}
+
+function malformed() {
+  return refuse('商品方案的内容不完整，请重新生成方案');
 }
 
 function decideTitle(

@@ -33,7 +33,7 @@ export function withTemplates(
 /** A plan whose images are designed from the product's data, without a model. Its texts are those that there are. */
 export function designedProposal(
   product: PlannedProduct,
-  previous: ProductPlan = {},
+  previous: ProductPlan,
   { content, style_references }: GenerationRequest,
 ): PlanProposal {
   const { preparation, form, sources } = product;
@@ -50,12 +50,8 @@ export function designedProposal(
     platform: typeof platform === 'string' ? platform : '',
   });
   const { title = form.title || preparation.name, direction = preparation.direction || content } = previous;
-  const texts = { audiences: [], selling_points: [], sku_copy: ownRows(product) };
+  const texts = { audiences: [], selling_points: [] };
   return { plan: { schema_version: 1, ...texts, ...previous, ...designs, title, direction } };
-}
-
-function ownRows(product: PlannedProduct) {
-  return skusOf(product).map(({ id, value1, value2 }) => ({ id, value1, value2, fact_ids: [] }));
 }
 
 /** Notes what the new images show. Those that stay may be outdated already. */

@@ -1,40 +1,41 @@
 import type { JobView } from '../../../../contract/jobs.ts';
-import { asList, isFilled } from '../../../../contract/payload.ts';
+import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { markChanged } from '../../changes.ts';
+import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
-import { type Action, ask, type Services, type Work } from '../../work.ts';
+import { ask, type Services, type Work } from '../../work.ts';
 import { draftToFill, fillDraft } from '../adopt/fill-draft.ts';
 import { revisePlan } from '../revise.ts';
 import { type Answered, askForPlan, assertCurrent } from './answer.ts';
 import { completePlan, planTexts } from './complete.ts';
-import { type GenerationRequest, requestDigest } from './request.ts';
+import { replacedPart } from './parts.ts';
+import { concernsImages, type GenerationRequest, requestDigest } from './request.ts';
 
 /**
  * Has a plan proposed for the product, or a part of it. The model can take minutes, so the product isn't kept from others
  * meanwhile. Each answer is paid for: who asks the same again gets the same plan.
  */
-export const generatePlan: Action = (services, id, body) =>
-  services.joinRepeats(canonicalDigest([id, body]), () =>
-    ask(askForPlan, keepPlan, 'own')(services, id, body),
-  );
+export const generatePlan = ask(askForPlan, keepPlan, 'own');
 
 /** Makes the answer a plan that the seller can look at. */
 async function keepPlan(work: Work, services: Services, answered: Answered): Promise<JobView> {
   const { job, persist } = work;
   const { preparation } = job;
-  const { request, digest, answer } = answered;
+  const { request, digest, answer, replaced } = answered;
   const draft = draftToFill(work);
   const present = requestDigest(preparation, draft, request);
   if (preparation.operation_plan?.request_digest === present) return viewProduct(services, job, work.draft);
   await assertCurrent(work, services);
   if (!answer || present !== digest) throw refuse('资料版本冲突，请重新打开当前任务');
+  // The answer is kept for the next request.
+  if (!same(replacedPart(preparation, request.scope), replaced))
+    throw refuse('生成期间方案有改动，您的修改已保留。需要使用新生成的内容时，请再次生成');
 
   // Nothing changes for an answer that can't be used.
   const next = { ...work, draft, job: structuredClone(job) };
@@ -54,7 +55,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
     review_issues: [...asList(answer.review_issues).filter(isFilled), ...texts.issues],
     filled_draft: undefined,
   };
-  const generated_by = answer.model ?? 'builder.sop_plan';
+  const generated_by = asText(answer.model) || 'builder.sop_plan';
   revisePlan(job, changes, { source: 'product_plan.generate', generated_by });
   delete preparation.unused_proposal;
   if (isNew) markChanged(job, current);
@@ -98,16 +99,18 @@ function recordOf(
   answer: PlanProposal,
   proposed: ProductPlan,
 ): Partial<ProductPlanRecord> {
-  const { model, visual_reference_ids = [], reference_review } = answer;
+  const { model, visual_reference_ids, reference_review } = answer;
   const { pending = [] } = preparation.plan_source ?? preparation.source_fallback ?? {};
-  const seesPhotos = scope === 'full' || scope === 'images';
-  const { image_analysis = null } = (seesPhotos ? answer : before) ?? {};
+  const { image_analysis } = (concernsImages(scope) ? answer : before) ?? {};
   const rule_words = ruleWords(answer.rule_words);
   return {
-    ...{ state: '待审核方案', scope, instruction: content, model, reference_strategy, proposed },
+    ...{ state: '待审核方案', scope, instruction: content, reference_strategy, proposed },
+    model: isFilled(model) ? model : undefined,
     ...{ rule_words, rule_hits: ruleHits(proposed, rule_words) },
-    ...{ visual_reference_ids, image_analysis, remaining: pending },
-    reference_review: reference_review ?? before?.reference_review ?? null,
+    visual_reference_ids: asList(visual_reference_ids).filter(isFilled),
+    image_analysis: isRecord(image_analysis) ? image_analysis : null,
+    reference_review: isRecord(reference_review) ? reference_review : (before?.reference_review ?? null),
+    remaining: pending,
     created_at: new Date().toISOString(),
   };
 }

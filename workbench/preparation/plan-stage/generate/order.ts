@@ -1,6 +1,5 @@
 import { statSync } from 'node:fs';
 import { extname } from 'node:path';
-import type { Attachment } from '../../../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
@@ -8,8 +7,9 @@ import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
 import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files.ts';
+import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
-import { type GenerationRequest, specRules } from './request.ts';
+import { concernsImages, type GenerationRequest, specRules } from './request.ts';
 
 /** The photos are sent together, in one message. */
 const MOST_PHOTO_BYTES = 100 * 1024 * 1024;
@@ -29,11 +29,11 @@ export async function planOrder(
   previous: ProductPlan | undefined,
 ): Promise<PlanOrder> {
   const { preparation, builder_id: id } = job;
-  const { name, source, attachments, material_template, category_rules, sku_copy } = preparation;
+  const { name, source, material_template, category_rules, sku_copy } = preparation;
   const { scope, content, model_id } = request;
   const { attributes, skus } = draft.form;
   const facts = confirmedFacts(preparation.facts);
-  const seesPhotos = scope === 'full' || scope === 'images';
+  const photos = usablePhotos(job, draft);
   const context: PlanContext = {
     scope,
     reference_strategy: preparation.reference_strategy ?? 'optimized',
@@ -42,8 +42,8 @@ export async function planOrder(
     facts,
     competitor_reference: preparation.product_reference ?? null,
     reference_bindings: material_template?.reference_bindings ?? [],
-    attachments: attachments.map(({ id, name, dimensions }) => ({ id, name, dimensions })),
-    image_references: seesPhotos ? await readPhotos(root, job.id, photosOf(preparation)) : [],
+    attachments: photos.map(({ asset_id: id, name, dimensions, role }) => ({ id, name, dimensions, role })),
+    image_references: concernsImages(scope) ? await readPhotos(root, job.id, photos) : [],
     previous: scope === 'sku_copy' ? { sku_copy: previous?.sku_copy } : (previous ?? null),
     originals: sku_copy?.originals ?? null,
     platform: category_rules?.platform ?? null,
@@ -59,8 +59,17 @@ export async function planOrder(
   return { id, revision: draft.revision, ...(model_id && { model_id }), content, context };
 }
 
+/** Planned images can only be made from these. Some show the product, others only a style. */
+function usablePhotos(job: Work['job'], draft: Work['draft']) {
+  const roles = new Map(plannedProduct(job, draft).sources.map(({ id, role }) => [id, role]));
+  return photosOf(job.preparation).flatMap(photo => {
+    const role = roles.get(photo.asset_id);
+    return role && role !== 'unused' ? { ...photo, role } : [];
+  });
+}
+
 /** The photos as data URLs. They are refused before any of them is read. */
-async function readPhotos(root: string, jobId: string, attachments: Attachment[]) {
+async function readPhotos(root: string, jobId: string, attachments: ReturnType<typeof usablePhotos>) {
   const folder = jobFolder(root, jobId);
   const photos = attachments.flatMap(photo => {
     const type = MEDIA_TYPES.get(extname(photo.relative ?? '').toLowerCase());
@@ -73,7 +82,7 @@ async function readPhotos(root: string, jobId: string, attachments: Attachment[]
   return Promise.all(
     photos.map(async ({ photo, type }) => {
       const bytes = await readAttachment(root, jobId, photo);
-      return { id: photo.id, data_url: `data:${type};base64,${bytes.toString('base64')}` };
+      return { id: photo.asset_id, data_url: `data:${type};base64,${bytes.toString('base64')}` };
     }),
   );
 }

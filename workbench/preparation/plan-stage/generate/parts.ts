@@ -21,6 +21,8 @@ export const PARTS: Record<
   full: ({ execution_policy, style_profiles, sku_plan }, proposed) => ({
     ...proposed,
     title: finalTitle(proposed.title),
+    // A model that was shown the images before may repeat what was noted about them.
+    images: proposed.images?.map(({ dependency_refs, dependency_digest, needs_refresh, ...image }) => image),
     ...only({ execution_policy, style_profiles, sku_plan }, [
       'execution_policy',
       'style_profiles',
@@ -36,10 +38,25 @@ export const PARTS: Record<
 /** The plan that the seller goes on from. */
 export function previousPlan({ operation_plan, direction }: Preparation): ProductPlan | undefined {
   const { state, proposed, adopted } = operation_plan ?? {};
-  if (state === '待审核方案') return proposed ?? adopted;
-  if (state === '已采用方案' && adopted) return { ...adopted, direction: direction || adopted.direction };
-  return adopted ?? proposed;
+  if (state === '待审核方案' && proposed) return proposed;
+  if (!adopted) return proposed;
+  // A plan gets its photos when it is adopted.
+  const { source_images, product_anchor_images, style_reference_images, ...plan } = adopted;
+  return state === '已采用方案' ? { ...plan, direction: direction || plan.direction } : plan;
 }
+
+/** What a proposal replaces. The seller may change it while a model is writing. */
+export function replacedPart(preparation: Preparation, scope: PlanScope): Partial<ProductPlan> {
+  return only(previousPlan(preparation) ?? {}, REPLACED[scope]);
+}
+
+const REPLACED: Record<PlanScope, (keyof ProductPlan)[]> = {
+  full: ['direction', 'images'],
+  title: ['title'],
+  images: ['images'],
+  sku_copy: ['sku_copy'],
+  spec_names: ['sku_plan'],
+};
 
 /** Whether a model can describe an image anew. Templates draw the others from the product's data. */
 export function isDescribed({ recipe, image_type }: NonNullable<ProductPlan['images']>[number]): boolean {
@@ -48,12 +65,14 @@ export function isDescribed({ recipe, image_type }: NonNullable<ProductPlan['ima
 
 /** The plan with the SKUs that the draft has. What the seller has decided about them stays, unless better rules are known. */
 export function withSkuPlan(plan: ProductPlan, product: PlannedProduct, rules: SkuRuleOptions): ProductPlan {
-  const { sku_plan, sku_copy: rows, images } = plan;
-  if (skusOf(product).length === 0) return { ...plan, sku_plan: undefined };
-  if (sku_plan?.rule_evidence.complete || (sku_plan && !areKnown(rules)))
-    return withCurrentSkus(plan, product);
+  const { sku_plan } = plan;
+  const isKept = sku_plan && (sku_plan.rule_evidence.complete || !areKnown(rules));
+  const hasSkus = skusOf(product).length > 0;
+  const current = withCurrentSkus({ ...plan, sku_plan: hasSkus && isKept ? sku_plan : undefined }, product);
+  if (!hasSkus || isKept) return current;
   const { form, item_code } = product;
-  return { ...plan, sku_plan: build({ form, rows, images, item_code }, rules) };
+  const { sku_copy: rows, images } = current;
+  return { ...current, sku_plan: build({ form, rows, images, item_code }, rules) };
 }
 
 function withOtherScenes(before: ProductPlan, { images }: Proposed): ProductPlan {

@@ -61,6 +61,11 @@ function readImageSettings(body: Payload) {
   };
 }
 
+/** Whether images are proposed. Only then does a model look at the photos. */
+export function concernsImages(scope: PlanScope): boolean {
+  return scope === 'full' || scope === 'images';
+}
+
 /** What is known of the names that the specs of the draft's SKUs can have. */
 export function specRules(
   { spec_rules }: GenerationRequest,

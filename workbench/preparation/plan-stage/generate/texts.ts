@@ -99,7 +99,8 @@ function presentRows({ job: { preparation }, draft }: Pick<Work, 'job' | 'draft'
 
 function withDescription(plan: ProductPlan, { facts }: Preparation): ProductPlan {
   if (plan.description) return plan;
-  const statements = confirmedFacts(facts).map(({ field, value }) => `${field}：${factText(value)}`);
+  const general = confirmedFacts(facts).filter(({ matrix }) => !matrix);
+  const statements = general.map(({ field, value }) => `${field}：${factText(value)}`);
   return { ...plan, description: statements.join('；') };
 }
 
