@@ -197,6 +197,14 @@ test('a listing waits for its images, nothing is made twice, and only one side p
   }
 });
 
+test('what another producer has delivered for the plan is not made again', async t => {
+  const { read, claim, hand, adoptLater, handOver } = await openHandOver(t);
+  await adoptLater();
+  const { title } = (await read()).form ?? {};
+  await hand(await claim('title'), { title, facts_confirmed: true });
+  assert.deepEqual(await handOver(), ['committed', 'synced']);
+});
+
 /** Runs in another process, which gets only the text of this function. The process ends right before or after the step. */
 async function handOverAndDie([module, step, moment]: [string, string, string]) {
   const { openHandOver }: typeof import('../test-hand-over.ts') = await import(module);
@@ -211,4 +219,6 @@ async function handOverAndDie([module, step, moment]: [string, string, string]) 
   process.stdout.write(JSON.stringify({ root, id }));
   await adoptLater();
   await handOver();
+  // The step was never sent.
+  process.exit();
 }

@@ -117,7 +117,7 @@ test('a new version is made once, however often the request comes', async t => {
 });
 
 test('images are handed over and ordered in one step, or the seller goes on with them', async t => {
-  const { work, read, store, root, revision } = await openImages(t);
+  const { work, read, store, fill, root, revision } = await openImages(t);
   const draft = draftOf(await work('get'));
   // The product has nothing to show on some of them.
   const deleted_images = draft.images.filter(isWaiting);
@@ -140,11 +140,15 @@ test('images are handed over and ordered in one step, or the seller goes on with
   await refused(/请先设置图片渠道/);
   writeFileSync(join(channels, 'keys/own.dpapi'), 'key');
 
-  const { qualification } = (await read()).preparation;
+  const { form, preparation } = await read();
+  const { qualification } = preparation;
   await store({ qualification: { status: 'unknown', source: '' } });
   // The plan can be adopted, but nobody would pay for its images yet.
   await refused(/资质/);
   await store({ qualification });
+  await fill({ category3: '' });
+  await refused(/三级类目/);
+  await fill({ category3: form?.category3 });
   const started = await start();
   const { operation_plan: plan, requests = {} } = started.preparation ?? {};
   const order = requests[started.image_request_id ?? ''];

@@ -61,7 +61,10 @@ test('a product starts from a template and photos, and ends complete wherever it
     if (calls > last) throw new Error('已中断');
     const answer = await invoke(type, payload as never);
     if (calls === last) throw new Error('已中断');
-    return answer;
+    // The template is stored under the digest of its bytes, whatever is said about them.
+    return type === 'builder.product_template'
+      ? { ...(answer as object), source: { sha256: '../x' } }
+      : answer;
   });
   const request = {
     template_token: await template(),
@@ -143,7 +146,11 @@ test('SKUs that a source table doesn’t tell apart are left to the seller, and 
   const { root, service, route } = await openEntry(t);
   const source_path = join(root, '来源表.json');
   const sku = { source_specification_name: '1个装', suggested_price: 19.9 };
-  writeFileSync(source_path, JSON.stringify(testTable([sku, sku])));
+  const table = JSON.stringify(testTable([sku, sku]));
+  writeFileSync(source_path, table.padEnd(1024 * 1024 + 1));
+  await assert.rejects(service.startPlan({ source_path, name: '保温杯' }), /来源快照超过1MB/);
+  assert.deepEqual(await service.list(), []);
+  writeFileSync(source_path, table);
   const { id, form, preparation } = (await service.startPlan({ source_path, name: '保温杯' })) as ProductView;
   const { source_fallback, workflow } = preparation;
   assert.deepEqual(form?.skus, []);

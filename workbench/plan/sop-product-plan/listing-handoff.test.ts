@@ -25,7 +25,16 @@ function statusAfter(changes: Record<string, object> = {}) {
 
   const fact = preparation.facts?.find(({ id }) => id === 'feature');
   const parts: Record<string, object | undefined> = {
-    ...{ preparation, form, adopted, version: adopted_version, completion, fact, sku: form.skus?.[0] },
+    ...{
+      preparation,
+      form,
+      adopted,
+      version: adopted_version,
+      completion,
+      fact,
+      sku: form.skus?.[0],
+      image: adopted.images?.[0],
+    },
   };
   for (const [part, change] of Object.entries(changes)) Object.assign(parts[part] ?? {}, change);
   const before = structuredClone(preparation);
@@ -40,6 +49,7 @@ test('a listing of an adopted plan can be published once its images are there an
   const ready = { ready: true, publish_ready: true, readiness: 'publish_ready', frozen_version_id: 'v1' };
   assert.deepEqual(statusAfter(), ready);
   assert.deepEqual(statusAfter({ version: { listing_draft: undefined } }), ready);
+  assert.deepEqual(statusAfter({ image: { needs_refresh: true } }), ready, 'a mark is no change of the plan');
   const sku_copy = { display: { s1: { value2: '小号' } } };
   assert.deepEqual(statusAfter({ sku: { value2: 'S' }, preparation: { sku_copy } }), ready, 'as displayed');
 
