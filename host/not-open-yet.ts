@@ -6,7 +6,7 @@ import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { Refusal } from '../platform/refusal.ts';
-import type { OneclickEngine } from '../workbench/preparation/oneclick-engine.ts';
+import type { OneclickEngine } from '../workbench/preparation/oneclick/engine.ts';
 import type { Host, SkuSources } from './collaborators.ts';
 
 const NOT_OPEN_YET = 'not_open_yet';

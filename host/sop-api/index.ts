@@ -5,7 +5,7 @@ import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
 import { waitAtMost } from '../../platform/wait.ts';
-import { deliveryFolder } from '../../workbench/preparation/files.ts';
+import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { checkJob } from './check.ts';

@@ -1,4 +1,4 @@
-import type { OneclickEngine } from '../../workbench/preparation/oneclick-engine.ts';
+import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
 import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
 import type { Jobs } from './jobs.ts';

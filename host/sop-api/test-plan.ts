@@ -7,7 +7,7 @@ import { categoryNames } from '../../contract/drafts.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
 import { planning } from '../../workbench/plan/planning.ts';
 import { build } from '../../workbench/plan/sop-sku-plan.ts';
-import { testPhoto } from '../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { openFilledOrders } from './test-order.ts';
 import type { ProductView } from './test-product.ts';
 import type { Between } from './test-service.ts';

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { IntakeReceipt } from '../../contract/intake.ts';
-import { testPhoto } from '../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { openService } from '../sop-api/test-service.ts';
 import { enterProduct, openProductEntry } from './product-entry.ts';
 

@@ -1,19 +1,8 @@
-import { adoptCategory, keepBenchmark, keepCategories, proposeCategories } from './basics-actions.ts';
-import {
-  fillAttributes,
-  keepCategoryRules,
-  proposeAttributes,
-  readCategoryRules,
-  saveAttributes,
-} from './category-attributes.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
+import { reclassifyPhotos } from './files/photo-actions.ts';
 import { workOnImages } from './image-workbench-actions/index.ts';
-import { orderImages, prepareListing, saveListing } from './listing-actions.ts';
-
-import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './matrix-actions.ts';
-import { oneclickActions } from './oneclick-actions.ts';
-import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick-intake/index.ts';
-import { reclassifyPhotos } from './photo-actions.ts';
+import { oneclickActions } from './oneclick/actions.ts';
+import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick/intake/index.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
 import { setCopy } from './plan-stage/copy-edit/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
@@ -25,13 +14,26 @@ import {
   setTitle,
 } from './plan-stage/field-edits.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
+import { orderImages, prepareListing, saveListing } from './plan-stage/listing-actions.ts';
 import { prepareModules } from './plan-stage/prepare/index.ts';
 import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
 import { chooseStrategy } from './plan-stage/strategy.ts';
-import { acceptReceipt } from './receipts/index.ts';
-import { readLiveTable, refreshSource } from './refresh-source.ts';
-import { claimRequest, openRequest, reportProgress } from './requests.ts';
+import { adoptCategory, keepBenchmark, keepCategories, proposeCategories } from './product-basics/actions.ts';
+import {
+  fillAttributes,
+  keepCategoryRules,
+  proposeAttributes,
+  readCategoryRules,
+  saveAttributes,
+} from './product-basics/category-attributes.ts';
+import { observeStore, takeObservation } from './product-basics/store-check.ts';
+import { listStyles, saveStyle } from './product-basics/style-actions.ts';
+import { acceptReceipt } from './production/receipts/index.ts';
+import { claimRequest, openRequest, reportProgress } from './production/requests.ts';
+import { proposeTitles, selectTitle } from './production/title-actions.ts';
 import { saveProduct } from './save/index.ts';
+import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './skus/matrix-actions.ts';
+import { readLiveTable, refreshSource } from './skus/refresh-source.ts';
 import {
   applySkuCopy,
   confirmSkuLimits,
@@ -39,11 +41,8 @@ import {
   previewSkuCopy,
   proposeSkuCopy,
   replaceSkuTexts,
-} from './sku-copy-actions.ts';
+} from './skus/sku-copy-actions.ts';
 import { readRecords, takeRecord } from './source-records.ts';
-import { observeStore, takeObservation } from './store-check.ts';
-import { listStyles, saveStyle } from './style-actions.ts';
-import { proposeTitles, selectTitle } from './title-actions.ts';
 import { type Action, ask, change, look } from './work.ts';
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */

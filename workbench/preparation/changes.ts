@@ -6,7 +6,7 @@ import { adoptShownTexts } from '../sources/sop-sku-copy/index.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
 import { noteAdopted } from './plan-stage/copy-skills/adopted-copy.ts';
 import { plannedProduct } from './planned-images.ts';
-import { remainingInput } from './production-input.ts';
+import { remainingInput } from './production/input.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 

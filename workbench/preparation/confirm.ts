@@ -5,7 +5,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, optionValues, same } from './digests.ts';
-import { freezeImages } from './files.ts';
+import { freezeImages } from './files/index.ts';
 import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';

@@ -6,7 +6,7 @@ import type { JobView } from '../../contract/jobs.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { jobFolder } from './files.ts';
+import { jobFolder } from './files/index.ts';
 import { blankForm, newPreparation, requireProduct } from './record.ts';
 import { viewProduct } from './view.ts';
 import type { SaveJob, Services } from './work.ts';

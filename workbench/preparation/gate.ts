@@ -1,7 +1,7 @@
 import { refuse } from '../../platform/refusal.ts';
-import { assertAttachmentsUnchanged } from './files.ts';
+import { assertAttachmentsUnchanged } from './files/index.ts';
+import { restoreMaterials } from './production/receipts/materials.ts';
 import { readinessIssues } from './readiness.ts';
-import { restoreMaterials } from './receipts/materials.ts';
 import type { ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
 

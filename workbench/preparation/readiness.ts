@@ -8,7 +8,6 @@ import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
 import type { SkuMatrix } from '../../contract/sku-matrix.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { currentRules } from './category-rules.ts';
 import {
   currentQualification,
   holds,
@@ -18,9 +17,10 @@ import {
   qualificationSignature,
   same,
 } from './digests.ts';
-import { priceFaults } from './price-faults.ts';
+import { currentRules } from './product-basics/category-rules.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
-import { isOutdated } from './table-file.ts';
+import { priceFaults } from './skus/price-faults.ts';
+import { isOutdated } from './skus/table-file.ts';
 
 /** Something to settle, and whether it still is. */
 type Point = [open: boolean, field: string, message: string];

@@ -6,9 +6,9 @@ import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { PlanStart } from '../../contract/product-entry.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import { testPhoto } from './files/test-photos.ts';
 import { create } from './sop-product-entry.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
-import { testPhoto } from './test-photos.ts';
 
 const file = { name: '资料.xlsx', data: 'AAAA' };
 const photo = await testPhoto('正面.PNG');

@@ -22,9 +22,9 @@ import { ImageError, nativeImage } from '../../platform/images.ts';
 import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
+import { photoExtension, uploadedBytes } from './files/uploaded-photos.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
 import { isPhotoRole } from './sop-product-intake/roles.ts';
-import { photoExtension, uploadedBytes } from './uploaded-photos.ts';
 
 interface Surroundings {
   /** The project root. */

@@ -7,7 +7,7 @@ import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
 import { formDigest } from './digests.ts';
-import { jobFolder } from './files.ts';
+import { jobFolder } from './files/index.ts';
 import { readyProduct } from './test-product.ts';
 import { viewProduct } from './view.ts';
 import type { Services } from './work.ts';

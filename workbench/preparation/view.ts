@@ -12,9 +12,9 @@ import {
   madeImages,
   optionSignature,
 } from './digests.ts';
-import { presentRequest } from './files.ts';
-import { oneclickInput } from './oneclick-input.ts';
-import { planView } from './plan-view.ts';
+import { presentRequest } from './files/index.ts';
+import { oneclickInput } from './oneclick/input.ts';
+import { planView } from './plan-stage/view.ts';
 import { keepsImages, readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';

@@ -5,12 +5,12 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/repeats.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
-import { assertAttachmentsUnchanged } from './files.ts';
-import type { OneclickEngine } from './oneclick-engine.ts';
+import { assertAttachmentsUnchanged } from './files/index.ts';
+import type { OneclickEngine } from './oneclick/engine.ts';
+import type { ProposedTitles } from './production/title-actions.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
-import type { ShownRefresh } from './refresh-source.ts';
+import type { ShownRefresh } from './skus/refresh-source.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
-import type { ProposedTitles } from './title-actions.ts';
 
 /** What the actions on products need of the program. */
 export interface Surroundings {

@@ -9,9 +9,9 @@ import type { ProductionRequest } from '../../../contract/production.ts';
 import { saveCurrent, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { type DraftRequest, operate, promote } from '../../../images/plans/sop-image-workbench/index.ts';
 import { planning } from '../../../workbench/plan/planning.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { plannedProduct } from '../../../workbench/preparation/planned-images.ts';
 import { normalizedDraft, type ProductJob } from '../../../workbench/preparation/record.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { openFilledOrders } from '../test-order.ts';
 
 /** A product with a photo of it, one of its first SKU and one that shows a style. Its images are designed. */

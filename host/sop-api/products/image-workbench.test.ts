@@ -7,7 +7,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { nativeImage } from '../../../platform/images.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openFilledOrders } from '../test-order.ts';
 
 type Answer = ResultOf<'sop.preparation_image_workbench'>;

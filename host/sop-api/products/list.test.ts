@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProduct } from '../test-product.ts';
 
 test('a list shows the titles and states of all jobs, and nothing else of their products', async t => {

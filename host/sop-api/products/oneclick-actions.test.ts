@@ -8,8 +8,8 @@ import { adoptedCopy, type CopySkills } from '../../../contract/copy-skills.ts';
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
 import type { ImageLayers } from '../../../contract/preparation.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
-import type { OneclickEngine, StoredSet } from '../../../workbench/preparation/oneclick-engine.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import type { OneclickEngine, StoredSet } from '../../../workbench/preparation/oneclick/engine.ts';
 import { openProduct } from '../test-product.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { RecognizedIntake } from '../../../contract/intake.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import type { Between } from '../test-service.ts';

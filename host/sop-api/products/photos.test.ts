@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Attachment } from '../../../contract/attachments.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProduct } from '../test-product.ts';
 
 test('the seller says which SKUs of the product a photo shows, but a certificate shows none', async t => {

@@ -7,9 +7,9 @@ import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { planHash } from '../../../workbench/plan/plan-hashes.ts';
 import { ruleHits } from '../../../workbench/plan/sop-product-plan/index.ts';
 import { ACTIONS } from '../../../workbench/preparation/actions.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { adoptPlan } from '../../../workbench/preparation/plan-stage/adopt/index.ts';
 import { planImages } from '../../../workbench/preparation/planned-images.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
 import { change } from '../../../workbench/preparation/work.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 

@@ -6,7 +6,7 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanOrder } from '../../../contract/plan-proposal.ts';
 import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

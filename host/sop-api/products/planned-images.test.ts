@@ -5,7 +5,7 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
 import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { drawImages, openFilledOrders } from '../test-order.ts';
 

@@ -7,7 +7,7 @@ import type { MatrixPreview } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
-import type { ProposedTitles } from '../../../workbench/preparation/title-actions.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/production/title-actions.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { EntryPhoto, PlanStart, SourcePreview } from '../../../contract/product-entry.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
-import { testPhoto } from '../../../workbench/preparation/test-photos.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openOrders } from '../test-order.ts';

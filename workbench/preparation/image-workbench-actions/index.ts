@@ -1,6 +1,6 @@
 import { asText } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { materialsOf } from '../plan-materials.ts';
+import { materialsOf } from '../files/plan-materials.ts';
 import { requireProduct } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { type Action, change } from '../work.ts';

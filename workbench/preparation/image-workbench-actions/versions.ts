@@ -6,7 +6,7 @@ import { isFinished, withEdits } from '../../../images/plans/sop-image-workbench
 import { refuse } from '../../../platform/refusal.ts';
 import { planning } from '../../plan/planning.ts';
 import { same } from '../digests.ts';
-import { assertAttachmentsUnchanged } from '../files.ts';
+import { assertAttachmentsUnchanged } from '../files/index.ts';
 import { planImages, plannedProduct } from '../planned-images.ts';
 import { assertEditVersions, requireEditable, type Step } from '../work.ts';
 import { saveAsDigest } from './digests.ts';

@@ -9,7 +9,7 @@ import { markChanged, saveForm, syncCopySkills } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
-import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../removed-skus.ts';
+import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { readData } from './data.ts';

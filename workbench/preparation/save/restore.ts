@@ -6,7 +6,7 @@ import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
-import { withOwnCode } from '../removed-skus.ts';
+import { withOwnCode } from '../skus/removed-skus.ts';
 import type { Services, Work } from '../work.ts';
 
 /** The product's form with a removed SKU at its old place. */

@@ -4,10 +4,10 @@ import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { isGiven } from '../../sources/source-rows.ts';
-import { matrixProjection } from '../matrix-projection.ts';
 import { currentMatrix } from '../readiness.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
-import { withPricedSkus } from '../store-prices.ts';
+import { matrixProjection } from '../skus/matrix-projection.ts';
+import { withPricedSkus } from '../skus/store-prices.ts';
 import type { Services, Work } from '../work.ts';
 
 /** What a SKU has before it is bound to a source. */

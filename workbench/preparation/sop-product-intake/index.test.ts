@@ -14,7 +14,7 @@ import type {
   RecognizedSkus,
   SkuTextOrder,
 } from '../../../contract/intake.ts';
-import { testPhoto } from '../test-photos.ts';
+import { testPhoto } from '../files/test-photos.ts';
 import { ANSWER_LIMIT_MS } from './ask-model.ts';
 import { create, verifyEntryReceipt } from './index.ts';
 import { normalizedInput } from './request.ts';

@@ -16,7 +16,7 @@ import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
 import { plannedSources } from '../../digests.ts';
-import { freezeImages } from '../../files.ts';
+import { freezeImages } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { usablePolicy } from '../field-edits.ts';

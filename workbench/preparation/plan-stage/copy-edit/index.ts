@@ -10,7 +10,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import { engineFor } from '../../sku-copy-actions.ts';
+import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Step } from '../../work.ts';
 import { changePlan, storeRevision } from '../change-plan.ts';
 import { adoptText } from '../copy-skills/adopted-copy.ts';

@@ -3,7 +3,7 @@ import { asText, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { finalTitle } from '../../receipts/title.ts';
+import { finalTitle } from '../../production/receipts/title.ts';
 import { planFields, usableCopy } from '../copy-skills/adopted-copy.ts';
 
 const POINT_FIELDS = ['text', 'fact_ids'];

@@ -7,7 +7,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { copyValue } from '../../../plan/sop-product-plan/index.ts';
 import { markChanged, saveForm } from '../../changes.ts';
 import type { ProductDraft } from '../../record.ts';
-import { putSkuTexts } from '../../sku-copy-actions.ts';
+import { putSkuTexts } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import {

@@ -6,7 +6,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { markChanged } from '../../changes.ts';
 import type { Preparation } from '../../record.ts';
-import { engineFor } from '../../sku-copy-actions.ts';
+import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from './adopted-copy.ts';

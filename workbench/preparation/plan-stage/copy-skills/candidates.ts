@@ -10,7 +10,7 @@ import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/
 import { refuse } from '../../../../platform/refusal.ts';
 import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import { engineFor } from '../../sku-copy-actions.ts';
+import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { skillOf, usableCopy } from './adopted-copy.ts';

@@ -3,7 +3,7 @@ import type { PlanOrder, PlanProposal } from '../../../../contract/plan-proposal
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { waitAtMost } from '../../../../platform/wait.ts';
-import { assertAttachmentsUnchanged } from '../../files.ts';
+import { assertAttachmentsUnchanged } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { requireProduct } from '../../record.ts';
 import { assertEditVersions, type Services, type Work } from '../../work.ts';

@@ -6,7 +6,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
-import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files.ts';
+import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './request.ts';

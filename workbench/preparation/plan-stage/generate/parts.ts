@@ -7,7 +7,7 @@ import { type PlannedProduct, skusOf } from '../../../../images/plans/planned-pr
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
-import { finalTitle } from '../../receipts/title.ts';
+import { finalTitle } from '../../production/receipts/title.ts';
 import type { Preparation } from '../../record.ts';
 
 type Proposed = PlanProposal['plan'];

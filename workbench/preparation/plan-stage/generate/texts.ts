@@ -14,7 +14,7 @@ import { skuFactIds } from '../../../sources/sku-fact-ids.ts';
 import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
 import { same } from '../../digests.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
-import { engineFor } from '../../sku-copy-actions.ts';
+import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Work } from '../../work.ts';
 import { adoptedTexts } from '../adopt/adoption.ts';
 import { type Copy, noteAdopted, usableCopy } from '../copy-skills/adopted-copy.ts';

@@ -5,11 +5,11 @@ import { skuFactsHash } from '../../../plan/plan-hashes.ts';
 import { verify } from '../../../plan/sop-sku-plan.ts';
 import { markConfirmed } from '../../confirm.ts';
 import { holds, inputDigests } from '../../digests.ts';
-import { confirmSkus, produceSkus } from '../../matrix-actions.ts';
+import { acceptReceipt, answerTo } from '../../production/receipts/index.ts';
+import { claim, openRequest } from '../../production/requests.ts';
 import { keepsImages } from '../../readiness.ts';
-import { acceptReceipt, answerTo } from '../../receipts/index.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
-import { claim, openRequest } from '../../requests.ts';
+import { confirmSkus, produceSkus } from '../../skus/matrix-actions.ts';
 import { nextStep, type Step, type Work } from '../../work.ts';
 
 /** Counts as the seller's confirmation: they have adopted all that is made now. */

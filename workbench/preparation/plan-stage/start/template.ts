@@ -6,7 +6,7 @@ import type { ProductTemplate, TemplateSku } from '../../../../contract/product-
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { uploadedBytes } from '../../uploaded-photos.ts';
+import { uploadedBytes } from '../../files/uploaded-photos.ts';
 import type { Services } from '../../work.ts';
 
 /** Below the project root. */

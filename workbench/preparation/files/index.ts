@@ -1,0 +1,139 @@
+import { join, parse, sep } from 'node:path';
+import type { Attachment } from '../../../contract/attachments.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../../contract/production.ts';
+import type { SourceImage } from '../../../contract/source-images.ts';
+import { currentPlan } from '../../../images/plans/planned-product.ts';
+import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
+import { currentDigest, type KnownDigests, readUnchanged } from '../../../platform/digest.ts';
+import { insideFolder } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { freezeSources, isQualification } from '../../sources/sop-source-images.ts';
+
+const JOBS = 'runtime/sop-api/jobs';
+
+/** A product's job, as far as its files need it. */
+export interface JobFiles {
+  id: string;
+  preparation: PreparationRecord & { attachments: Attachment[] };
+}
+
+type Photo = Attachment & Required<Pick<Attachment, 'asset_id' | 'dimensions'>>;
+
+/** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
+export function jobFolder(root: string, id: string): string {
+  return insideFolder(join(root, JOBS), id);
+}
+
+/** Where a producer puts the files for an order. */
+export function requestFolder(root: string, jobId: string, requestId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'requests', requestId);
+}
+
+/** The materials of a listing whose images were delivered with this receipt. */
+export function deliveryFolder(root: string, jobId: string, receiptId: string): string {
+  return insideFolder(jobFolder(root, jobId), 'delivered', receiptId);
+}
+
+/** An order with the paths that its files have now. The seller may have moved the project folder since it was opened. */
+export function presentRequest(root: string, request: ProductionRequest): ProductionRequest {
+  const { id, job_id, output_directory } = request;
+  const before = output_directory.slice(0, -join(JOBS, job_id, 'requests', id).length);
+  const now = root + sep;
+  if (before === now) return request;
+  return JSON.parse(JSON.stringify(request), (_key, value) =>
+    typeof value === 'string' && value.startsWith(before) ? now + value.slice(before.length) : value,
+  );
+}
+
+/** Where an attachment is in its job's folder. Refuses a place outside, and a link on the way. */
+export function attachmentPath(folder: string, attachment: Attachment): string {
+  try {
+    return insideFolder(folder, attachment.relative ?? '');
+  } catch {
+    throw attachmentChanged(attachment);
+  }
+}
+
+/**
+ * Fails when an attachment isn't the file that the seller has added. With the digests that are known, only files that
+ * look changed are read. Without them, every byte is. Refreshed source tables don't count: the seller can't add them
+ * again, and each use of a table checks its file.
+ */
+export async function assertAttachmentsUnchanged(
+  root: string,
+  { id, preparation }: JobFiles,
+  known?: KnownDigests,
+): Promise<void> {
+  const attachments = preparation.attachments.filter(({ refreshed_from }) => !refreshed_from);
+  const folder = jobFolder(root, id);
+  // Every action does this for all files, so the way to a folder is looked at once. A file that is a link has no digest.
+  const folders = new Map<string, string>();
+  const paths = attachments.map(attachment => {
+    const { dir, base } = parse(attachment.relative ?? '');
+    const place = folders.get(dir) ?? attachmentPath(folder, { ...attachment, relative: dir });
+    folders.set(dir, place);
+    return join(place, base);
+  });
+  const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
+  const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
+  if (changed) throw attachmentChanged(changed);
+}
+
+/** The photos of a product. Certificates aren't among them. */
+export function photosOf({ attachments }: JobFiles['preparation']): Photo[] {
+  return attachments.flatMap(attachment => {
+    const { id, asset_id, dimensions } = attachment;
+    return dimensions && !isQualification([attachment])
+      ? { ...attachment, asset_id: asset_id || id, dimensions }
+      : [];
+  });
+}
+
+/** The content of an attachment. Fails when it isn't the file any more that the seller has added. */
+export async function readAttachment(root: string, jobId: string, attachment: Attachment): Promise<Buffer> {
+  const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), attachment), attachment.sha256);
+  if (!bytes) throw attachmentChanged(attachment);
+  return bytes;
+}
+
+/** The photos that images are made from now: those that the plan in force has selected, or all. */
+export function freezeImages(root: string, { id, preparation }: JobFiles): SourceImage[] {
+  const { operation_plan, attachments, material_template } = preparation;
+  const plan = currentPlan({ preparation });
+  const { image_draft_version_id: version } = plan;
+  // A plan under review is adopted with the images on which the seller works.
+  const takesOpen = operation_plan?.state === '待审核方案' || !version;
+  // As soon as the seller works on other images, nobody knows the selection of an adopted plan any more.
+  const isKnown = version === operation_plan?.image_draft?.version_id;
+  const selected =
+    (takesOpen && openDraftSources(preparation)) || (isKnown && resolveDraftSources(plan, preparation));
+  const folder = jobFolder(root, id);
+  const photos = freezeSources(
+    selected || attachments,
+    attachment => attachmentPath(folder, attachment),
+    material_template?.reference_bindings,
+  );
+  if (!selected) return photos;
+  return photos.map(photo => {
+    const entry = selected.find(({ asset_id, id: own }) => (asset_id || own) === photo.asset_id);
+    return { ...photo, planning_primary: entry?.planning_primary === true };
+  });
+}
+
+/** Fails when a delivered image isn't the one that was accepted. Every byte is read. */
+export async function assertDeliveryUnchanged(
+  root: string,
+  jobId: string,
+  { request_id, assets }: Pick<AcceptedReceipt, 'request_id' | 'assets'>,
+): Promise<void> {
+  const folder = requestFolder(root, jobId, request_id);
+  for (const { path, sha256 } of assets) {
+    if ((await currentDigest(insideFolder(folder, path))) !== sha256)
+      throw refuse(`已交付文件发生变化：${path}`);
+  }
+}
+
+function attachmentChanged({ name }: Attachment) {
+  return refuse(`原始附件已变化：${name}`);
+}

@@ -1,0 +1,161 @@
+import type { Payload } from '../../../contract/commands/index.ts';
+import type { JobView } from '../../../contract/jobs.ts';
+import type { OneclickImage, OneclickSet } from '../../../contract/oneclick-set.ts';
+import { readUnchanged } from '../../../platform/digest.ts';
+import { isBelow } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { cachedThumbnail } from '../../../platform/thumbnails.ts';
+import { createTurns } from '../../../platform/turns.ts';
+import { requireProduct } from '../record.ts';
+import { viewProduct } from '../view.ts';
+import { type Action, change, look, readDraft, type Services, type Step, type Work } from '../work.ts';
+import type { OneclickProduct, OneclickRecord, SetIdentity, StoredSet } from './engine.ts';
+import { oneclickInput, oneclickMissingInputs } from './input.ts';
+
+interface SetAnswer {
+  ok: true;
+  set: OneclickSet;
+}
+
+const SET_ID = /^[\w-]{1,100}$/;
+
+/** What a client is shown before there is a set. */
+const NO_SET = {
+  status: 'not_started',
+  stage_text: '资料确认后即可生成',
+  slots: [],
+  estimate_cny: 3.5,
+  estimate_minutes: 8,
+  budget_cny: 8,
+  spent_cny: 0,
+};
+
+/** Commands for the same set come one after the other. Planning takes minutes, so they don't keep others from the product. */
+const inTurn = createTurns();
+
+/**
+ * What the seller can do with the main images that are made with one click. Whatever has happened to the product since, the
+ * seller can look at a paid run and stop it at once.
+ */
+export const oneclickActions: Record<string, Action> = {
+  oneclick_status: showSet,
+  oneclick_pause: stopSet('pause'),
+  oneclick_cancel: stopSet('cancel'),
+  oneclick_prepare: commandSet('prepare'),
+  oneclick_confirm_copy: commandSet('confirm_copy'),
+  oneclick_run: commandSet('run'),
+  oneclick_select: commandSet('select'),
+  oneclick_redo: commandSet('redo'),
+  oneclick_local_edit: commandSet('local_edit'),
+  oneclick_select_version: commandSet('select_version'),
+  oneclick_accept: queued(change(acceptSet, 'editable')),
+};
+
+async function showSet(services: Services, id: string, body: Payload) {
+  const { root, oneclick } = services;
+  const identity = setIdentity(id, body);
+  if (!(await oneclick.snapshot(identity))) {
+    const missing = oneclickMissingInputs(await readProduct(services, id));
+    return { ok: true, set: { ...NO_SET, ...(await oneclick.budget()), missing } };
+  }
+  const set = await oneclick.dispatch('status', identity, body);
+  const { preview_slot_id } = body;
+  if (preview_slot_id === undefined) return answer(services, id, set);
+  return {
+    ok: true,
+    original: await readOriginal(
+      root,
+      set.slots.find(slot => slot.id === preview_slot_id),
+    ),
+  };
+}
+
+function stopSet(operation: 'pause' | 'cancel'): Action {
+  return async (services, id, body) =>
+    answer(services, id, await services.oneclick.dispatch(operation, setIdentity(id, body), body));
+}
+
+function commandSet(operation: string): Action {
+  const command: Step<SetAnswer> = async (work, services) => {
+    const record = completeRecord(work, services);
+    const value = operation === 'prepare' ? services.oneclick.input(record) : work.body;
+    return answer(services, work.job.id, await services.oneclick.dispatch(operation, record, value));
+  };
+  return queued(look(command, 'editable'));
+}
+
+function queued(action: Action): Action {
+  return (services, id, body) => inTurn(id, () => action(services, id, body));
+}
+
+/** Puts the selected images into the listing. */
+async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: JobView }> {
+  const { oneclick } = services;
+  const { job, body } = work;
+  const record = completeRecord(work, services);
+  const selected = await oneclick.dispatch('accept', record, body);
+  await oneclick.adoption.accept(work, selected, record.input_digest);
+  const set = await oneclick.status({ ...record, set_id: selected.set_id });
+  return { ...(await answer(services, job.id, set)), job: await viewProduct(services, job) };
+}
+
+function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payload): SetIdentity {
+  if (named !== id || job_id !== id) throw refuse('图片任务不属于当前商品，请重新打开商品');
+  if (set_id === undefined) return { id, job_id: id };
+  if (typeof set_id !== 'string' || !SET_ID.test(set_id)) throw refuse('图片任务编号无效', 400);
+  return { id, job_id: id, set_id };
+}
+
+/** What a set is made from. Fails while something is missing. */
+function completeRecord({ job, draft, body }: Work, { root, oneclick }: Services): OneclickRecord {
+  const identity = setIdentity(job.id, body);
+  const product = oneclickInput(root, job, draft);
+  const input_digest = oneclick.sha(oneclick.input(product));
+  const missing = oneclickMissingInputs(product);
+  if (missing.length > 0)
+    throw refuse(`请先补全资料，再制作一键主图：${missing.map(({ label }) => label).join('、')}`);
+  const { budget_cny, sample_requested, sample_only } = body;
+  const wantsSample = sample_requested === true || sample_only === true;
+  return { ...product, ...identity, budget_cny, sample_requested: wantsSample, input_digest };
+}
+
+/** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
+async function answer(services: Services, id: string, set: StoredSet): Promise<SetAnswer> {
+  const compared = await compareWithProduct(services, id, set).catch(() => ({}));
+  const slots = set.slots.map(async slot => {
+    const versions = await Promise.all((slot.versions ?? []).map(withPreview));
+    return { ...(await withPreview(slot)), versions };
+  });
+  return { ok: true, set: { ...set, ...compared, slots: await Promise.all(slots) } };
+}
+
+async function compareWithProduct(
+  services: Services,
+  id: string,
+  { input_digest }: StoredSet,
+): Promise<Pick<OneclickSet, 'missing' | 'input_changed'>> {
+  const { oneclick } = services;
+  const product = await readProduct(services, id);
+  const input_changed = oneclick.sha(oneclick.input(product)) !== input_digest;
+  return { missing: oneclickMissingInputs(product), input_changed };
+}
+
+async function readProduct(services: Services, id: string): Promise<OneclickProduct> {
+  const job = services.jobs.get(id);
+  requireProduct(job);
+  return oneclickInput(services.root, job, await readDraft(services, job));
+}
+
+async function withPreview<Image extends OneclickImage>(image: Image): Promise<Image> {
+  const { image_path, sha256 } = image;
+  return { ...image, preview: image_path && sha256 ? await cachedThumbnail(image_path, sha256) : '' };
+}
+
+/** The whole image as a data URL. */
+async function readOriginal(root: string, { image_path, sha256 }: OneclickImage = {}) {
+  if (!image_path || !sha256) throw refuse('原图不存在');
+  const bytes = await readUnchanged(image_path, sha256);
+  if (!bytes) throw refuse('图片指纹已变化');
+  if (!(await isBelow(root, image_path))) throw refuse('图片路径越界');
+  return { data_url: `data:image/png;base64,${bytes.toString('base64')}` };
+}

@@ -1,0 +1,107 @@
+import type { DraftSku } from '../../../../contract/drafts.ts';
+import {
+  type ConfirmedIntake,
+  INTAKE_VALUES,
+  type IntakeCandidate,
+  type IntakeValue,
+} from '../../../../contract/intake.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { isGiven } from '../../../sources/source-rows.ts';
+import { same } from '../../digests.ts';
+import type { ProductDraft } from '../../record.ts';
+import { saveProduct } from '../../save/index.ts';
+import { mapToJob, skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
+import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
+import type { Step } from '../../work.ts';
+import { currentResult, sourceDigest } from './source.ts';
+
+/** What the seller says about one SKU. */
+type ConfirmedValues = [IntakeValue, unknown][];
+
+const CHECKS: Record<IntakeValue, (value: unknown) => boolean> = {
+  source_specification: isFilled,
+  source_quantity: isQuantity,
+  source_unit: isUnit,
+  depicted_quantity: isQuantity,
+  depicted_unit: isUnit,
+};
+
+/** Takes what the seller has confirmed of the last recognition into the product and its SKUs. */
+export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
+  const { job, draft, body } = work;
+  const { preparation } = job;
+  const { form } = draft;
+  const source_digest = sourceDigest(job, draft);
+  const stored = currentResult(preparation, source_digest);
+  if (!stored || body.source_digest !== source_digest) throw refuse('图片或SKU已修改，请重新识别后再确认');
+  if (body.request_id !== undefined && body.request_id !== stored.request_id)
+    throw refuse('图片已重新识别，请核对新的结果后再确认');
+  if (body.receipt !== undefined && !same(body.receipt, stored.receipt))
+    throw refuse('图片识别回执不是服务端保存的本次回执');
+  const params: ConfirmedIntake = isRecord(body.confirmed_params) ? body.confirmed_params : {};
+  const confirmed = confirmedSkus(params.sku_candidates, form);
+
+  const skus = form.skus.map(sku => withSource(sku, confirmed.get(sku.id) ?? []));
+  const confirmed_digest = sourceDigest(job, { form: { ...form, skus } });
+  if (confirmed_digest !== source_digest) {
+    preparation.options.oneclick_intake_receipt = { ...stored, confirmed_digest };
+    await work.persist();
+  }
+
+  const { oneclick_intake_receipt, oneclick_intake_pending, ...options } = preparation.options;
+  preparation.options = options;
+  mapToJob(job, stored.receipt, form, params);
+  const { image_intake } = preparation.options;
+  if (image_intake) {
+    image_intake.sku_candidates = image_intake.sku_candidates.map(candidate => {
+      const values = confirmed.get(candidate.id ?? '');
+      return values
+        ? { ...withConfirmed(candidate, values), confirmed: params.sku_confirmed === true }
+        : candidate;
+    });
+  }
+  return saveProduct({ ...work, body: { form: { ...form, skus } } }, services);
+};
+
+/** By the id of the SKU. */
+function confirmedSkus(rows: unknown, form: ProductDraft['form']): Map<string, ConfirmedValues> {
+  const ids = skuIdsByName(form);
+  const confirmed = new Map<string, ConfirmedValues>();
+  for (const row of asList(rows)) {
+    if (!isRecord(row)) throw refuse('SKU确认项格式无效', 400);
+    const [name, another] = [row.id, row.ref_key, row.source_template_row].map(asText).filter(Boolean);
+    if (!name || another) throw refuse('每个SKU确认项必须且只能用一种标识，请刷新后重试', 400);
+    const id = ids.get(name);
+    if (!id) throw refuse('SKU确认项身份不属于当前商品', 400);
+    if (confirmed.has(id)) throw refuse('SKU确认项身份重复', 400);
+    confirmed.set(id, valuesOf(row));
+  }
+  return confirmed;
+}
+
+/** Values that the seller has left empty aren't among them. */
+function valuesOf(row: Record<string, unknown>): ConfirmedValues {
+  return INTAKE_VALUES.flatMap(key => {
+    const sent = row[key];
+    const value = isRecord(sent) ? sent.value : sent;
+    if (!isGiven(value)) return [];
+    if (!CHECKS[key](value)) throw refuse('SKU的规格、数量或单位无效，请修改后再确认', 400);
+    return [[key, value]];
+  });
+}
+
+function withConfirmed(candidate: IntakeCandidate, values: ConfirmedValues): IntakeCandidate {
+  const fields = values.map(([key, value]) => [key, { value, source: 'user', pending: false }] as const);
+  const provenance = fields.map(([key, field]) => [key.replace('source_', ''), field]);
+  return {
+    ...candidate,
+    ...Object.fromEntries(fields),
+    provenance: { ...candidate.provenance, ...Object.fromEntries(provenance) },
+  };
+}
+
+function withSource(sku: DraftSku, values: ConfirmedValues): DraftSku {
+  return { ...sku, ...Object.fromEntries(values.filter(([key]) => key.startsWith('source_'))) };
+}

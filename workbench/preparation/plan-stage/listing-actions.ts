@@ -1,0 +1,62 @@
+import type { JobView } from '../../../contract/jobs.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { planHash } from '../../plan/plan-hashes.ts';
+import { markConfirmed } from '../confirm.ts';
+import { openRequest } from '../production/requests.ts';
+import type { ProductJob } from '../record.ts';
+import { viewProduct } from '../view.ts';
+import { nextStep, type Step } from '../work.ts';
+import { adoptPlan } from './adopt/index.ts';
+import { planToFollow } from './prepare/index.ts';
+import { BY_ADOPTION } from './prepare/modules.ts';
+
+/** Adopts the plan for a listing that the seller completes in the listing builder. */
+export const prepareListing: Step<JobView> = async (work, services) => {
+  const { job, body, persist } = work;
+  const choices = { listing_draft: true, product_plan_only: true, defer_production: true };
+  await adoptPlan({ ...work, body: { ...body, ...choices } }, services);
+  noteListing(job);
+  const view = await viewProduct(services, job);
+  const { listing_handoff: handoff } = view.preparation ?? {};
+  if (!handoff?.ready) throw refuse(handoff?.reason ?? '商品方案还不能用来填写商品');
+  await persist();
+  return view;
+};
+
+/** The seller goes on to the listing of the plan that is adopted already. */
+export const saveListing: Step<JobView> = async ({ job, draft, body, persist }, services) => {
+  const { listing_handoff: handoff } = (await viewProduct(services, job, draft)).preparation ?? {};
+  if (!handoff?.ready || handoff.frozen_version_id !== body.frozen_version_id)
+    throw refuse('任务冻结版本已变化，请重新核对');
+  noteListing(job);
+  await persist();
+  return viewProduct(services, job, draft);
+};
+
+/** Orders the images of the adopted plan, and nothing else. */
+export const orderImages: Step<JobView & { image_request_id: string }> = async (work, services) => {
+  const { job, draft, persist } = work;
+  const { plan, adopted } = planToFollow(job, draft);
+  const { images = [], source_images = [] } = adopted;
+  if (images.length === 0) throw refuse('已采用的方案里没有图片，请先规划图片并重新采用');
+  if (planHash(adopted) !== plan.adopted_version?.plan_hash)
+    throw refuse('图片规划与冻结版本不一致，请重新核对');
+  const known = new Set(source_images.flatMap(({ id, asset_id }) => [id, asset_id]));
+  const isMissing = images.some(({ reference_ids }) => reference_ids.some(id => !known.has(id)));
+  if (source_images.length === 0 || isMissing)
+    throw refuse('图片规划使用的商品照片不完整，请先确认当前资料，再制作图片');
+  markConfirmed(services, job, draft, BY_ADOPTION);
+  const { id } = await nextStep(work, services, openRequest, { module: 'images' });
+  await persist();
+  return { ...(await viewProduct(services, job, draft)), image_request_id: id };
+};
+
+/** The listing belongs to this version of the plan. */
+function noteListing({ id, builder_id, preparation }: ProductJob): void {
+  preparation.listing_task_draft = {
+    product_plan_id: id,
+    frozen_version_id: preparation.operation_plan?.adopted_version?.id ?? '',
+    builder_id,
+    saved_at: new Date().toISOString(),
+  };
+}

@@ -1,0 +1,55 @@
+import type { Payload } from '../../../../../contract/commands/index.ts';
+import type { PlannedImages } from '../../../../../contract/image-plans.ts';
+import { type ImageSlot, KIND_NAMES, type SellingPoint } from '../../../../../contract/image-suite.ts';
+import { isRecord } from '../../../../../contract/payload.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../../contract/production.ts';
+import { refuse } from '../../../../../platform/refusal.ts';
+import { sourceImages } from '../../../../sources/sop-source-images.ts';
+import { same } from '../../../digests.ts';
+
+/** What an order has of the plan that its images are made for. */
+export type PlannedOrder = ProductionInput &
+  Omit<PlannedImages, 'images'> & { selling_points?: SellingPoint[] };
+
+/** An image with what was planned for it. */
+export interface PlannedImage {
+  slot: ImageSlot;
+  image: DeliveredAsset;
+}
+
+export type PlanningContext = ReturnType<typeof planningContext>;
+
+/** What planned images are checked against: the product as it was when they were ordered. */
+export function planningContext(order: PlannedOrder) {
+  const { facts = [], form, selling_points = [], style_references, image_system_version } = order;
+  const allow_legacy_d4 = image_system_version !== 1;
+  const sources = sourceImages(order);
+  return { facts, skus: form?.skus ?? [], selling_points, style_references, sources, allow_legacy_d4 };
+}
+
+/** Fails when the receipt was made for another plan. Gets the parts that it repeats, and the refusal of each. */
+export function requireSameParts(
+  receipt: Payload,
+  order: PlannedOrder,
+  refusals: Record<string, string>,
+): void {
+  for (const [part, refusal] of Object.entries(refusals))
+    if (!has(receipt, { [part]: order[part] })) throw refuse(refusal);
+}
+
+/** Whether somebody has compared this very image with the product, and it has passed. */
+export function hasPassed(review: unknown, asset_sha256: string): boolean {
+  return has(review, { passed: true, anchor_verified: true, asset_sha256 });
+}
+
+/** Whether a record has these values. Null is the same as no value. */
+export function has(record: unknown, values: Payload): record is Payload {
+  return (
+    isRecord(record) &&
+    Object.entries(values).every(([key, value]) => same(record[key] ?? null, value ?? null))
+  );
+}
+
+export function nameOf({ kind, order }: Pick<DeliveredAsset, 'kind' | 'order'>): string {
+  return `${kind === 'qualification' ? '资质图' : KIND_NAMES[kind]}第${order}张`;
+}
