@@ -211,6 +211,13 @@ test('an adopted plan takes over what the seller says about the photos, as the s
     plan?.adopted?.source_images?.map(({ sku_ids }) => sku_ids),
     [undefined, undefined, undefined],
   );
+
+  await show('product_front');
+  const { operation_plan: confirmed } = (await act('confirm')).preparation;
+  const { adopted, adopted_version, image_anchor_reclassification } = confirmed ?? {};
+  const roles = new Set(adopted?.source_images?.map(({ role }) => role));
+  assert.deepEqual([[...roles], image_anchor_reclassification], [['product_front'], undefined]);
+  assert.equal(adopted_version?.plan_hash, planHash(adopted ?? {}));
 });
 
 test('the images on which the seller works follow the product into the adopted plan', async t => {
