@@ -1,7 +1,8 @@
+import { COPY_SKILLS } from '../../contract/copy-skills.ts';
 import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 
 /** A product as it is now. Its images are planned from this. */
@@ -29,15 +30,35 @@ export function skusOf({ form }: PlannedProduct): DraftSku[] {
   return form.skus ?? [];
 }
 
+/** What images are made from and checked against. */
+export function imageData(product: PlannedProduct) {
+  return { facts: factsOf(product), skus: skusOf(product), sources: product.sources };
+}
+
 export function nameOf({ preparation, form }: PlannedProduct): string {
   return preparation.name || form.title || '';
 }
 
+/** Whether production and the listing follow the plan. It has no proposal any more then. */
+export function isAdopted(record: ProductPlanRecord | undefined): boolean {
+  return record?.state === '已采用方案';
+}
+
 /** The plan that the seller works on beside its images. Once it was adopted, what was proposed has only its texts. */
 export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
-  const { state, proposed, adopted } = preparation.operation_plan ?? {};
-  const isUnderReview = state !== '已采用方案' && proposed?.images;
+  const { operation_plan: record } = preparation;
+  const { proposed, adopted } = record ?? {};
+  const isUnderReview = !isAdopted(record) && proposed?.images;
   return (isUnderReview ? proposed : adopted) ?? proposed ?? {};
+}
+
+/** The texts that were adopted one by one. They hold for the whole plan. */
+export function adoptedTexts({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
+  const texts = COPY_SKILLS.flatMap(skill => {
+    const { adopted } = copy_skills[skill] ?? {};
+    return adopted ? [[skill, structuredClone(adopted.value)]] : [];
+  });
+  return Object.fromEntries(texts);
 }
 
 /** Only these stand on designed images. */

@@ -1,6 +1,7 @@
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
+import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
@@ -41,7 +42,7 @@ export const confirmProduct: Step<JobView> = async ({ job, draft, body, persist 
   if (basics_only !== true) {
     const plan = preparation.operation_plan;
     // While another plan is under review, the adopted one keeps its photos.
-    if (plan?.adopted && plan.state === '已采用方案') {
+    if (plan?.adopted && isAdopted(plan)) {
       freezePhotos(plan, freezeImages(services.root, job));
       delete plan.image_anchor_reclassification;
     }

@@ -1,13 +1,7 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { DirectorBundle } from '../../../contract/image-suite.ts';
 import { build } from '../../design/sop-image-director/index.ts';
-import {
-  adoptedSellingPoints,
-  descriptionOf,
-  factsOf,
-  type PlannedProduct,
-  skusOf,
-} from '../planned-product.ts';
+import { adoptedSellingPoints, descriptionOf, imageData, type PlannedProduct } from '../planned-product.ts';
 import { businessCountContract } from './count-contract.ts';
 import { usablePhotos } from './sources.ts';
 
@@ -21,8 +15,7 @@ export function designSuite(product: PlannedProduct, settings: SuiteSettings): D
   return build({
     title: form.title,
     count_contract: businessCountContract(product, settings.count_contract),
-    facts: factsOf(product),
-    skus: skusOf(product),
+    ...imageData(product),
     sources: usablePhotos(product, settings),
     selling_points: adoptedSellingPoints(product),
     style_references: settings.style_references,

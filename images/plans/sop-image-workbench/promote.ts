@@ -3,8 +3,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { pack } from '../../../platform/packed.ts';
-import { only } from '../fields.ts';
-import type { PlannedProduct } from '../planned-product.ts';
+import { adoptedTexts, type PlannedProduct } from '../planned-product.ts';
 import { withDraftImages } from './draft-images.ts';
 import { productionHistory } from './production-history.ts';
 
@@ -31,7 +30,9 @@ export function promote(
     state: 'promoted' as const,
     promoted_at: new Date().toISOString(),
   };
-  const texts = { ...(record.proposed ?? record.adopted), ...adoptedCopy(preparation) };
+  // The plan may have texts for SKUs that are newer than the adopted ones.
+  const { sku_copy: _skus, ...adopted } = adoptedTexts(preparation);
+  const texts = { ...(record.proposed ?? record.adopted), ...adopted };
   const plan = withDraftImages(
     { schema_version: 1, audiences: [], selling_points: [], ...texts },
     handedOver,
@@ -60,17 +61,4 @@ export function promote(
     image_draft_archive: productionHistory(preparation),
     operation_archive: pack(before),
   };
-}
-
-function adoptedCopy({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
-  const { title, description, audiences, selling_points } = copy_skills;
-  return only(
-    {
-      title: title?.adopted?.value,
-      description: description?.adopted?.value,
-      audiences: audiences?.adopted?.value,
-      selling_points: selling_points?.adopted?.value,
-    },
-    ['title', 'description', 'audiences', 'selling_points'],
-  );
 }

@@ -3,7 +3,7 @@ import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts'
 import { refuse } from '../../../platform/refusal.ts';
 import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
-import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { imageData, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
 import { isDrawnAlone } from './image-photos.ts';
 import { projectSources } from './sources.ts';
@@ -43,9 +43,8 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   if (due.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
 
   const context = {
+    ...imageData(product),
     sources: projectSources(product.sources, { ...material_selection, images, style_references }),
-    facts: factsOf(product),
-    skus: skusOf(product),
     selling_points: sellingPointsOf(product),
   };
   if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);

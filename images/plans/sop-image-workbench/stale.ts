@@ -7,7 +7,7 @@ import { generalFacts } from '../../design/fact-texts.ts';
 import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
 import { belongsTo } from '../../design/sop-image-director/index.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
-import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
 import { plannedContents } from './build-draft.ts';
 import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
 import { currentPrompts } from './prompts.ts';
@@ -84,9 +84,7 @@ function contentsChanged(product: PlannedProduct, draft: ImageDraft): boolean {
 /** A size that is told later belongs on the image with the other sizes. */
 function completenessCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
   const known = new Set(draft.facts.map(({ id }) => id));
-  const added = generalFacts({ facts: factsOf(product), skus: skusOf(product) }).filter(
-    ({ id }) => !known.has(id),
-  );
+  const added = generalFacts(imageData(product)).filter(({ id }) => !known.has(id));
   return slot => {
     const { recipe, role, manual } = slot;
     if (!recipe?.design || !role || manual || isWaiting(slot)) return true;
@@ -112,8 +110,7 @@ function followsSettings(slot: ImageSlot, draft: ImageDraft): boolean {
 function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
   if (draft.image_system_version === 2) return () => true;
   const context = {
-    facts: factsOf(product),
-    skus: skusOf(product),
+    ...imageData(product),
     sources: usablePhotos(product, draft),
     selling_points: sellingPointsOf(product),
     style_references: draft.style_references,

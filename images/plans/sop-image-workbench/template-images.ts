@@ -3,7 +3,7 @@ import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract
 import { skuValues } from '../../design/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
-import { audiencesOf, factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { audiencesOf, imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
 import { skuDisplay } from './references.ts';
 import { projectSources } from './sources.ts';
 import { noStyles } from './styles.ts';
@@ -17,8 +17,7 @@ export function layOut(
   const sources = projectSources(product.sources, { ...material_selection, style_references });
   const bundle = build({
     base: { images: [...standardImages(sources), ...skuImages(product, sources)] },
-    facts: factsOf(product),
-    skus: skusOf(product),
+    ...imageData(product),
     sources,
     selling_points: sellingPointsOf(product),
     style_references,

@@ -9,7 +9,7 @@ import {
   withEvidence,
 } from '../../design/sop-image-content-v2/index.ts';
 import { withTexts } from '../../design/sop-image-director/index.ts';
-import { factsOf, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
+import { imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
 
 /** The texts that an image was planned with. Its `copy` is different when the seller has typed another one. */
 export function plannedText({ kind, recipe, source_refs = [], copy }: ImageSlot): string {
@@ -29,10 +29,9 @@ export function typedTexts(
   sources: PlanningSource[],
 ): (copy: string, plan: ImageSlot) => ImageSlot {
   const evidence: EvidenceData = {
-    facts: factsOf(product),
-    skus: skusOf(product),
-    selling_points: sellingPointsOf(product),
+    ...imageData(product),
     sources,
+    selling_points: sellingPointsOf(product),
   };
   return (copy, plan) => {
     const lines = linesOf(copy);

@@ -5,7 +5,7 @@ import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../../images/design/standard-hero.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { marketingHero } from './marketing-hero.ts';
 import { buildTypedDetailPlan, detailImageProjection, detailTypeOf } from './typed-details.ts';
 
@@ -57,7 +57,7 @@ function withTypedDetails(plan: ProductPlan, product: PlannedProduct): ProductPl
 
   const detail_plan = buildTypedDetailPlan(
     { category: categoryNames(product.form).filter(isFilled) },
-    { facts: factsOf(product), skus: skusOf(product), sources: product.sources, selling_points },
+    { ...imageData(product), selling_points },
   );
   const items = detail_plan.items
     .slice(0, described.length)

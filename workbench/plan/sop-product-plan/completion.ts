@@ -2,7 +2,7 @@ import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
 import type { PlanCompletion, PlanStage } from '../../../contract/product-plan.ts';
-import { currentPlan } from '../../../images/plans/planned-product.ts';
+import { currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
 import { blockingRuleHits } from './rule-hits.ts';
 
 /**
@@ -48,7 +48,7 @@ function basicStep({ name }: PreparationRecord, { skus }: DraftForm): string {
 }
 
 function copyStage({ copy_info, copy_skills, operation_plan: plan = {} }: PreparationRecord): PlanStage {
-  const isAllowed = plan.state === '已采用方案' || blockingRuleHits(plan.rule_hits).length === 0;
+  const isAllowed = isAdopted(plan) || blockingRuleHits(plan.rule_hits).length === 0;
   if (copy_info?.completed && isAllowed) return '已完成';
   return copy_skills || plan.proposed ? '需要处理' : '未开始';
 }

@@ -11,7 +11,7 @@ import type { PreparationRecord, ProductFact } from '../../../contract/preparati
 import type { RuleHit } from '../../../contract/rule-hits.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { confirmedFacts } from '../../../images/design/fact-texts.ts';
-import { currentPlan } from '../../../images/plans/planned-product.ts';
+import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { factConflictWarnings } from '../../sources/sop-sku-copy/index.ts';
 import { blockingRuleHits, ruleHits } from './rule-hits.ts';
@@ -69,7 +69,7 @@ const FAULTS: {
 export function copyInfo(preparation: PreparationRecord, form: DraftForm = {}): CopyInfo {
   const { copy_skills = {} } = preparation;
   const skills = skillInfos(preparation, form);
-  const hits = adoptedHits(preparation);
+  const hits = ruleHits(adoptedTexts(preparation), preparation.operation_plan?.rule_words);
   const blocking = blockingRuleHits(hits);
   const rule_warnings = hits.filter(hit => !blocking.includes(hit));
   const fact_conflict_warnings = factConflicts(preparation, form);
@@ -152,18 +152,6 @@ function faultCode(skill: CopySkill, { invalidated, adopted }: Partial<Entry<Cop
 
 function blockingItem(code: string, field: RuleHit['field'], reason: string): BlockingItem {
   return { code, section: 'copy', field, reason, user_action: `请补充或修改${LABELS[field]}` };
-}
-
-function adoptedHits({ copy_skills = {}, operation_plan }: PreparationRecord): RuleHit[] {
-  const { title, selling_points, sku_copy, description, audiences } = copy_skills;
-  const adopted = {
-    title: title?.adopted?.value,
-    selling_points: selling_points?.adopted?.value,
-    sku_copy: sku_copy?.adopted?.value,
-    description: description?.adopted?.value,
-    audiences: audiences?.adopted?.value,
-  };
-  return ruleHits(adopted, operation_plan?.rule_words);
 }
 
 function reasonOf({ label, word }: RuleHit): string {

@@ -7,6 +7,7 @@ import {
   type ReadinessResult,
 } from '../../../contract/plan-readiness.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 /** The way of a plan's version to its adoption. A version that has changed begins anew. */
@@ -43,10 +44,10 @@ export function readExecutionReadyPlan(
   plan: ProductPlanRecord | undefined,
   jobId: string,
 ): ExecutionReadyPlan {
-  const isAdopted = plan?.state ? plan.state === '已采用方案' : Boolean(plan?.adopted);
+  const hasAdopted = plan?.state ? isAdopted(plan) : Boolean(plan?.adopted);
   const record = plan?.execution_ready_plan;
-  if (isWellFormed(record) && isReliable(record, isAdopted)) return record;
-  if (!isAdopted) {
+  if (isWellFormed(record) && isReliable(record, hasAdopted)) return record;
+  if (!hasAdopted) {
     return executionReadyPlan({
       provenance: { source: 'product_plan.rebuilt', legacy_adopted: false },
       readiness: pendingReadiness('当前方案尚未建立有效 Readiness 记录'),
@@ -112,8 +113,8 @@ function validReadiness(readiness: unknown): boolean {
   );
 }
 
-function isReliable({ state, readiness }: ExecutionReadyPlan, isAdopted: boolean): boolean {
-  if (isAdopted) return state === 'adopted' && provenReadiness(readiness);
+function isReliable({ state, readiness }: ExecutionReadyPlan, hasAdopted: boolean): boolean {
+  if (hasAdopted) return state === 'adopted' && provenReadiness(readiness);
   if (state === 'execution_ready') return provenReadiness(readiness);
   return state === 'draft' || state === 'ready_checking';
 }

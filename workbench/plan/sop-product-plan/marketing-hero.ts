@@ -9,7 +9,7 @@ import { orReview } from '../../../images/design/sop-detail-template/plan.ts';
 import { says } from '../../../images/design/sop-detail-template/texts.ts';
 import { textForT1 } from '../../../images/local/sop-marketing-template.ts';
 import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 
 /** A selling point with the photo that the seller's template shows it by. */
 interface Card {
@@ -32,7 +32,7 @@ export function marketingHero(
   points: SellingPoint[],
   bindings: ReferenceBinding[],
 ): ImageSlot | undefined {
-  const context = { facts: factsOf(product), skus: skusOf(product), sources: product.sources };
+  const context = imageData(product);
   const facts = generalFacts(context);
   const [name, ...otherNames] = facts.filter(({ field, value }) => field === '商品名称' && isFilled(value));
   const cards = cardsOf(

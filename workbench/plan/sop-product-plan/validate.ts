@@ -6,7 +6,7 @@ import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import { validateBundle } from '../../../images/design/sop-image-content-v2/index.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { checkPlan } from '../../../images/plans/sop-image-plan-capacity.ts';
 import {
   isFinished,
@@ -88,9 +88,8 @@ function isEditable(draft: ImageDraft, { preparation }: PlannedProduct): boolean
 
 /** The images of a draft that was handed over are made from the photos as the draft uses them. */
 function contextOf(plan: ProductPlan, product: PlannedProduct, isOpen: boolean): ImageContext {
-  const facts = factsOf(product);
-  const skus = skusOf(product);
-  const sources = (!isOpen && resolveDraftSources(plan, product.preparation)) || product.sources;
+  const { facts, skus, ...data } = imageData(product);
+  const sources = (!isOpen && resolveDraftSources(plan, product.preparation)) || data.sources;
   const known = {
     sku_ids: new Set(skus.map(({ id }) => id)),
     reference_ids: new Set(sources.map(({ asset_id }) => asset_id)),

@@ -9,6 +9,7 @@ import type { JobView } from '../../../contract/jobs.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
 import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
+import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, saveForm } from '../changes.ts';
@@ -33,7 +34,8 @@ interface Filling {
 
 /** Reads what the marketplace asks about the products of the draft's category. */
 export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, services) => {
-  if (isAdopted(job.preparation)) throw refuse('已采用方案不可静默更新属性规则，请新建版本后刷新');
+  if (isAdopted(job.preparation.operation_plan))
+    throw refuse('已采用方案不可静默更新属性规则，请新建版本后刷新');
   const { store_id } = draft.form;
   if (!store_id) throw refuse('请先选择并保存目标店铺');
   await requireListedStore(services, store_id);
@@ -66,7 +68,7 @@ export async function keepCategoryRules(
 /** Asks a model which attributes the confirmed facts answer. */
 export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, { invoke }) => {
   const { preparation } = job;
-  if (isAdopted(preparation)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
+  if (isAdopted(preparation.operation_plan)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
   const { store_id, category, fields } = requireRules(preparation, draft);
   return invoke('builder.sop_attribute_fill', {
     id: draft.id,
@@ -125,10 +127,6 @@ function isAttributes(sent: unknown): sent is DraftAttribute[] {
     !isTooDeep(sent) &&
     sent.every(entry => isRecord(entry) && [entry.name, entry.value].every(text => typeof text === 'string'))
   );
-}
-
-function isAdopted({ operation_plan }: Preparation): boolean {
-  return operation_plan?.state === '已采用方案';
 }
 
 function requireRules(preparation: Preparation, draft: ProductDraft): FrozenCategoryRules {

@@ -1,5 +1,4 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { COPY_SKILLS } from '../../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
 import type { ImageDraft, RefreshFailure } from '../../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
@@ -7,7 +6,12 @@ import type { ProductPlan, ProductPlanRecord } from '../../../../contract/produc
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SkuPlan } from '../../../../contract/sku-plan.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
-import { currentPlan, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import {
+  adoptedTexts,
+  currentPlan,
+  isAdopted,
+  type PlannedProduct,
+} from '../../../../images/plans/planned-product.ts';
 import { isFinished, reconcileDraft } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -67,11 +71,6 @@ export function shownRecord({ job, body }: Work): AdoptableRecord {
   return record as AdoptableRecord;
 }
 
-/** Such a plan has no proposal any more. Its images may have been ordered. */
-export function isAdopted({ state }: ProductPlanRecord): boolean {
-  return state === '已采用方案';
-}
-
 export function readRequest({ body }: Work, record: AdoptableRecord, image_only: boolean): Request {
   const is_adopted = isAdopted(record);
   const plan_only = body.product_plan_only === true;
@@ -125,15 +124,6 @@ function listingPlan(
     ? { ...texts, selling_points: shown.selling_points }
     : withImageDraft(texts, images);
   return withShownSkus(withFinalTitle(whole), product);
-}
-
-/** The texts that were adopted one by one. They hold for the whole plan. */
-export function adoptedTexts({ copy_skills = {} }: PreparationRecord): Partial<ProductPlan> {
-  const texts = COPY_SKILLS.flatMap(skill => {
-    const { adopted } = copy_skills[skill] ?? {};
-    return adopted ? [[skill, structuredClone(adopted.value)]] : [];
-  });
-  return Object.fromEntries(texts);
 }
 
 function withFinalTitle(plan: ProductPlan): ProductPlan {

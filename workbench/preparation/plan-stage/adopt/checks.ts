@@ -1,5 +1,6 @@
 import { asList } from '../../../../contract/payload.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
+import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import {
@@ -11,7 +12,7 @@ import {
 import { verify } from '../../../plan/sop-sku-plan.ts';
 import { same } from '../../digests.ts';
 import { nameWords } from '../copy-skills/adopted-copy.ts';
-import { type Adoption, isAdopted } from './adoption.ts';
+import type { Adoption } from './adoption.ts';
 import { requireNone } from './readiness.ts';
 
 /** What an adoption refuses. */

@@ -7,6 +7,7 @@ import type {
   ProductPlanRecord,
 } from '../../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
+import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { isFinished, withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { takeSnapshot } from '../../../plan/builder-snapshot.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
@@ -18,7 +19,7 @@ import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
 import { withImageDraft } from '../image-draft.ts';
 import { planVersionId } from '../revise.ts';
-import { type Adoption, isAdopted } from './adoption.ts';
+import type { Adoption } from './adoption.ts';
 
 /** The marks of each kind of version. */
 const VERSIONS = {

@@ -2,6 +2,7 @@ import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-re
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
 import { findUsableProfile } from '../../../../images/connector/channel-store.ts';
+import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../../platform/refusal.ts';
 import {
   blockingItems,
@@ -12,7 +13,7 @@ import {
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
 import type { Services } from '../../work.ts';
-import { type Adoption, isAdopted } from './adoption.ts';
+import type { Adoption } from './adoption.ts';
 import { versionId } from './freeze.ts';
 
 /** Whether what follows on an adoption can be done. What the checks of a whole listing found is stored in any case. */

@@ -8,7 +8,7 @@ import {
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { DetailDecision } from '../../../../images/design/sop-detail-template/index.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import {
   buildTypedDetailPlan,
@@ -23,11 +23,10 @@ type SceneMode = (typeof SCENE_MODES)[number];
 
 /** Plans the detail images anew: those that the seller wants, or exactly the given ones. */
 export function editDetailPlan(plan: ProductPlan, wish: unknown, product: PlannedProduct): ProductPlan {
-  const { form, sources } = product;
   const { selling_points, image_system_version } = plan;
   const context = {
-    category: categoryNames(form).filter(isFilled),
-    ...{ facts: factsOf(product), skus: skusOf(product), sources, selling_points, image_system_version },
+    category: categoryNames(product.form).filter(isFilled),
+    ...{ ...imageData(product), selling_points, image_system_version },
   };
   if (wish !== null && !isRecord(wish)) throw refuse('详情图的要求有误，请刷新后重试', 400);
   const { items, ...wishes } = wish ?? {};

@@ -6,7 +6,7 @@ import type { T1Recipe } from '../../../../contract/t1-recipe.ts';
 import { STANDARD_SCENE } from '../../../../images/design/standard-hero.ts';
 import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { validateStandardHero } from '../../../plan/sop-product-plan/index.ts';
 
@@ -55,7 +55,7 @@ function marketingHero(
     reference_ids: [...new Set(photos)],
     ...texts,
   };
-  validateSceneCards(hero, { sources: product.sources, facts: factsOf(product), skus: skusOf(product) });
+  validateSceneCards(hero, imageData(product));
   return hero;
 }
 

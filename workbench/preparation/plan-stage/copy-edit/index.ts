@@ -5,7 +5,7 @@ import { asList, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
-import { factsOf, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
@@ -112,13 +112,7 @@ function editContent(
   change: { replacements?: unknown; image_order?: unknown },
   product: PlannedProduct,
 ): ProductPlan {
-  const { sources } = product;
-  const context = {
-    sources,
-    facts: factsOf(product),
-    skus: skusOf(product),
-    selling_points: plan.selling_points,
-  };
+  const context = { ...imageData(product), selling_points: plan.selling_points };
   return { ...plan, ...edit(plan as ContentBundle, change as Parameters<typeof edit>[1], context) };
 }
 

@@ -12,6 +12,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
+import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import {
   blockingRuleHits,
@@ -119,7 +120,7 @@ export function noteAdopted(
     preparation.copy_skills = { ...preparation.copy_skills, [skill]: { ...entry, adopted } };
   }
   const plan = preparation.operation_plan;
-  if (!plan?.proposed || plan.state === '已采用方案') return;
+  if (!plan?.proposed || isAdopted(plan)) return;
   plan.proposed = { ...plan.proposed, ...planFields(copies, plan.proposed) };
   plan.rule_hits = ruleHits(plan.proposed, plan.rule_words);
 }

@@ -5,10 +5,9 @@ import { build as buildDesigns } from '../../../../images/design/sop-image-direc
 import {
   adoptedSellingPoints,
   descriptionOf,
-  factsOf,
+  imageData,
   nameOf,
   type PlannedProduct,
-  skusOf,
 } from '../../../../images/plans/planned-product.ts';
 import { planning } from '../../../plan/planning.ts';
 import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
@@ -24,9 +23,7 @@ export function withTemplates(
   const bindings = product.preparation.material_template?.reference_bindings ?? [];
   const base = { ...autoTypeUnifiedImages(plan, product, bindings), image_system_version: 1 as const };
   if (image_content_version !== 2) return base;
-  const { selling_points } = plan;
-  const { sources } = product;
-  const data = { facts: factsOf(product), skus: skusOf(product), sources, selling_points };
+  const data = { ...imageData(product), selling_points: plan.selling_points };
   return { ...base, ...buildContents({ base, ...data, style_references }) };
 }
 
@@ -36,13 +33,11 @@ export function designedProposal(
   previous: ProductPlan,
   { content, style_references }: GenerationRequest,
 ): PlanProposal {
-  const { preparation, form, sources } = product;
+  const { preparation, form } = product;
   const platform = preparation.category_rules?.platform;
   const designs = buildDesigns({
     title: nameOf(product),
-    facts: factsOf(product),
-    skus: skusOf(product),
-    sources,
+    ...imageData(product),
     selling_points: adoptedSellingPoints(product),
     style_references: style_references ?? previous.style_references,
     description: descriptionOf(product),

@@ -3,7 +3,7 @@ import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
 import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { only } from '../../../../images/plans/fields.ts';
-import { type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
+import { isAdopted, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
@@ -42,7 +42,7 @@ export function previousPlan({ operation_plan, direction }: Preparation): Produc
   if (!adopted) return proposed;
   // A plan gets its photos when it is adopted.
   const { source_images, product_anchor_images, style_reference_images, ...plan } = adopted;
-  return state === '已采用方案' ? { ...plan, direction: direction || plan.direction } : plan;
+  return isAdopted(operation_plan) ? { ...plan, direction: direction || plan.direction } : plan;
 }
 
 /** What a proposal replaces. The seller may change it while a model is writing. */

@@ -8,6 +8,7 @@ import {
 import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
 import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
 import { confirmedFacts, factText, skuValues } from '../../../../images/design/fact-texts.ts';
+import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
 import { Refusal } from '../../../../platform/refusal.ts';
 import { factsDigest, SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { skuFactIds } from '../../../sources/sku-fact-ids.ts';
@@ -16,7 +17,6 @@ import { same } from '../../digests.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Work } from '../../work.ts';
-import { adoptedTexts } from '../adopt/adoption.ts';
 import { type Copy, noteAdopted, usableCopy } from '../copy-skills/adopted-copy.ts';
 
 /** The texts of a new plan, and what a person has to look at. */

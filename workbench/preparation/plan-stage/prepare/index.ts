@@ -1,5 +1,6 @@
 import type { JobView } from '../../../../contract/jobs.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
@@ -50,7 +51,7 @@ export function planToFollow(
   if (!adopted) throw refuse('先采用当前商品方案');
   if (draft.state === 'editing') {
     if (plan.state === '对标模式已更改，待重新生成') throw refuse('对标模式已变化，请按当前选择重新生成');
-    if (plan.state !== '已采用方案') throw refuse('先采用当前商品方案');
+    if (!isAdopted(plan)) throw refuse('先采用当前商品方案');
     if (plan.image_anchor_reclassification) throw refuse('商品照片的说明有变化，请先确认当前资料，再继续');
   }
   const checkImages = () => assertCurrent(plannedProduct(job, draft), adopted);
