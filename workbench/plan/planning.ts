@@ -4,20 +4,33 @@ import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import type { Planning } from '../../images/plans/sop-image-workbench/index.ts';
 import { capture } from './p6-product-plan-dependencies.ts';
-import { rebuild } from './sop-sku-plan.ts';
+import { rebuild, type SkuPlanParts, verify } from './sop-sku-plan.ts';
 
 /** What a plan does with the images that the seller has finished. */
 export const planning: Planning = { capture, withCurrentSkus };
 
-/** The plan for the SKUs that the draft has now. What the seller has decided about them stays. */
-export function withCurrentSkus(
+type ListedProduct = Pick<PlannedProduct, 'form' | 'item_code'>;
+
+/** What the SKUs of a plan are made from. */
+export function skuPartsOf({ sku_copy: rows, images }: ProductPlan, product: ListedProduct): SkuPlanParts {
+  const { form, item_code } = product;
+  return { form, rows, images, item_code };
+}
+
+/** Fails when the SKUs of a plan aren't those that the product has now. */
+export function verifySkus(
   plan: ProductPlan,
-  { form, item_code }: Pick<PlannedProduct, 'form' | 'item_code'>,
-): ProductPlan {
-  const current = withoutRemovedSkus(plan, form);
-  const { sku_plan, sku_copy, images } = current;
-  if (!sku_plan) return current;
-  return { ...current, sku_plan: rebuild(sku_plan, { form, rows: sku_copy, images, item_code }) };
+  product: ListedProduct,
+  rules?: { requireRule: boolean },
+): void {
+  if (plan.sku_plan) verify(plan.sku_plan, skuPartsOf(plan, product), rules);
+}
+
+/** The plan for the SKUs that the draft has now. What the seller has decided about them stays. */
+export function withCurrentSkus(plan: ProductPlan, product: ListedProduct): ProductPlan {
+  const current = withoutRemovedSkus(plan, product.form);
+  const { sku_plan } = current;
+  return sku_plan ? { ...current, sku_plan: rebuild(sku_plan, skuPartsOf(current, product)) } : current;
 }
 
 function withoutRemovedSkus(plan: ProductPlan, { skus = [] }: DraftForm): ProductPlan {

@@ -1,13 +1,9 @@
 import type { DraftForm } from '../../contract/drafts.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
-import { adoptShownTexts } from '../sources/sop-sku-copy/index.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
-import { noteAdopted } from './plan-stage/copy-skills/adopted-copy.ts';
 import { plannedProduct } from './planned-images.ts';
 import { remainingInput } from './production/input.ts';
-import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
+import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 
 /** Stores a change of the product or of its draft. The draft is the one after the change. */
@@ -51,18 +47,4 @@ export async function saveForm(
       return current;
     throw error;
   }
-}
-
-/** Takes over the texts that the seller has changed in a form: no later proposal replaces them by itself. */
-export function syncCopySkills(preparation: Preparation, before: DraftForm, after: DraftForm): void {
-  for (const skill of ['title', 'description'] as const) {
-    const value = after[skill];
-    if (!value?.trim() || value === before[skill]) continue;
-    noteAdopted(preparation, [{ skill, value, source: 'manual' }], undefined);
-    Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
-  }
-  if (same(values(before), values(after))) return;
-  // Without SKUs, nothing is decided yet about the texts of those that will come.
-  if (after.skus?.length) adoptShownTexts(preparation, after, canonicalDigest);
-  else delete preparation.copy_skills?.sku_copy;
 }

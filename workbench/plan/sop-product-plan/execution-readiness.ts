@@ -6,7 +6,7 @@ import type { SkuCombination } from '../../../contract/sku-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { verify } from '../sop-sku-plan.ts';
+import { verifySkus } from '../planning.ts';
 import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';
 import { imageReadiness } from './image-readiness.ts';
 import { p2Readiness } from './platform-readiness.ts';
@@ -109,13 +109,13 @@ function titlePoint({ title = '', title_decision }: ProductPlan): Point {
   ];
 }
 
-function skuPoints(plan: ProductPlan, { form, item_code }: PlannedProduct): Point[] {
-  const { sku_plan, sku_copy: rows, images } = plan;
+function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
+  const { sku_plan } = plan;
   if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
   const { combinations = [] } = sku_plan;
   const isComplete = combinations.length > 0 && combinations.every(isCombinationComplete);
   return [
-    skuPlanPoint(refusalOf(() => verify(sku_plan, { form, rows, images, item_code }, { requireRule: true }))),
+    skuPlanPoint(refusalOf(() => verifySkus(plan, product, { requireRule: true }))),
     [
       'sku_fields_incomplete',
       'combinations',

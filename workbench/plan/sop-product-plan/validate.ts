@@ -14,7 +14,7 @@ import {
   validateDraft,
 } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { verify } from '../sop-sku-plan.ts';
+import { verifySkus } from '../planning.ts';
 import { checkFields, checkImage, type ImageContext } from './planned-image.ts';
 import { checkTypedImages, validateTypedDetailPlan } from './typed-details.ts';
 
@@ -64,7 +64,7 @@ function check(
   if (!isOpen) checkSkuImages(plan, context);
   if (!image_only) checkSkuTexts(plan, context);
   if (!isOpen) checkDetails(plan, context);
-  if (!image_only) checkSkuPlan(plan, product);
+  if (!image_only) verifySkus(plan, product);
 }
 
 function checkFormat(plan: unknown): void {
@@ -150,11 +150,4 @@ function checkDetails(plan: ProductPlan, context: ImageContext): void {
     validateTypedDetailPlan(detail_plan, { ...context, image_system_version });
     checkTypedImages(plan.images, detail_plan);
   }
-}
-
-function checkSkuPlan(
-  { sku_plan, sku_copy, images }: ProductPlan,
-  { form, item_code }: PlannedProduct,
-): void {
-  if (sku_plan) verify(sku_plan, { form, rows: sku_copy, images, item_code });
 }

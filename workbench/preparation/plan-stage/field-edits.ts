@@ -8,11 +8,11 @@ import { refuse } from '../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../plan/planning.ts';
 import { ruleHits } from '../../plan/sop-product-plan/index.ts';
 import { areKnown, build, setNames } from '../../plan/sop-sku-plan.ts';
+import { adoptText, titleDecision } from '../adopted-copy.ts';
 import { currentRules } from '../product-basics/category-rules.ts';
 import { finalTitle } from '../production/receipts/title.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { changePlan, storeRevision } from './change-plan.ts';
-import { adoptText } from './copy-skills/adopted-copy.ts';
 import { shownPlan } from './revise.ts';
 
 /** The seller changes single parts of a plan, without a new proposal. */
@@ -25,13 +25,13 @@ type SpecRules = SpecOptions & SkuRuleOptions;
 export const setTitle: Step<JobView> = async (work, services) => {
   const { body } = work;
   const { proposed, rule_words } = shownPlan(work);
-  const { original_title = '', ai_suggested_title = '' } = proposed.title_decision ?? {};
   const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
-  const original = source === 'restore_original' ? original_title.trim() : undefined;
+  const original =
+    source === 'restore_original' ? (proposed.title_decision?.original_title ?? '').trim() : undefined;
   const typed = asText(body.title ?? original).trim();
   if (original !== undefined && typed !== original) throw refuse('恢复原值不能替换为其他标题');
   const title = finalTitle(typed);
-  const title_decision = { original_title, ai_suggested_title, final_title: title, source };
+  const title_decision = titleDecision(title, { ...proposed.title_decision, source });
   const plan = changePlan(work, current => ({ ...current, title, title_decision }));
   await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
   const changes = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };

@@ -5,7 +5,8 @@ import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
-import { markChanged, saveForm, syncCopySkills } from '../changes.ts';
+import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
+import { markChanged, saveForm } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
@@ -56,8 +57,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const { title } = saved.form;
   const adopted = preparation.copy_skills?.title?.adopted;
   if (adopted && title.trim() && title !== draft.form.title) {
-    const { id, revision } = saved;
-    adopted.title_rule = await services.invoke('builder.sop_title_validate', { id, revision, title });
+    adopted.title_rule = await judgeTitle(services, saved, title);
     await persist();
   }
   return viewProduct(services, job, saved);

@@ -7,7 +7,8 @@ import {
   type Replacement,
   type SkuCopyEngine,
 } from '../../sources/sop-sku-copy/index.ts';
-import { changed, markChanged, saveForm, syncCopySkills } from '../changes.ts';
+import { syncCopySkills } from '../adopted-copy.ts';
+import { changed, markChanged, saveForm } from '../changes.ts';
 import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { readDraft, type Services, type Step, type Work } from '../work.ts';

@@ -19,6 +19,7 @@ import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
+import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';
 import { freezeImages } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -123,13 +124,8 @@ function listingPlan(
   const whole = isAdopted(record)
     ? { ...texts, selling_points: shown.selling_points }
     : withImageDraft(texts, images);
-  return withShownSkus(withFinalTitle(whole), product);
-}
-
-function withFinalTitle(plan: ProductPlan): ProductPlan {
-  const { title = '', title_decision } = plan;
-  const decision = { original_title: '', ai_suggested_title: '', source: 'ai' as const, ...title_decision };
-  return { ...plan, title_decision: { ...decision, final_title: title } };
+  const title_decision = titleDecision(whole.title ?? '', whole.title_decision);
+  return withShownSkus({ ...whole, title_decision }, product);
 }
 
 /** Buyers choose by the draft's own texts. Others may only be displayed. */

@@ -3,15 +3,15 @@ import { createRegistry, storeIds } from '../../../../images/local/sop-store-sty
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
+import { verifySkus } from '../../../plan/planning.ts';
 import {
   blockingRuleHits,
   copyInfo,
   productPlanCompletion,
   validate,
 } from '../../../plan/sop-product-plan/index.ts';
-import { verify } from '../../../plan/sop-sku-plan.ts';
+import { judgeTitle, nameWords } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
-import { nameWords } from '../copy-skills/adopted-copy.ts';
 import type { Adoption } from './adoption.ts';
 import { requireNone } from './readiness.ts';
 
@@ -40,26 +40,20 @@ export function isStyleCurrent({ services: { root }, product, plan: { style_prof
 }
 
 /** What is paid and delivered must be what the seller has seen in the plan. */
-export function areSkusCurrent({ record: { proposed }, product: { form, item_code } }: Adoption): void {
-  const { sku_plan, sku_copy: rows, images } = proposed;
-  if (sku_plan) verify(sku_plan, { form, rows, images, item_code });
+export function areSkusCurrent({ record, product }: Adoption): void {
+  verifySkus(record.proposed, product);
 }
 
 /** The names of a plan whose images were adopted can't be chosen anew, so its rules may have expired. */
-export function areSpecNamesAllowed({ record, plan, product: { form, item_code } }: Adoption): void {
-  const { sku_plan, sku_copy: rows, images } = plan;
-  if (sku_plan) verify(sku_plan, { form, rows, images, item_code }, { requireRule: !isAdopted(record) });
+export function areSpecNamesAllowed({ record, plan, product }: Adoption): void {
+  verifySkus(plan, product, { requireRule: !isAdopted(record) });
 }
 
 export async function areTextsComplete({ work, services, product: { form } }: Adoption): Promise<void> {
   const { job, draft, persist } = work;
   const { preparation } = job;
   const title = preparation.copy_skills?.title?.adopted;
-  if (title) {
-    const { id, revision } = draft;
-    const request = { id, revision, title: title.value };
-    title.title_rule = await services.invoke('builder.sop_title_validate', request);
-  }
+  if (title) title.title_rule = await judgeTitle(services, draft, title.value);
   const { completed, blocking_items } = copyInfo(preparation, form);
   if (completed) return;
   await persist();

@@ -14,6 +14,7 @@ import { planHash } from '../../../plan/plan-hashes.ts';
 import { planning, withCurrentSkus } from '../../../plan/planning.ts';
 import { executionReadyPlan, transitionExecutionReady } from '../../../plan/sop-product-plan/index.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
+import { titleDecision } from '../../adopted-copy.ts';
 import { followPhotos } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
@@ -91,11 +92,10 @@ export function versionId({ work, record }: Adoption): string {
 function imagesAlone({ work, plan, product }: Adoption, { form }: ProductDraft): ProductPlan {
   const { title, description } = form;
   const { direction } = work.job.preparation;
-  const decision = { original_title: '', ai_suggested_title: '', source: 'current_builder' as const };
   return {
     ...plan,
     ...{ title, description, direction },
-    title_decision: { ...decision, ...plan.title_decision, final_title: title },
+    title_decision: titleDecision(title, { source: 'current_builder', ...plan.title_decision }),
     ...photosOf(product.sources),
   };
 }

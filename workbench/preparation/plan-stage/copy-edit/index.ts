@@ -9,11 +9,11 @@ import { imageData, type PlannedProduct } from '../../../../images/plans/planned
 import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
+import { adoptText } from '../../adopted-copy.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Step } from '../../work.ts';
 import { changePlan, storeRevision } from '../change-plan.ts';
-import { adoptText } from '../copy-skills/adopted-copy.ts';
 import { settledRows } from '../generate/texts.ts';
 import { shownPlan } from '../revise.ts';
 import { editDetailPlan } from './detail-plan.ts';

@@ -3,8 +3,8 @@ import { asText, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { planFields, usableCopy } from '../../adopted-copy.ts';
 import { finalTitle } from '../../production/receipts/title.ts';
-import { planFields, usableCopy } from '../copy-skills/adopted-copy.ts';
 
 const POINT_FIELDS = ['text', 'fact_ids'];
 

@@ -4,12 +4,12 @@ import { isRecord } from '../../../../contract/payload.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
+import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import type { Preparation } from '../../record.ts';
 import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
-import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from './adopted-copy.ts';
 
 interface BulkResult {
   operation: string;

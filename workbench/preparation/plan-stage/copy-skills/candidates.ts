@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { CopyCandidate, CopyValues } from '../../../../contract/copy-skills.ts';
+import {
+  COPY_SKILLS,
+  type CopyCandidate,
+  type CopySkill,
+  type CopyValues,
+} from '../../../../contract/copy-skills.ts';
 import type { JobView } from '../../../../contract/jobs.ts';
 import type { PlanContext } from '../../../../contract/plan-proposal.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
@@ -8,12 +13,12 @@ import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { confirmedFacts, factText } from '../../../../images/design/fact-texts.ts';
 import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
-import { skillOf, usableCopy } from './adopted-copy.ts';
 
 /** Texts to choose from, as they were proposed. */
 interface Proposal {
@@ -193,6 +198,13 @@ async function askForCopy(
     context,
   });
   return { options: [plan?.[skill]], source: MODEL_SOURCE };
+}
+
+/** The text that a request is about. */
+export function skillOf({ skill }: Payload): CopySkill {
+  const known = COPY_SKILLS.find(name => name === trimmed(skill));
+  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
+  return known;
 }
 
 function isRerun({ operation }: Payload): boolean {

@@ -5,6 +5,7 @@ import { only } from '../../../../images/plans/fields.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { validate } from '../../../plan/sop-product-plan/index.ts';
+import { titleDecision } from '../../adopted-copy.ts';
 import { followPhotos, plannedProduct } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
@@ -90,10 +91,9 @@ function decideTitle(
 ): TitleDecision {
   const before = previous?.title_decision;
   const originals = [before?.original_title, previous?.title, draft.form.title, preparation.name];
-  return {
+  return titleDecision(title, {
     original_title: originals.find(isFilled) ?? '',
     ai_suggested_title: suggested ?? before?.ai_suggested_title ?? '',
-    final_title: title,
     source: preparation.copy_skills?.title?.adopted?.source === 'manual' ? 'manual' : 'ai',
-  };
+  });
 }

@@ -4,6 +4,7 @@ import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
+import { judgeTitle } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -75,11 +76,10 @@ async function unlessRefused<T>({ job, persist }: Work, make: () => T): Promise<
 }
 
 /** A title that stores don't take can still be changed. */
-async function checkTitle({ job, draft }: Work, { invoke }: Services): Promise<void> {
+async function checkTitle({ job, draft }: Work, services: Services): Promise<void> {
   const adopted = job.preparation.copy_skills?.title?.adopted;
   if (!adopted || adopted.title_rule) return;
-  const { id, revision } = draft;
-  const verdict = await invoke('builder.sop_title_validate', { id, revision, title: adopted.value });
+  const verdict = await judgeTitle(services, draft, adopted.value);
   if (verdict.valid) adopted.title_rule = verdict;
 }
 

@@ -5,7 +5,7 @@ import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { isAdopted, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { withCurrentSkus } from '../../../plan/planning.ts';
+import { skuPartsOf, withCurrentSkus } from '../../../plan/planning.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
 import { finalTitle } from '../../production/receipts/title.ts';
 import type { Preparation } from '../../record.ts';
@@ -70,9 +70,7 @@ export function withSkuPlan(plan: ProductPlan, product: PlannedProduct, rules: S
   const hasSkus = skusOf(product).length > 0;
   const current = withCurrentSkus({ ...plan, sku_plan: hasSkus && isKept ? sku_plan : undefined }, product);
   if (!hasSkus || isKept) return current;
-  const { form, item_code } = product;
-  const { sku_copy: rows, images } = current;
-  return { ...current, sku_plan: build({ form, rows, images, item_code }, rules) };
+  return { ...current, sku_plan: build(skuPartsOf(current, product), rules) };
 }
 
 function withOtherScenes(before: ProductPlan, { images }: Proposed): ProductPlan {

@@ -13,11 +13,11 @@ import { Refusal } from '../../../../platform/refusal.ts';
 import { factsDigest, SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { skuFactIds } from '../../../sources/sku-fact-ids.ts';
 import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
+import { type Copy, noteAdopted, usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Work } from '../../work.ts';
-import { type Copy, noteAdopted, usableCopy } from '../copy-skills/adopted-copy.ts';
 
 /** The texts of a new plan, and what a person has to look at. */
 export interface Texts {

@@ -2,7 +2,7 @@ import { productCode } from '../../../../contract/drafts.ts';
 import type { ProductionModule } from '../../../../contract/production.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';
-import { verify } from '../../../plan/sop-sku-plan.ts';
+import { verifySkus } from '../../../plan/planning.ts';
 import { markConfirmed } from '../../confirm.ts';
 import { holds, inputDigests } from '../../digests.ts';
 import { acceptReceipt, answerTo } from '../../production/receipts/index.ts';
@@ -78,7 +78,5 @@ function requireAdoptedSkus({ job, draft }: Work): void {
   if (!adopted || !version || version.product_plan_only) return;
   if (skuFactsHash(draft.form) !== version.builder_snapshot.sku_facts_hash)
     throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新生成方案并采用');
-  const { sku_plan, sku_copy: rows, images } = adopted;
-  const parts = { form: draft.form, rows, images, item_code: productCode(draft) };
-  if (sku_plan) verify(sku_plan, parts, { requireRule: true });
+  verifySkus(adopted, { form: draft.form, item_code: productCode(draft) }, { requireRule: true });
 }

@@ -1,29 +1,29 @@
-import type { Payload } from '../../../../contract/commands/index.ts';
 import {
   type AdoptedText,
   adoptedCopy,
-  COPY_SKILLS,
   type CopySkill,
   type CopyValues,
-} from '../../../../contract/copy-skills.ts';
-import type { TitleVerdict } from '../../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
-import type { RuleHit } from '../../../../contract/rule-hits.ts';
-import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
-import { isAdopted } from '../../../../images/plans/planned-product.ts';
-import { refuse } from '../../../../platform/refusal.ts';
+} from '../../contract/copy-skills.ts';
+import type { DraftForm, TitleVerdict } from '../../contract/drafts.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { ProductPlan, TitleDecision } from '../../contract/product-plan.ts';
+import type { RuleHit } from '../../contract/rule-hits.ts';
+import { values } from '../../contract/sop-sku-limits.ts';
+import { confirmedFacts } from '../../images/design/fact-texts.ts';
+import { isAdopted } from '../../images/plans/planned-product.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
 import {
   blockingRuleHits,
   copyValue,
   factsDigest,
   ruleHits,
   SYSTEM_SOURCE,
-} from '../../../plan/sop-product-plan/index.ts';
-import { same } from '../../digests.ts';
-import type { Preparation, ProductDraft } from '../../record.ts';
-import type { Services, Work } from '../../work.ts';
+} from '../plan/sop-product-plan/index.ts';
+import { adoptShownTexts } from '../sources/sop-sku-copy/index.ts';
+import { same } from './digests.ts';
+import type { Preparation, ProductDraft } from './record.ts';
+import type { Services, Work } from './work.ts';
 
 const MOST_NAMED_WORDS = 5;
 
@@ -32,13 +32,6 @@ export interface Copy<Skill extends CopySkill = CopySkill> {
   skill: Skill;
   value: CopyValues[Skill];
   source: string;
-}
-
-/** The text that a request is about. */
-export function skillOf({ skill }: Payload): CopySkill {
-  const known = COPY_SKILLS.find(name => name === trimmed(skill));
-  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
-  return known;
 }
 
 /** A text that can be adopted. Selling points may only say what a confirmed fact says. */
@@ -83,7 +76,12 @@ export async function checkTitle(
   return verdict;
 }
 
-function judgeTitle({ invoke }: Services, { id, revision }: ProductDraft, title: string) {
+/** Whether stores take a title, and why not. */
+export function judgeTitle(
+  { invoke }: Services,
+  { id, revision }: ProductDraft,
+  title: string,
+): Promise<TitleVerdict> {
   return invoke('builder.sop_title_validate', { id, revision, title });
 }
 
@@ -99,6 +97,20 @@ export async function adoptText(
   const { skill, value } = copy;
   const title_rule = skill === 'title' ? await judgeTitle(services, draft, value as string) : undefined;
   noteAdopted(job.preparation, [copy], title_rule);
+}
+
+/** Takes over the texts that the seller has changed in a form: no later proposal replaces them by itself. */
+export function syncCopySkills(preparation: Preparation, before: DraftForm, after: DraftForm): void {
+  for (const skill of ['title', 'description'] as const) {
+    const value = after[skill];
+    if (!value?.trim() || value === before[skill]) continue;
+    noteAdopted(preparation, [{ skill, value, source: 'manual' }], undefined);
+    Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
+  }
+  if (same(values(before), values(after))) return;
+  // Without SKUs, nothing is decided yet about the texts of those that will come.
+  if (after.skus?.length) adoptShownTexts(preparation, after, canonicalDigest);
+  else delete preparation.copy_skills?.sku_copy;
 }
 
 /** Notes adopted texts in the product's record. A plan that is still under review follows them. */
@@ -130,13 +142,11 @@ export function planFields(copies: Copy[], { title_decision }: ProductPlan = {})
   const fields: Partial<ProductPlan> = Object.fromEntries(copies.map(({ skill, value }) => [skill, value]));
   const title = copies.find(({ skill }) => skill === 'title');
   if (!title) return fields;
-  const { original_title = '', ai_suggested_title = '' } = title_decision ?? {};
   const source = title.source === 'manual' ? 'manual' : 'ai';
-  const decision = {
-    original_title,
-    ai_suggested_title,
-    final_title: title.value as string,
-    source,
-  } as const;
-  return { ...fields, title_decision: decision };
+  return { ...fields, title_decision: titleDecision(title.value as string, { ...title_decision, source }) };
+}
+
+/** How a plan came to its title, as far as that is known. */
+export function titleDecision(final_title: string, known: Partial<TitleDecision> = {}): TitleDecision {
+  return { original_title: '', ai_suggested_title: '', source: 'ai', ...known, final_title };
 }
