@@ -116,7 +116,7 @@ test('only stores that the product is for get a style here', async t => {
 });
 
 test('images are ordered in the style of their stores that was adopted with the plan', async t => {
-  const { root, act, adopt, fill } = await openProposal(t);
+  const { root, act, adopt, fill, read } = await openProposal(t);
   addChannel(root);
   const style = { store_id: 'recstore01', base_revision: 0, visual, evidence: '已核对' };
   const adopted = await act<StoreStyleProfile>('style_profile_save', style);
@@ -129,11 +129,14 @@ test('images are ordered in the style of their stores that was adopted with the 
     image_profile_id: 'channel-1',
     image_types: ['main'],
   };
-  await adopt({ product_plan_only: true, execution_policy });
-  await fill({ store_id: 'recstore02', store_ids: ['recstore02'] });
-  await assert.rejects(act('image_prepare'), /店铺视觉风格与目标店铺不符/);
-  await fill({ store_id: 'recstore01', store_ids: ['recstore01'] });
-  const { preparation } = await act('image_prepare');
-  const [order] = Object.values(preparation.requests ?? {});
-  assert.deepEqual(order?.input.style_profiles, [adopted]);
+  const adoptImages = () => adopt({ product_plan_only: true, execution_policy });
+  const order = () => act('image_prepare');
+  for (const step of [adoptImages, order]) {
+    await fill({ store_id: 'recstore02', store_ids: ['recstore02'] });
+    await assert.rejects(step(), /店铺视觉风格与目标店铺不符/);
+    await fill({ store_id: 'recstore01', store_ids: ['recstore01'] });
+    await step();
+  }
+  const [made] = Object.values((await read()).preparation.requests ?? {});
+  assert.deepEqual(made?.input.style_profiles, [adopted]);
 });

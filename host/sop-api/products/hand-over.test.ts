@@ -197,12 +197,15 @@ test('a listing waits for its images, nothing is made twice, and only one side p
   }
 });
 
-test('what another producer has delivered for the plan is not made again', async t => {
-  const { read, claim, hand, adoptLater, handOver } = await openHandOver(t);
-  await adoptLater();
-  const { title } = (await read()).form ?? {};
-  await hand(await claim('title'), { title, facts_confirmed: true });
-  assert.deepEqual(await handOver(), ['committed', 'synced']);
+test('the adopted title counts, whether another producer has delivered it or still writes one', async t => {
+  for (const isDelivered of [true, false]) {
+    const { read, claim, hand, adoptLater, handOver } = await openHandOver(t);
+    await adoptLater();
+    const order = await claim('title');
+    const { title } = (await read()).form ?? {};
+    if (isDelivered) await hand(order, { title, facts_confirmed: true });
+    assert.deepEqual(await handOver(), ['committed', 'synced']);
+  }
 });
 
 /** Runs in another process, which gets only the text of this function. The process ends right before or after the step. */

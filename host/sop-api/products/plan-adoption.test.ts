@@ -55,7 +55,7 @@ test('each kind of adoption fills the draft, and the same request again changes 
 });
 
 test('a refused adoption leaves plan and draft as they were', async t => {
-  const { adopt, read, save } = await openProposal(t);
+  const { adopt, read, save, store } = await openProposal(t);
   const channel = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['sku'] };
   const cases: [RegExp, Payload][] = [
     [/经营方案已变化，请重新读取/, { ...PLAN_ONLY, plan_revision: 0 }],
@@ -84,6 +84,8 @@ test('a refused adoption leaves plan and draft as they were', async t => {
   await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `新${sku.value1}` })) });
   const withImages = { ...PLAN_ONLY, execution_policy: channel };
   await refused(/图片计划已过期，请先重新生成受影响图片方案：sku-1/, withImages);
+  await store({ product_reference: {} as never, reference_strategy: 'mirror' });
+  await refused(/对标模式已变化，请按当前选择重新生成/, PLAN_ONLY);
 });
 
 test('the seller confirms each word that the law forbids', async t => {

@@ -33,10 +33,9 @@ export function areImagesFinished({ record, product, plan }: Adoption): void {
   validate(plan, product, { image_only: true });
 }
 
+/** The plan may have got its style for other stores. */
 export function isStyleCurrent({ services: { root }, product, plan: { style_profiles } }: Adoption): void {
-  if (!style_profiles) return;
-  const current = createRegistry({ root }).resolve(storeIds(product.form), style_profiles);
-  if (!same(current, style_profiles)) throw refuse('目标店铺或店铺的视觉风格已变化，请重新生成图片方案');
+  if (style_profiles) createRegistry({ root }).resolve(storeIds(product.form), style_profiles);
 }
 
 /** What is paid and delivered must be what the seller has seen in the plan. */
