@@ -208,6 +208,22 @@ test('the adopted title counts, whether another producer has delivered it or sti
   }
 });
 
+test('a listing is finished only when each store has its task, and the SKUs arrived', async t => {
+  const { script, read, adoptLater, handOver } = await openHandOver(t);
+  await adoptLater();
+  const cases: [type: string, result: unknown, reason: RegExp][] = [
+    ['tasks.list', [], /目标店铺或任务未完整同步/],
+    ['tasks.sku_details', { rows: [] }, /^SKU数量与采用版本不一致：0 \/ 2$/],
+  ];
+  for (const [type, result, reason] of cases) {
+    script({ rules: [{ type, do: 'merge', result }] });
+    assert.deepEqual(await handOver(), ['committed', 'sync_blocked']);
+    assert.match((await read()).preparation.operation_plan?.task_handoff?.reason ?? '', reason);
+  }
+  script({});
+  assert.deepEqual(await handOver(), ['committed', 'synced']);
+});
+
 /** Runs in another process, which gets only the text of this function. The process ends right before or after the step. */
 async function handOverAndDie([module, step, moment]: [string, string, string]) {
   const { openHandOver }: typeof import('../test-hand-over.ts') = await import(module);
