@@ -1,8 +1,8 @@
 import type { TitleVerdict } from './drafts.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { BlockingItem } from './plan-readiness.ts';
+import type { PlannedSkuText } from './product-plan.ts';
 import type { RuleHit } from './rule-hits.ts';
-import type { SkuValues } from './sku-copy.ts';
 
 /** The texts of a listing, in the order in which they are shown. */
 export const COPY_SKILLS = ['title', 'selling_points', 'sku_copy', 'description', 'audiences'] as const;
@@ -12,7 +12,7 @@ export type CopySkill = (typeof COPY_SKILLS)[number];
 export interface CopyValues {
   title: string;
   selling_points: SellingPoint[];
-  sku_copy: AdoptedSkuText[];
+  sku_copy: PlannedSkuText[];
   description: string;
   audiences: Audience[];
 }
@@ -21,7 +21,7 @@ export interface CopyValues {
 export interface CopySkills {
   title?: CopySkillEntry<AdoptedText, string>;
   description?: CopySkillEntry<AdoptedText, string>;
-  sku_copy?: CopySkillEntry<AdoptedSkuCopy, AdoptedSkuText[]>;
+  sku_copy?: CopySkillEntry<AdoptedSkuCopy, PlannedSkuText[]>;
   selling_points?: CopySkillEntry<AdoptedCopy<'selling_points'>, SellingPoint[]>;
   audiences?: CopySkillEntry<AdoptedCopy<'audiences'>, Audience[]>;
 }
@@ -75,11 +75,6 @@ export interface AdoptedSkuCopy extends AdoptedCopy<'sku_copy'> {
   raw_digest?: string;
   /** Of the texts that are shown. */
   display_digest?: string;
-}
-
-export interface AdoptedSkuText extends SkuValues {
-  /** The facts that support the texts. */
-  fact_ids: string[];
 }
 
 /** A text as it is taken over. */

@@ -48,7 +48,9 @@ export interface TitleDecision {
 export const TITLE_SOURCES = ['manual', 'ai', 'restore_original'] as const;
 export type TitleSource = (typeof TITLE_SOURCES)[number];
 
+/** The texts of one SKU. */
 export interface PlannedSkuText extends SkuValues {
+  /** The facts that support them. */
   fact_ids: string[];
 }
 

@@ -14,11 +14,20 @@ export function imagePlanHash({ images = [] }: ProductPlan): string {
   return canonicalDigest(images.map(unmarked));
 }
 
+export function skuFactsHash(form: DraftForm): string {
+  return canonicalDigest(skuFacts(form));
+}
+
 /** What buyers choose and pay. */
-export function skuFactsHash({ skus = [] }: DraftForm): string {
-  return canonicalDigest(
-    skus.map(({ id, code, value1, value2, price, stock }) => ({ id, code, value1, value2, price, stock })),
-  );
+export function skuFacts({ skus = [] }: DraftForm) {
+  return skus.map(({ id, code, value1, value2, price, stock }) => ({
+    id,
+    code,
+    value1,
+    value2,
+    price,
+    stock,
+  }));
 }
 
 function unmarked({ needs_refresh: _, ...image }: ImageSlot): Omit<ImageSlot, 'needs_refresh'> {

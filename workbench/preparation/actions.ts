@@ -4,19 +4,19 @@ import { workOnImages } from './image-workbench-actions/index.ts';
 import { oneclickActions } from './oneclick/actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick/intake/index.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
-import { setCopy } from './plan-stage/copy-edit/index.ts';
+import { checkReadiness, readStores } from './plan-stage/adopt/readiness-check.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
+import { setCopy } from './plan-stage/edits/copy.ts';
 import {
   readSpecRules,
   refreshSkuPlan,
   savePolicy,
   setSpecNames,
   setTitle,
-} from './plan-stage/field-edits.ts';
+} from './plan-stage/edits/fields.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
 import { orderImages, prepareListing, saveListing } from './plan-stage/listing-actions.ts';
 import { prepareModules } from './plan-stage/prepare/index.ts';
-import { checkReadiness, readStores } from './plan-stage/readiness-check.ts';
 import { chooseStrategy } from './plan-stage/strategy.ts';
 import { adoptCategory, keepBenchmark, keepCategories, proposeCategories } from './product-basics/actions.ts';
 import {

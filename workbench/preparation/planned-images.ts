@@ -1,5 +1,6 @@
 import { productCode } from '../../contract/drafts.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
@@ -7,6 +8,7 @@ import {
   isFinished,
   isOutdated,
   operate,
+  withDraftImages,
 } from '../../images/plans/sop-image-workbench/index.ts';
 import { copyRecord } from '../../platform/copy.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
@@ -53,6 +55,14 @@ export function followPhotos(job: ProductJob, draft: ProductDraft): void {
   if (!images) return;
   if (isFinished(images)) reopenImages(job, draft);
   else unlessRefused(() => planImages(job, draft, { operation: 'save' }));
+}
+
+/**
+ * The plan with the images on which the seller works, so that what is proposed and adopted is what the seller sees there.
+ * Without such images, the plan keeps its own.
+ */
+export function withImageDraft(plan: ProductPlan, draft: ImageDraft | null | undefined): ProductPlan {
+  return draft?.image_plan_id ? withDraftImages(plan, draft) : plan;
 }
 
 /** Starts a new version of images that were handed over. The same `photos` lead to the same version again. */

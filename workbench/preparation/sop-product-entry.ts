@@ -21,10 +21,10 @@ import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
 import { ImageError, nativeImage } from '../../platform/images.ts';
 import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { isPhotoRole } from '../sources/photo-roles.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { photoExtension, uploadedBytes } from './files/uploaded-photos.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
-import { isPhotoRole } from './sop-product-intake/roles.ts';
 
 interface Surroundings {
   /** The project root. */

@@ -3,6 +3,7 @@ import type { Attachment } from '../../../contract/attachments.ts';
 import type { ConfirmedIntake } from '../../../contract/intake.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-roles.ts';
 
 /** What a start request says about its photos. `reference_paths` has their places, in the same order. */
 export interface AnchorInput {
@@ -25,16 +26,6 @@ interface AnchorEntry extends Record<string, unknown> {
   manual_override: boolean;
   sku_ids: unknown[];
 }
-
-/** The more a photo tells about the product itself, the higher it ranks. Roles that aren't here rank lowest. */
-const RANKS = new Map<unknown, number>([
-  ['style_reference', 1],
-  ['product_detail', 2],
-  ['product_side', 3],
-  ['product_back', 3],
-  ['product_front', 3],
-  ['product_primary', 4],
-]);
 
 /** One entry for each photo, as `classify` takes them. The same photo may have been handed in more than once. */
 export function normalizeAnchorInput(photos: Attachment[], input: AnchorInput): Record<string, unknown>[] {
@@ -108,5 +99,5 @@ function roleClaim({ role, manual_override }: AnchorEntry): RoleClaim {
 }
 
 function anchorRoleRank({ role }: RoleClaim): number {
-  return RANKS.get(role) ?? 0;
+  return isPhotoRole(role) ? ROLE_RANKS[role] : 0;
 }

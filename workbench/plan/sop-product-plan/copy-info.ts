@@ -112,19 +112,23 @@ export function factsDigest(facts: ProductFact[]): string {
   );
 }
 
+/** Texts that the program has written itself are outdated with the facts that they were written from. */
+export function isOutdated({ source, facts_digest }: Adopted<CopySkill>, present: () => string): boolean {
+  return source === SYSTEM_SOURCE && Boolean(facts_digest) && facts_digest !== present();
+}
+
 function skillInfos(preparation: PreparationRecord, form: DraftForm): CopyInfo['skills'] {
   const { copy_skills = {}, facts = [] } = preparation;
   const factIds = new Set(confirmedFacts(facts).map(({ id }) => id));
   let digest: string | undefined;
-  const isOutdated = ({ source, facts_digest }: Adopted<CopySkill>) => {
-    if (source !== SYSTEM_SOURCE || !facts_digest) return false;
+  const present = () => {
     digest ??= factsDigest(facts);
-    return facts_digest !== digest;
+    return digest;
   };
 
   function reasonFor<Skill extends CopySkill>(skill: Skill, entry: Partial<Entry<Skill>>): string {
     const adopted = entry.adopted as Adopted<Skill> | undefined;
-    if (entry.invalidated || (adopted && isOutdated(adopted)))
+    if (entry.invalidated || (adopted && isOutdated(adopted, present)))
       return '已确认事实或SKU发生变化，需重新生成文案';
     if (!adopted) return '尚未采用文案';
     const [reason, holds] = FAULTS[skill];

@@ -19,7 +19,8 @@ const NEXT_STATES: Readonly<Record<ExecutionState, readonly ExecutionState[]>> =
   legacy_adopted: [],
 };
 
-const DEFAULT_PROVENANCE: PlanProvenance = {
+/** A plan comes from the product's confirmed facts. Each change adds who has made it. */
+export const PLAN_PROVENANCE: PlanProvenance = {
   source: 'product_plan',
   facts: 'preparation.facts(status=confirmed)',
   generated_by: 'product_plan',
@@ -28,7 +29,7 @@ const DEFAULT_PROVENANCE: PlanProvenance = {
 export function executionReadyPlan({
   planVersionId = '',
   state = 'draft',
-  provenance = DEFAULT_PROVENANCE,
+  provenance = PLAN_PROVENANCE,
   readiness = pendingReadiness('当前方案尚未检查'),
 }: {
   planVersionId?: string;

@@ -6,11 +6,12 @@ export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
 export { autoTypeUnifiedImages } from './auto-type.ts';
 export { blockingItems, readinessOf, refusalOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
-export { copyInfo, factsDigest, SYSTEM_SOURCE } from './copy-info.ts';
+export { copyInfo, factsDigest, isOutdated, SYSTEM_SOURCE } from './copy-info.ts';
 export { copyValue } from './copy-value.ts';
 export { executionReadiness, skuPlanPoint } from './execution-readiness.ts';
 export {
   executionReadyPlan,
+  PLAN_PROVENANCE,
   readExecutionReadyPlan,
   transitionExecutionReady,
 } from './execution-ready-plan.ts';

@@ -1,19 +1,65 @@
+import type { JobView } from '../../../contract/jobs.ts';
 import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import { executionReadyPlan } from '../../plan/sop-product-plan/index.ts';
+import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
+import { withCurrentSkus } from '../../plan/planning.ts';
+import {
+  executionReadyPlan,
+  PLAN_PROVENANCE,
+  refusalOf,
+  validate,
+} from '../../plan/sop-product-plan/index.ts';
+import { plannedProduct } from '../planned-images.ts';
 import type { ProductJob } from '../record.ts';
-import type { Work } from '../work.ts';
+import { viewProduct } from '../view.ts';
+import type { Services, Work } from '../work.ts';
 
-/** A plan that the seller can still change. */
-export type ProposedPlan = ProductPlanRecord & { revision: number; proposed: ProductPlan };
+/** The record of a plan with what the seller looks at. */
+export type ShownRecord = ProductPlanRecord & { revision: number; proposed: ProductPlan };
 
 /** The plan that the seller looks at. Fails when it was adopted, or when it has changed since the seller has read it. */
-export function shownPlan({ job, body }: Pick<Work, 'job' | 'body'>, message = '经营方案已变化，请重新读取') {
+export function shownPlan({ job, body }: Pick<Work, 'job' | 'body'>): ShownRecord {
   const plan = job.preparation.operation_plan;
   if (plan?.state !== '待审核方案' || !plan.proposed || body.plan_revision !== plan.revision)
-    throw refuse(message);
-  return plan as ProposedPlan;
+    throw refuse('经营方案已变化，请重新读取');
+  return plan as ShownRecord;
+}
+
+/**
+ * The plan under review with a change that leaves it valid. The product may have changed since the plan was proposed. What
+ * is wrong for that reason is no fault of the change: the seller mends one thing after the other.
+ */
+export function changePlan(
+  work: Work,
+  change: (plan: ProductPlan, product: PlannedProduct) => ProductPlan,
+): ProductPlan {
+  const { proposed, image_draft } = shownPlan(work);
+  const product = plannedProduct(work.job, work.draft);
+  const check = (plan: ProductPlan) =>
+    validate(withCurrentSkus(plan, product), product, { editable_image_draft: image_draft });
+  const changed = change(proposed, product);
+  try {
+    check(changed);
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.message !== refusalOf(() => check(proposed))) throw error;
+  }
+  return changed;
+}
+
+/** Stores changes of the plan as its next revision. Images that don't fit them any more are marked. */
+export async function storeRevision(
+  work: Work,
+  services: Services,
+  changes: Partial<ProductPlanRecord>,
+  provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
+): Promise<JobView> {
+  const { job, draft, persist } = work;
+  revisePlan(job, changes, provenance);
+  refresh(plannedProduct(job, draft));
+  await persist();
+  return viewProduct(services, job, draft);
 }
 
 /** The id of a plan's version. */
@@ -40,7 +86,7 @@ export function revisePlan(
     revision,
     execution_ready_plan: executionReadyPlan({
       planVersionId: planVersionId(job, revision),
-      provenance: { ...provenance, facts: 'preparation.facts(status=confirmed)' },
+      provenance: { ...PLAN_PROVENANCE, ...provenance },
     }),
   };
 }

@@ -4,9 +4,9 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
+import { isPhotoRole } from '../../sources/photo-roles.ts';
 import { openAnswers } from './known-answers.ts';
 import type { CheckedRequest } from './request.ts';
-import { isPhotoRole } from './roles.ts';
 import type { Answered } from './seen-photos.ts';
 
 type Order = PhotoOrder | SkuTextOrder;

@@ -12,8 +12,8 @@ import type {
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-roles.ts';
 import { isRefKey } from './request.ts';
-import { isPhotoRole, ROLE_RANKS } from './roles.ts';
 
 /** What a file is used for. */
 type Claim = Required<Omit<ConfirmedPhoto, 'ref_key' | 'confirmed'>>;

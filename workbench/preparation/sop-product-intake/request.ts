@@ -12,8 +12,8 @@ import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isPhotoRole } from '../../sources/photo-roles.ts';
 import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
-import { isPhotoRole } from './roles.ts';
 
 /** An `IntakeRequest` as it has come in. Nothing of it is certain. */
 export type SentRequest = Partial<Record<keyof IntakeRequest, unknown>>;

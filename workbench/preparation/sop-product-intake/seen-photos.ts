@@ -9,9 +9,9 @@ import type {
   ReportedCosts,
 } from '../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import { isPhotoRole } from '../../sources/photo-roles.ts';
 import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';
-import { isPhotoRole } from './roles.ts';
 
 /** What the model said. */
 export interface Answered {

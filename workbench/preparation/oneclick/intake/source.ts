@@ -3,6 +3,7 @@ import type { DraftSku } from '../../../../contract/drafts.ts';
 import type { StoredIntake } from '../../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
+import { isPhotoRole } from '../../../sources/photo-roles.ts';
 import { same } from '../../digests.ts';
 import { photosOf, readAttachment } from '../../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
@@ -13,7 +14,6 @@ import {
   isUnit,
   normalizedInput,
 } from '../../sop-product-intake/request.ts';
-import { isPhotoRole } from '../../sop-product-intake/roles.ts';
 
 /**
  * Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. When the seller has

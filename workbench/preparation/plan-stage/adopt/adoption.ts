@@ -2,7 +2,7 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
 import type { ImageDraft, RefreshFailure } from '../../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SkuPlan } from '../../../../contract/sku-plan.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
@@ -22,20 +22,17 @@ import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';
 import { freezeImages } from '../../files/index.ts';
-import { plannedProduct } from '../../planned-images.ts';
+import { plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
-import { usablePolicy } from '../field-edits.ts';
-import { withImageDraft } from '../image-draft.ts';
-import { draftToFill } from './fill-draft.ts';
-
-/** The record of a plan that can be adopted. */
-export type AdoptableRecord = ProductPlanRecord & { revision: number; proposed: ProductPlan };
+import { usablePolicy } from '../edits/fields.ts';
+import { draftToFill } from '../fill-draft.ts';
+import type { ShownRecord } from '../revise.ts';
 
 /** An adoption on its way. */
 export interface Adoption {
   work: Work;
   services: Services;
-  record: AdoptableRecord;
+  record: ShownRecord;
   /** The product that the plan is adopted for. Its photos are those that images are made from. */
   product: PlannedProduct;
   /** The plan as it will be adopted. */
@@ -62,17 +59,17 @@ export interface Request {
 }
 
 /** The plan that the seller adopts. Fails when the seller has seen another one. */
-export function shownRecord({ job, body }: Work): AdoptableRecord {
+export function shownRecord({ job, body }: Work): ShownRecord {
   const { operation_plan: record, product_reference, reference_strategy } = job.preparation;
   const followsStrategy =
     !product_reference || (record?.reference_strategy ?? 'optimized') === (reference_strategy ?? 'optimized');
   if (record && (!followsStrategy || record.state === '对标模式已更改，待重新生成'))
     throw refuse('对标模式已变化，请按当前选择重新生成');
   if (!record?.proposed || body.plan_revision !== record.revision) throw refuse('经营方案已变化，请重新读取');
-  return record as AdoptableRecord;
+  return record as ShownRecord;
 }
 
-export function readRequest({ body }: Work, record: AdoptableRecord, image_only: boolean): Request {
+export function readRequest({ body }: Work, record: ShownRecord, image_only: boolean): Request {
   const is_adopted = isAdopted(record);
   const plan_only = body.product_plan_only === true;
   return {
@@ -90,7 +87,7 @@ export function readRequest({ body }: Work, record: AdoptableRecord, image_only:
 export function openAdoption(
   work: Work,
   services: Services,
-  record: AdoptableRecord,
+  record: ShownRecord,
   fills_draft: boolean,
 ): Adoption {
   const { job, body } = work;
@@ -107,7 +104,7 @@ export function openAdoption(
 }
 
 /** The images on which the seller works, as they are for the product now. Those that were ordered already stay. */
-function followedImages(record: AdoptableRecord, product: PlannedProduct): ImageDraft | undefined {
+function followedImages(record: ShownRecord, product: PlannedProduct): ImageDraft | undefined {
   const { image_draft } = record;
   const isOpen = !isAdopted(record) && image_draft && !isFinished(image_draft);
   return isOpen ? reconcileDraft(product, image_draft) : undefined;
@@ -115,7 +112,7 @@ function followedImages(record: AdoptableRecord, product: PlannedProduct): Image
 
 function listingPlan(
   shown: ProductPlan,
-  record: AdoptableRecord,
+  record: ShownRecord,
   product: PlannedProduct,
   images: ImageDraft | undefined,
 ): ProductPlan {

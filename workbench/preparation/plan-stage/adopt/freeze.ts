@@ -12,13 +12,16 @@ import { isFinished, withoutImages } from '../../../../images/plans/sop-image-wo
 import { takeSnapshot } from '../../../plan/builder-snapshot.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
 import { planning, withCurrentSkus } from '../../../plan/planning.ts';
-import { executionReadyPlan, transitionExecutionReady } from '../../../plan/sop-product-plan/index.ts';
+import {
+  executionReadyPlan,
+  PLAN_PROVENANCE,
+  transitionExecutionReady,
+} from '../../../plan/sop-product-plan/index.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { titleDecision } from '../../adopted-copy.ts';
-import { followPhotos } from '../../planned-images.ts';
+import { followPhotos, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
-import { withImageDraft } from '../image-draft.ts';
 import { planVersionId } from '../revise.ts';
 import type { Adoption } from './adoption.ts';
 
@@ -156,11 +159,7 @@ function adoptedRecord(checked: ExecutionReadyPlan): ExecutionReadyPlan {
 
 /** A plan without its stores was never checked as a whole. */
 function uncheckedRecord(planVersionId: string): ExecutionReadyPlan {
-  const provenance = {
-    source: 'product_plan.adopt',
-    product_plan_only: true as const,
-    facts: 'preparation.facts(status=confirmed)',
-    generated_by: 'product_plan',
-  };
-  return { ...executionReadyPlan({ planVersionId, provenance }), product_plan_only: true };
+  const product_plan_only = true;
+  const provenance = { ...PLAN_PROVENANCE, source: 'product_plan.adopt', product_plan_only } as const;
+  return { ...executionReadyPlan({ planVersionId, provenance }), product_plan_only };
 }

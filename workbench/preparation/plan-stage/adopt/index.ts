@@ -3,6 +3,7 @@ import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { changed } from '../../changes.ts';
 import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, type Step, type Work } from '../../work.ts';
+import { fillDraft } from '../fill-draft.ts';
 import { prepareModules } from '../prepare/index.ts';
 import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
 import {
@@ -15,7 +16,6 @@ import {
   isEnoughForListing,
   isStyleCurrent,
 } from './checks.ts';
-import { fillDraft } from './fill-draft.ts';
 import { freezePlan, type VersionKind } from './freeze.ts';
 import { takeOverPhotos } from './photos.ts';
 import {

@@ -12,7 +12,7 @@ import {
   readExecutionReadyPlan,
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
-import type { Services } from '../../work.ts';
+import { listStores } from '../../product-basics/store-check.ts';
 import type { Adoption } from './adoption.ts';
 import { versionId } from './freeze.ts';
 
@@ -21,7 +21,7 @@ import { versionId } from './freeze.ts';
 export async function isWholePlanReady(adoption: Adoption): Promise<void> {
   const { work, services, record, product, plan } = adoption;
   const { job, persist } = work;
-  const stores = await readStores(services);
+  const stores = await listStores(services);
   const readiness = executionReadiness(plan, product, stores);
   const known = readExecutionReadyPlan(record, job.id);
   const checked =
@@ -38,7 +38,7 @@ export async function areRulesMet(adoption: Adoption): Promise<void> {
   const { preparation } = work.job;
   const readiness = rulesReadiness(
     adoption,
-    preparation.category_rules ? await readStores(services) : undefined,
+    preparation.category_rules ? await listStores(services) : undefined,
   );
   preparation.execution_readiness = readiness;
   await work.persist();
@@ -77,11 +77,6 @@ export async function earlierChannel({ record }: Adoption): Promise<AdoptedImage
 
 function rulesReadiness({ work, product: { form } }: Adoption, stores?: StoreRecord[]): ReadinessResult {
   return p2Readiness({ form, stores, categoryRules: work.job.preparation.category_rules });
-}
-
-async function readStores({ invoke }: Services): Promise<StoreRecord[]> {
-  const stores = await invoke('stores.list');
-  return Array.isArray(stores) ? stores : [];
 }
 
 /** The seller reads the reasons. Clients get the items as well, with what can be done about them. */

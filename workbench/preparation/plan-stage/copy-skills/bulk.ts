@@ -7,9 +7,9 @@ import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import type { Preparation } from '../../record.ts';
-import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
+import { fitTexts } from '../sku-texts.ts';
 
 interface BulkResult {
   operation: string;
@@ -74,7 +74,5 @@ function proposedBy({ copy_skills }: Preparation, skill: CopySkill): string {
 
 /** Fails when the draft couldn't take the texts later. */
 function checkSkuTexts(work: Work, services: Services, rows: CopyValues['sku_copy']): void {
-  const { job, draft } = work;
-  const { length_check } = engineFor(work, services).preview(job, draft, { rows, persist: false });
-  if (!length_check.can_apply) throw refuse('有规格文字过长或含有不允许的内容，请修改后再保存');
+  if (!fitTexts(work, services, rows).fit) throw refuse('有规格文字过长或含有不允许的内容，请修改后再保存');
 }

@@ -13,12 +13,13 @@ import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { confirmedFacts, factText } from '../../../../images/design/fact-texts.ts';
 import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { skuFacts } from '../../../plan/plan-hashes.ts';
 import { usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import { engineFor } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
+import { fitTexts } from '../sku-texts.ts';
 
 /** Texts to choose from, as they were proposed. */
 interface Proposal {
@@ -65,15 +66,9 @@ export async function keepCandidates(
   const options = skill === 'sku_copy' ? skuOptions(work, services, usable[0] as SkuTexts, source) : usable;
   const [value] = options;
   const candidate = {
-    id: randomUUID(),
-    skill,
-    value,
-    options,
-    source,
-    status: 'candidate',
-    created_at: new Date().toISOString(),
+    ...newCandidate(skill, options, source),
     ...(skill === 'title' && { reruns: reruns ?? entry?.candidate?.reruns }),
-  } satisfies CopyCandidate;
+  };
   preparation.copy_skills = {
     ...preparation.copy_skills,
     [skill]: { ...entry, candidate, recommended: { value } },
@@ -84,22 +79,19 @@ export async function keepCandidates(
   return viewProduct(services, job, draft);
 }
 
+/** Texts that the seller can choose from. */
+export function newCandidate(skill: CopySkill, options: unknown[], source: string): CopyCandidate {
+  const created_at = new Date().toISOString();
+  return { id: randomUUID(), skill, value: options[0], options, source, status: 'candidate', created_at };
+}
+
 /** The texts as the draft takes them. When they are written anew, earlier ones stay to choose from. */
 function skuOptions(work: Work, services: Services, planned: SkuTexts, source: string): SkuTexts[] {
-  const { job, draft, body } = work;
+  const { job, body } = work;
   const { candidate } = job.preparation.copy_skills?.sku_copy ?? {};
   const earlier = isRerun(body) ? (candidate?.options ?? []) : [];
   // An answer that was paid for isn't lost because a single text says too much: that SKU keeps its own.
-  const preserve_unsupported = source === MODEL_SOURCE;
-  const request = { rows: planned, preserve_unsupported, persist: false };
-  const facts = new Map(planned.map(({ id, fact_ids }) => [id, fact_ids]));
-  const { rows } = engineFor(work, services).preview(job, draft, request);
-  const texts = rows.map(({ id, value1, value2 }) => ({
-    id,
-    value1,
-    value2,
-    fact_ids: facts.get(id) ?? [],
-  }));
+  const { texts } = fitTexts(work, services, planned, { preserve_unsupported: source === MODEL_SOURCE });
   return [texts, ...earlier.filter(option => !same(option, texts))].slice(0, MOST_SKU_OPTIONS);
 }
 
@@ -170,7 +162,7 @@ async function askForCopy(
   const { preparation, builder_id: id } = job;
   const { name, source, direction, facts, attachments, operation_plan, copy_skills } = preparation;
   const { benchmark_reference: benchmark } = preparation;
-  const { title, description, skus } = draft.form;
+  const { title, description } = draft.form;
   const { candidate, adopted } = copy_skills?.[skill] ?? {};
   const scope = skill === 'sku_copy' ? 'sku_copy' : 'full';
   const context: PlanContext = {
@@ -184,9 +176,7 @@ async function askForCopy(
     benchmark_reference: benchmark?.status === 'ready' ? benchmark.categories : null,
     facts: confirmedFacts(facts),
     direction,
-    skus: skus.map(({ id, code, value1, value2, price, stock }) => {
-      return { id, code, value1, value2, price, stock };
-    }),
+    skus: skuFacts(draft.form),
     previous: candidate ?? adopted ?? null,
   };
   const content = trimmed(body.content) || direction.trim() || '生成本款文案';

@@ -7,13 +7,13 @@ import { assertAttachmentsUnchanged } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { requireProduct } from '../../record.ts';
 import { assertEditVersions, type Services, type Work } from '../../work.ts';
-import { draftToFill } from '../adopt/fill-draft.ts';
+import { draftToFill } from '../fill-draft.ts';
+import { settledRows } from '../sku-texts.ts';
 import { checkProduct } from './check-product.ts';
 import { designedProposal } from './images.ts';
 import { planOrder } from './order.ts';
 import { previousPlan, replacedPart } from './parts.ts';
 import { type GenerationRequest, readRequest, requestDigest } from './request.ts';
-import { settledRows } from './texts.ts';
 
 export interface Answered {
   request: GenerationRequest;

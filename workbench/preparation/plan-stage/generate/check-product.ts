@@ -2,11 +2,11 @@ import { skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
+import { skuTextFault } from '../sku-texts.ts';
 import { isStarted } from '../start/steps.ts';
 import { withTemplates } from './images.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
 import { type GenerationRequest, specRules } from './request.ts';
-import { skuTextFault } from './texts.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {

@@ -11,7 +11,7 @@ import { plannedProduct } from '../../planned-images.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
 import { ask, type Services, type Work } from '../../work.ts';
-import { draftToFill, fillDraft } from '../adopt/fill-draft.ts';
+import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
 import { type Answered, askForPlan, assertCurrent } from './answer.ts';
 import { completePlan, planTexts } from './complete.ts';

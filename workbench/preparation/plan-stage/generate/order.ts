@@ -5,6 +5,7 @@ import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { skuFacts } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
 import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -31,7 +32,7 @@ export async function planOrder(
   const { preparation, builder_id: id } = job;
   const { name, source, material_template, category_rules, sku_copy } = preparation;
   const { scope, content, model_id } = request;
-  const { attributes, skus } = draft.form;
+  const { attributes } = draft.form;
   const facts = confirmedFacts(preparation.facts);
   const photos = usablePhotos(job, draft);
   const context: PlanContext = {
@@ -50,9 +51,7 @@ export async function planOrder(
     category_rules: category_rules ?? null,
     spec_type_options: specRules(request, draft) as PlanContext['spec_type_options'],
     attributes,
-    skus: skus.map(({ id, code, value1, value2, price, stock }) => {
-      return { id, code, value1, value2, price, stock };
-    }),
+    skus: skuFacts(draft.form),
     allowed_selling_points: facts.map(({ id, field, value }) => ({ id, field, value })),
     prohibited_claims: lawRuleWords(),
   };

@@ -1,17 +1,24 @@
-import { codedSkus } from '../../../../contract/drafts.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import { canonicalDigest } from '../../../../platform/digest.ts';
-import { create } from '../../../sources/sop-sku-copy/index.ts';
-import { saveForm } from '../../changes.ts';
-import { optionSignature, qualificationSignature, same } from '../../digests.ts';
-import { normalizedDraft, type Preparation, type ProductDraft } from '../../record.ts';
-import type { Work } from '../../work.ts';
-import type { Adoption } from './adoption.ts';
+import { codedSkus } from '../../../contract/drafts.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { canonicalDigest } from '../../../platform/digest.ts';
+import { create } from '../../sources/sop-sku-copy/index.ts';
+import { saveForm } from '../changes.ts';
+import { optionSignature, qualificationSignature, same } from '../digests.ts';
+import { normalizedDraft, type Preparation, type ProductDraft } from '../record.ts';
+import type { Services, Work } from '../work.ts';
 
 type ProductForm = ProductDraft['form'];
 
 /** A plan whose texts go into the draft. */
-type Filling = Pick<Adoption, 'work' | 'services' | 'product' | 'plan'> & { record: ProductPlanRecord };
+interface Filling {
+  work: Work;
+  services: Services;
+  /** The product with its draft as it was before. */
+  product: PlannedProduct;
+  plan: ProductPlan;
+  record: ProductPlanRecord;
+}
 
 /**
  * The draft as it was before an adoption has filled it. When the program ended right after that, the next adoption checks

@@ -1,26 +1,26 @@
-import type { JobView } from '../../../contract/jobs.ts';
-import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { StoreRecord } from '../../../contract/stores.ts';
-import { hasKey, readProfiles } from '../../../images/connector/channel-store.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { StoreRecord } from '../../../../contract/stores.ts';
+import { hasKey, readProfiles } from '../../../../images/connector/channel-store.ts';
 import {
   blockingItems,
   executionReadiness,
   readinessOf,
   refusalOf,
   skuPlanPoint,
-} from '../../plan/sop-product-plan/index.ts';
-import { viewProduct } from '../view.ts';
-import type { Services, Step, Work } from '../work.ts';
-import { type Adoption, openAdoption } from './adopt/adoption.ts';
-import { areSkusCurrent } from './adopt/checks.ts';
-import { shownPlan } from './revise.ts';
+} from '../../../plan/sop-product-plan/index.ts';
+import { listStores } from '../../product-basics/store-check.ts';
+import { viewProduct } from '../../view.ts';
+import type { Services, Step, Work } from '../../work.ts';
+import { shownPlan } from '../revise.ts';
+import { type Adoption, openAdoption } from './adoption.ts';
+import { areSkusCurrent } from './checks.ts';
 
 /** The seller's stores, for a plan that can still be checked. */
-export const readStores: Step<StoreRecord[]> = async (work, { invoke }) => {
+export const readStores: Step<StoreRecord[]> = async (work, services) => {
   shownPlan(work);
-  const stores = await invoke('stores.list');
-  return Array.isArray(stores) ? stores : [];
+  return listStores(services);
 };
 
 /** Tells the seller whether the proposed plan can be carried out as it is. */

@@ -11,11 +11,9 @@ import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { adoptText } from '../../adopted-copy.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import { engineFor } from '../../skus/sku-copy-actions.ts';
 import type { Services, Step } from '../../work.ts';
-import { changePlan, storeRevision } from '../change-plan.ts';
-import { settledRows } from '../generate/texts.ts';
-import { shownPlan } from '../revise.ts';
+import { changePlan, shownPlan, storeRevision } from '../revise.ts';
+import { fitTexts, settledRows } from '../sku-texts.ts';
 import { editDetailPlan } from './detail-plan.ts';
 import { editCopies, editRecipes } from './images.ts';
 import { editPoints, editTitle } from './texts.ts';
@@ -80,7 +78,7 @@ export const setCopy: Step<JobView> = async (work, services) => {
     edits.reduce((changed, [key, change]) => change(changed, body[key], product, services), plan),
   );
   // Adoption puts these texts into the draft.
-  engineFor(work, services).preview(job, draft, { rows: settledRows(work, edited), persist: false });
+  fitTexts(work, services, settledRows(work, edited));
 
   const { title = '', selling_points = [] } = edited;
   if (wishes.includes('title'))

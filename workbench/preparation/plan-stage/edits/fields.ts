@@ -1,19 +1,18 @@
-import type { SpecOptions } from '../../../contract/category-rules.ts';
-import { categoryNames, productCode } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
-import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import { type ExecutionPolicy, TITLE_SOURCES } from '../../../contract/product-plan.ts';
-import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../contract/sku-plan.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import { withCurrentSkus } from '../../plan/planning.ts';
-import { ruleHits } from '../../plan/sop-product-plan/index.ts';
-import { areKnown, build, setNames } from '../../plan/sop-sku-plan.ts';
-import { adoptText, titleDecision } from '../adopted-copy.ts';
-import { currentRules } from '../product-basics/category-rules.ts';
-import { finalTitle } from '../production/receipts/title.ts';
-import type { Services, Step, Work } from '../work.ts';
-import { changePlan, storeRevision } from './change-plan.ts';
-import { shownPlan } from './revise.ts';
+import type { SpecOptions } from '../../../../contract/category-rules.ts';
+import { categoryNames, productCode } from '../../../../contract/drafts.ts';
+import type { JobView } from '../../../../contract/jobs.ts';
+import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+import { type ExecutionPolicy, TITLE_SOURCES } from '../../../../contract/product-plan.ts';
+import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { withCurrentSkus } from '../../../plan/planning.ts';
+import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
+import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
+import { adoptText, titleDecision } from '../../adopted-copy.ts';
+import { currentRules } from '../../product-basics/category-rules.ts';
+import { finalTitle } from '../../production/receipts/title.ts';
+import type { Services, Step, Work } from '../../work.ts';
+import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 
 /** The seller changes single parts of a plan, without a new proposal. */
 

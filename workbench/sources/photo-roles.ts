@@ -1,6 +1,6 @@
-import type { PhotoRole } from '../../../contract/intake.ts';
+import type { PhotoRole } from '../../contract/intake.ts';
 
-/** When one photo gets two roles, the higher one counts. */
+/** The more a photo tells about the product itself, the higher its role ranks. Of two roles, the higher one counts. */
 export const ROLE_RANKS: Record<PhotoRole, number> = {
   unused: 0,
   qualification: 0,
