@@ -15,7 +15,7 @@ export interface AnchorInput {
 }
 
 /** What a photo is said to show, and whether a person has said it. */
-export interface RoleClaim {
+interface RoleClaim {
   role: unknown;
   manual: boolean;
 }
@@ -39,7 +39,7 @@ export function normalizeAnchorInput(photos: Attachment[], input: AnchorInput): 
 }
 
 /** What a person has said holds. Otherwise, the role that tells more about the product does. */
-export function mergeAnchorRole(earlier: RoleClaim | undefined, claim: RoleClaim): RoleClaim {
+function mergeAnchorRole(earlier: RoleClaim | undefined, claim: RoleClaim): RoleClaim {
   if (!earlier) return claim;
   if (earlier.manual && claim.manual && earlier.role !== claim.role)
     throw refuse('同一物理图片存在冲突的人工用途，请保留一个用途');

@@ -8,9 +8,9 @@ import { operate, resolveDraftSources } from '../../../images/plans/sop-image-wo
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { planning } from '../planning.ts';
 import { build } from '../sop-sku-plan.ts';
-import { autoTypeUnifiedImages } from './auto-type.ts';
 import { executionReadiness } from './execution-readiness.ts';
-import { imageReadiness } from './image-readiness.ts';
+import { autoTypeUnifiedImages } from './images/auto-type.ts';
+import { imageReadiness } from './images/readiness.ts';
 
 const TITLE = '折叠收纳箱家用大容量衣物整理箱带盖卧室床底玩具储物盒加厚款𠮷';
 const CATEGORY = ['家居日用', '收纳整理', '收纳箱'];

@@ -8,7 +8,7 @@ import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { verifySkus } from '../planning.ts';
 import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';
-import { imageReadiness } from './image-readiness.ts';
+import { imageReadiness } from './images/readiness.ts';
 import { p2Readiness } from './platform-readiness.ts';
 
 const MOST_ATTEMPTS = 3;

@@ -2,8 +2,7 @@
  * What a product's plan must be like, and how far it is. All functions are plain: they get the product as it is now and
  * change nothing.
  */
-export { type AnchorInput, normalizeAnchorInput } from './anchor-input.ts';
-export { autoTypeUnifiedImages } from './auto-type.ts';
+export { normalizeAnchorInput } from './anchor-input.ts';
 export { blockingItems, readinessOf, refusalOf } from './blocking-items.ts';
 export { productPlanCompletion } from './completion.ts';
 export { copyInfo, factsDigest, isOutdated, SYSTEM_SOURCE } from './copy-info.ts';
@@ -15,15 +14,16 @@ export {
   readExecutionReadyPlan,
   transitionExecutionReady,
 } from './execution-ready-plan.ts';
-export { imageReadiness } from './image-readiness.ts';
-export { listingHandoffStatus } from './listing-handoff.ts';
-export { p2Readiness } from './platform-readiness.ts';
-export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
-export { validateStandardHero } from './standard-hero.ts';
+export { autoTypeUnifiedImages } from './images/auto-type.ts';
+export { imageReadiness } from './images/readiness.ts';
+export { validateStandardHero } from './images/standard-hero.ts';
 export {
   buildTypedDetailPlan,
   detailImageProjection,
   detailTypeOf,
   validateTypedDetailPlan,
-} from './typed-details.ts';
+} from './images/typed-details.ts';
+export { listingHandoffStatus } from './listing-handoff.ts';
+export { p2Readiness } from './platform-readiness.ts';
+export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
 export { validate } from './validate.ts';

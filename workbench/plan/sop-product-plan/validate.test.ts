@@ -9,7 +9,7 @@ import { testAttachment, testPlannedProduct } from '../../../images/plans/test-p
 import { Refusal } from '../../../platform/refusal.ts';
 import { capture } from '../p6-product-plan-dependencies.ts';
 import * as skuPlan from '../sop-sku-plan.ts';
-import { autoTypeUnifiedImages } from './auto-type.ts';
+import { autoTypeUnifiedImages } from './images/auto-type.ts';
 import { modelPlan } from './test-model-plan.ts';
 import { validate } from './validate.ts';
 

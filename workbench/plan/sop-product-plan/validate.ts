@@ -15,11 +15,11 @@ import {
 } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { verifySkus } from '../planning.ts';
-import { checkFields, checkImage, type ImageContext } from './planned-image.ts';
-import { checkTypedImages, validateTypedDetailPlan } from './typed-details.ts';
+import { checkFields, checkImage, type ImageContext } from './images/planned-image.ts';
+import { checkTypedImages, validateTypedDetailPlan } from './images/typed-details.ts';
 
 /** What is checked less strictly. */
-export interface ValidationOptions {
+interface ValidationOptions {
   /** The listing's texts don't count yet. */
   image_only?: boolean;
   /** The images are those of this draft, on which the seller still works. */

@@ -13,7 +13,7 @@ import type { Services } from '../../work.ts';
 const TEMPLATES = 'runtime/sop-api/templates';
 
 /** A photo as it was uploaded. */
-export interface UploadedName {
+interface UploadedName {
   name: string;
   sha256: string;
 }

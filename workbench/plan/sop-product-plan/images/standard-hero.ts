@@ -1,7 +1,7 @@
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { isRecord } from '../../../contract/payload.ts';
-import { STANDARD_BACKGROUNDS, STANDARD_SCENE } from '../../../images/design/standard-hero.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import type { ImageSlot, PlanningSource } from '../../../../contract/image-suite.ts';
+import { isRecord } from '../../../../contract/payload.ts';
+import { STANDARD_BACKGROUNDS, STANDARD_SCENE } from '../../../../images/design/standard-hero.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 
 const RECIPE_FIELDS = ['version', 'background'];
 

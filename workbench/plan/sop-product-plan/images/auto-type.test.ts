@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { testAttachment, testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
+import type { ImageSlot } from '../../../../contract/image-suite.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { testAttachment, testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
+import { modelPlan } from '../test-model-plan.ts';
+import { validate } from '../validate.ts';
 import { autoTypeUnifiedImages } from './auto-type.ts';
-import { modelPlan } from './test-model-plan.ts';
-import { validate } from './validate.ts';
 
 const STYLES = ['a', 'b', 'c'];
 const POINTS = ['可折叠', '带盖', 'PP塑料'];

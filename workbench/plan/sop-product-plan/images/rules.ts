@@ -1,16 +1,21 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ContentBundle, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import type { OrderedImageType, ProductPlan } from '../../../contract/product-plan.ts';
-import { validateBundle as validateContents } from '../../../images/design/sop-image-content-v2/index.ts';
+import type { DraftSku } from '../../../../contract/drafts.ts';
+import type {
+  ContentBundle,
+  ImageFact,
+  ImageSlot,
+  PlanningSource,
+} from '../../../../contract/image-suite.ts';
+import type { OrderedImageType, ProductPlan } from '../../../../contract/product-plan.ts';
+import { validateBundle as validateContents } from '../../../../images/design/sop-image-content-v2/index.ts';
 import {
   validateCounts,
   validateBundle as validateDesigns,
-} from '../../../images/design/sop-image-director/index.ts';
-import { referencesForSlot, requirePrimary } from '../../../images/design/sop-product-anchors.ts';
-import { STANDARD_BACKGROUNDS } from '../../../images/design/standard-hero.ts';
-import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import { type Point, refusalOf } from './blocking-items.ts';
+} from '../../../../images/design/sop-image-director/index.ts';
+import { referencesForSlot, requirePrimary } from '../../../../images/design/sop-product-anchors.ts';
+import { STANDARD_BACKGROUNDS } from '../../../../images/design/standard-hero.ts';
+import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { type Point, refusalOf } from '../blocking-items.ts';
 import { validateStandardHero } from './standard-hero.ts';
 import { validateTypedDetailPlan } from './typed-details.ts';
 

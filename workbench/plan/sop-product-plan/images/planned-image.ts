@@ -1,12 +1,12 @@
-import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/image-suite.ts';
-import { isRecord } from '../../../contract/payload.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import { validateSlot as validateContent } from '../../../images/design/sop-image-content-v2/index.ts';
-import { validateSlot as validateDesign } from '../../../images/design/sop-image-director/index.ts';
-import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import type { DraftSku } from '../../../../contract/drafts.ts';
+import type { ImageFact, ImageSlot, PlanningSource } from '../../../../contract/image-suite.ts';
+import { IMAGE_KINDS, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { isRecord } from '../../../../contract/payload.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { validateSlot as validateContent } from '../../../../images/design/sop-image-content-v2/index.ts';
+import { validateSlot as validateDesign } from '../../../../images/design/sop-image-director/index.ts';
+import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 import { validateStandardHero } from './standard-hero.ts';
 
 /** What the images of a plan may show and be made from. */

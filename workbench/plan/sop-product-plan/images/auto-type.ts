@@ -1,11 +1,11 @@
-import type { ReferenceBinding } from '../../../contract/attachments.ts';
-import { categoryNames } from '../../../contract/drafts.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
-import { STANDARD_BACKGROUNDS, standardHero } from '../../../images/design/standard-hero.ts';
-import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
+import type { ReferenceBinding } from '../../../../contract/attachments.ts';
+import { categoryNames } from '../../../../contract/drafts.ts';
+import type { ImageSlot } from '../../../../contract/image-suite.ts';
+import { asList, isFilled, isRecord } from '../../../../contract/payload.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
+import { STANDARD_BACKGROUNDS, standardHero } from '../../../../images/design/standard-hero.ts';
+import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { marketingHero } from './marketing-hero.ts';
 import { buildTypedDetailPlan, detailImageProjection, detailTypeOf } from './typed-details.ts';
 
@@ -56,8 +56,8 @@ function withTypedDetails(plan: ProductPlan, product: PlannedProduct): ProductPl
   if (plan.detail_plan || described.length === 0) return plan;
 
   const detail_plan = buildTypedDetailPlan(
-    { category: categoryNames(product.form).filter(isFilled) },
-    { ...imageData(product), selling_points },
+    {},
+    { ...imageData(product), selling_points, category: categoryNames(product.form).filter(isFilled) },
   );
   const items = detail_plan.items
     .slice(0, described.length)

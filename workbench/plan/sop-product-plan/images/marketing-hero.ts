@@ -1,15 +1,15 @@
-import type { ReferenceBinding } from '../../../contract/attachments.ts';
-import type { ImageFact, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
-import { isFilled } from '../../../contract/payload.ts';
-import type { SourceImage } from '../../../contract/source-images.ts';
-import type { FactText, T1Recipe } from '../../../contract/t1-recipe.ts';
-import { generalFacts } from '../../../images/design/fact-texts.ts';
-import { NeedsReviewError } from '../../../images/design/needs-review.ts';
-import { orReview } from '../../../images/design/sop-detail-template/plan.ts';
-import { says } from '../../../images/design/sop-detail-template/texts.ts';
-import { textForT1 } from '../../../images/local/sop-marketing-template.ts';
-import { validateSceneCards } from '../../../images/local/sop-t1-scenes.ts';
-import { imageData, type PlannedProduct } from '../../../images/plans/planned-product.ts';
+import type { ReferenceBinding } from '../../../../contract/attachments.ts';
+import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/image-suite.ts';
+import { isFilled } from '../../../../contract/payload.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { FactText, T1Recipe } from '../../../../contract/t1-recipe.ts';
+import { generalFacts } from '../../../../images/design/fact-texts.ts';
+import { NeedsReviewError } from '../../../../images/design/needs-review.ts';
+import { orReview } from '../../../../images/design/sop-detail-template/plan.ts';
+import { says } from '../../../../images/design/sop-detail-template/texts.ts';
+import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';
+import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
+import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 
 /** A selling point with the photo that the seller's template shows it by. */
 interface Card {

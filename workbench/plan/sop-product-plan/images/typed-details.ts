@@ -1,29 +1,27 @@
-import { canonicalJson } from '../../../contract/canonical-json.ts';
-import type { DetailPlan, DetailType, ImageSlot } from '../../../contract/image-suite.ts';
-import { asList, isRecord } from '../../../contract/payload.ts';
+import { canonicalJson } from '../../../../contract/canonical-json.ts';
+import type { DetailPlan, DetailType, ImageSlot } from '../../../../contract/image-suite.ts';
+import { asList, isRecord } from '../../../../contract/payload.ts';
 import {
   buildDetailPlan,
   type DetailContext,
   validateDetail,
-} from '../../../images/design/sop-detail-template/index.ts';
-import { only } from '../../../images/plans/fields.ts';
-import { refuse } from '../../../platform/refusal.ts';
+} from '../../../../images/design/sop-detail-template/index.ts';
+import { only } from '../../../../images/plans/fields.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 
 /** What detail images are made from and checked against. */
-export type TypedDetailContext = DetailContext & {
-  category?: string[] | null;
+type TypedDetailContext = DetailContext & {
+  category?: string[];
   image_system_version?: number;
 };
 
 /** A detail image of each kind that the product has data for. */
 export function buildTypedDetailPlan(
-  { category, requested_types = [] }: { category?: string[] | null; requested_types?: DetailType[] },
-  { facts = [], skus = [], sources = [], selling_points = [], ...context }: TypedDetailContext,
+  { requested_types = [] }: { requested_types?: DetailType[] },
+  { category = [], facts = [], skus = [], sources = [], selling_points = [] }: TypedDetailContext,
 ): DetailPlan {
   return buildDetailPlan({
-    category: category ?? context.category ?? [],
-    requested_types,
-    ...{ facts, skus, sources, selling_points },
+    ...{ category, requested_types, facts, skus, sources, selling_points },
     canvas_version: 2,
   });
 }

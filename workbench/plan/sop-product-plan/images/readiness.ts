@@ -1,13 +1,13 @@
-import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
+import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import {
   type ExecutionPolicy,
   ORDERED_IMAGE_TYPES,
   type OrderedImageType,
   type ProductPlan,
-} from '../../../contract/product-plan.ts';
-import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { blockingItems, type Point, readinessOf } from './blocking-items.ts';
-import { imagePoints, orderedType } from './image-rules.ts';
+} from '../../../../contract/product-plan.ts';
+import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { blockingItems, type Point, readinessOf } from '../blocking-items.ts';
+import { imagePoints, orderedType } from './rules.ts';
 
 /** The id of a channel is a part of a file's name. */
 const PROFILE_ID = /^[\w-]{1,100}$/;
