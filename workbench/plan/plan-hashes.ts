@@ -15,11 +15,11 @@ export function imagePlanHash({ images = [] }: ProductPlan): string {
 }
 
 export function skuFactsHash(form: DraftForm): string {
-  return canonicalDigest(skuFacts(form));
+  return canonicalDigest(offeredSkus(form));
 }
 
 /** What buyers choose and pay. */
-export function skuFacts({ skus = [] }: DraftForm) {
+export function offeredSkus({ skus = [] }: DraftForm) {
   return skus.map(({ id, code, value1, value2, price, stock }) => ({
     id,
     code,

@@ -7,7 +7,7 @@ import type { SkuValues } from '../../../contract/sku-copy.ts';
 import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { skuFacts } from '../../plan/plan-hashes.ts';
+import { offeredSkus } from '../../plan/plan-hashes.ts';
 import { skuFactField } from '../../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../../sources/sop-source-skus/index.ts';
@@ -151,7 +151,7 @@ export const confirmSkus: Step<JobView> = async (work, services) => {
     await work.persist();
   }
   return deliverSkus(work, services, 'direct-entry-confirm', async () => ({
-    skus: skuFacts(draft.form),
+    skus: offeredSkus(draft.form),
     evidence: `逐项确认的直接售价 ${pricing.source}`,
   }));
 };

@@ -13,7 +13,7 @@ import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { confirmedFacts, factText } from '../../../../images/design/fact-texts.ts';
 import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { skuFacts } from '../../../plan/plan-hashes.ts';
+import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -176,7 +176,7 @@ async function askForCopy(
     benchmark_reference: benchmark?.status === 'ready' ? benchmark.categories : null,
     facts: confirmedFacts(facts),
     direction,
-    skus: skuFacts(draft.form),
+    skus: offeredSkus(draft.form),
     previous: candidate ?? adopted ?? null,
   };
   const content = trimmed(body.content) || direction.trim() || '生成本款文案';

@@ -5,7 +5,7 @@ import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { skuFacts } from '../../../plan/plan-hashes.ts';
+import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
 import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -51,7 +51,7 @@ export async function planOrder(
     category_rules: category_rules ?? null,
     spec_type_options: specRules(request, draft) as PlanContext['spec_type_options'],
     attributes,
-    skus: skuFacts(draft.form),
+    skus: offeredSkus(draft.form),
     allowed_selling_points: facts.map(({ id, field, value }) => ({ id, field, value })),
     prohibited_claims: lawRuleWords(),
   };
