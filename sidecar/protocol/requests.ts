@@ -55,11 +55,9 @@ export function requestHandler({ sidecar, script, log, send, end }: Dependencies
     const answer = rule ? effectOf(rule).answer(rule, own) : own;
     log.add(request, answer?.ok ?? null, rule?.do);
     if (rule && effectOf(rule).exits) end(SCRIPTED_EXIT_CODE);
-    if (!answer) {
-      // The log is written with each answer. Here there is none.
-      log.flush();
-      return;
-    }
+    // The log is written with each answer. Here there is none, or it comes much later.
+    if (!answer || rule?.delay_ms) log.flush();
+    if (!answer) return;
     const line = lineOf(request, answer);
     if (rule?.delay_ms) setTimeout(send, rule.delay_ms, line);
     else send(line);

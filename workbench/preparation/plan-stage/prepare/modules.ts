@@ -69,8 +69,16 @@ const deliverSkus: Step = async (work, services) => {
   const { matrix, pricing } = work.job.preparation;
   if (matrix || pricing.mode !== 'direct') return produceSkus(work, services);
   requireAdoptedSkus(work);
+  confirmTypedPrices(work);
   return confirmSkus(work, services);
 };
+
+/** The seller's own prices complete a template that had none for some SKUs. Nothing else confirms them. */
+function confirmTypedPrices({ job, draft }: Work): void {
+  if (!draft.form.skus.every(({ price }) => Number(price) > 0))
+    throw refuse('还有SKU没有售价，请先填写，再继续');
+  job.preparation.pricing.confirmed = true;
+}
 
 /** Nobody has adopted other prices. But after an adoption without stores, the seller still completes the SKUs. */
 function requireAdoptedSkus({ job, draft }: Work): void {
