@@ -26,6 +26,8 @@ import { isOutdated } from './skus/table-file.ts';
 type Point = [open: boolean, field: string, message: string];
 
 export const SOURCE_CHANGED = '来源选择或映射变化，请重新核对并应用SKU候选';
+const NOT_MADE = '当前资料版本尚无已验收成果或Builder成果已变化';
+const OWN_IMAGES = '要使用自己的图片，请选择不制作AI图片，再重新采用方案';
 
 /** What has to be settled before the product's images, title and SKUs are made; with `strict`, before it is published. */
 export function readinessIssues(
@@ -57,6 +59,13 @@ export function currentMatrix({
   const { spu_codes, snapshot, mapping } = workflow ?? {};
   const used = [matrix.spu_codes, matrix.source_attachment_id, matrix.mapping];
   return same(used, [spu_codes, snapshot, mapping]) ? matrix : undefined;
+}
+
+/** Why the SKUs have no prices from a source. Who has none would look for it in vain. */
+export function sourceFault({ workflow }: PreparationRecord): string {
+  return workflow?.snapshot
+    ? SOURCE_CHANGED
+    : `${SOURCE_CHANGED}；没有来源表时，请把计价方式改为直接填写售价`;
 }
 
 /** Whether the listing keeps the images that are in its draft. Then none are ordered. */
@@ -125,7 +134,7 @@ function skuSourcePoints(preparation: Preparation, { skus }: ProductDraft['form'
   const errors = isSourced ? priceFaults(skus) : [];
   return [
     [skus.length === 0, 'skus', '至少添加一个SKU'],
-    [isSourced && !currentMatrix(preparation), 'matrix', SOURCE_CHANGED],
+    [isSourced && !currentMatrix(preparation), 'matrix', sourceFault(preparation)],
     ...errors.map((error): Point => [true, 'pricing', error]),
     [!pricing.confirmed || !pricing.source, 'pricing', '确认本商品计价规则或已批准的直接售价来源'],
   ];
@@ -185,7 +194,7 @@ function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: 
       (module): Point => [
         !made.some(request => request.module === module),
         module,
-        '当前资料版本尚无已验收成果或Builder成果已变化',
+        module === 'images' && !lacks('main') && !lacks('detail') ? `${NOT_MADE}；${OWN_IMAGES}` : NOT_MADE,
       ],
     ),
   ];

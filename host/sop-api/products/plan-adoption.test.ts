@@ -249,5 +249,26 @@ test('the images on which the seller works follow the product into the adopted p
   assert.deepEqual([image_draft?.stale_slot_ids, adopted?.images?.filter(isOutdated)], [[], []]);
 });
 
+test('what the seller decides after an adoption is adopted as another version, or not at all', async t => {
+  const { act, adopt, read } = await openProposal(t);
+  const listing = await act('listing_prepare', { plan_revision: 1 });
+  const version = ({ preparation }: Awaited<ReturnType<typeof read>>) =>
+    preparation.operation_plan?.adopted_version?.id;
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  const before = await read();
+  assert.equal(version(before), version(listing));
+  const channel = { ai_image_generation: true, image_profile_id: 'gone', image_types: ['sku'] };
+  await assert.rejects(adopt({ ...PLAN_ONLY, execution_policy: channel }), /图片/);
+  assert.deepEqual(await read(), before);
+
+  const own = await adopt(PLAN_ONLY);
+  const { adopted, image_draft } = own.preparation.operation_plan ?? {};
+  const ids = (images: ImageSlot[] = []) => images.map(({ id }) => id);
+  assert.deepEqual(ids(adopted?.images), ids(image_draft?.images));
+  assert.equal(adopted?.execution_policy?.ai_image_generation, false);
+  assert.notEqual(version(own), version(listing));
+  assert.equal(version(await adopt(PLAN_ONLY)), version(own));
+});
+
 const isSku = ({ kind }: ImageSlot) => kind === 'sku';
 const isOutdated = ({ needs_refresh }: ImageSlot) => needs_refresh;

@@ -113,13 +113,16 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { sku_plan } = plan;
   if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
   const { combinations = [] } = sku_plan;
-  const isComplete = combinations.length > 0 && combinations.every(isCombinationComplete);
+  // The seller has images of their own. They are looked for in the draft before it is published.
+  const needsImages = plan.execution_policy?.ai_image_generation !== false;
+  const isComplete =
+    combinations.length > 0 && combinations.every(sku => isCombinationComplete(sku, needsImages));
   return [
     skuPlanPoint(refusalOf(() => verifySkus(plan, product, { requireRule: true }))),
     [
       'sku_fields_incomplete',
       'combinations',
-      !isComplete && '有SKU缺少编码、规格、售价、库存或图片',
+      !isComplete && `有SKU缺少编码、规格、售价${needsImages ? '、库存或图片' : '或库存'}`,
       '补齐这些SKU的资料，再刷新SKU方案',
     ],
   ];
@@ -130,13 +133,13 @@ export function skuPlanPoint(refusal: string | undefined): Point {
   return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再刷新SKU方案'];
 }
 
-function isCombinationComplete(combination: SkuCombination): boolean {
+function isCombinationComplete(combination: SkuCombination, needsImages: boolean): boolean {
   const { sku_code, spec_values, sale_content, image_plan_ids, price, inventory_policy } = combination;
   return (
     Boolean(sku_code && sale_content) &&
     spec_values?.length > 0 &&
     spec_values.every(Boolean) &&
-    image_plan_ids?.length > 0 &&
+    (!needsImages || image_plan_ids?.length > 0) &&
     Number.isFinite(Number(price)) &&
     Number(price) > 0 &&
     ['store_default', 'sku_stock'].includes(inventory_policy?.source)

@@ -39,7 +39,8 @@ export const orderImages: Step<JobView & { image_request_id: string }> = async (
   const { plan, adopted } = planToFollow(job, draft);
   const { images = [], source_images = [] } = adopted;
   if (images.length === 0) throw refuse('已采用的方案里没有图片，请先规划图片并重新采用');
-  if (planHash(adopted) !== plan.adopted_version?.plan_hash)
+  const { adopted_version: version } = plan;
+  if (version && planHash(adopted) !== version.plan_hash)
     throw refuse('图片规划与冻结版本不一致，请重新核对');
   const known = new Set(source_images.flatMap(({ id, asset_id }) => [id, asset_id]));
   const isMissing = images.some(({ reference_ids }) => reference_ids.some(id => !known.has(id)));

@@ -1,5 +1,5 @@
 import type { PlannedSkuText, ProductPlan } from '../../../contract/product-plan.ts';
-import { Refusal } from '../../../platform/refusal.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../../sources/sku-fact-ids.ts';
 import { displayValues } from '../../sources/sop-sku-copy/index.ts';
 import { engineFor } from '../skus/sku-copy-actions.ts';
@@ -42,6 +42,11 @@ export function fitTexts(
     return { id, value1, value2, fact_ids: facts.get(id) ?? [] };
   });
   return { texts, repairs, fit: length_check.can_apply };
+}
+
+/** Nobody is asked for texts of SKUs that there aren't. */
+export function requireSkus({ form }: Work['draft']): void {
+  if (form.skus.length === 0) throw refuse('还没有SKU，请先添加SKU，再生成SKU文案');
 }
 
 /** Why nothing can be written around the texts that the SKUs have. Then they stay as the seller has made them. */

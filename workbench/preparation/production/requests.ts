@@ -15,7 +15,7 @@ import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification, effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';
 import { plannedProduct } from '../planned-images.ts';
-import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
+import { currentMatrix, sourceFault } from '../readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import { matrixProjection } from '../skus/matrix-projection.ts';
 import { priceFaults } from '../skus/price-faults.ts';
@@ -146,7 +146,7 @@ function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): voi
 
 /** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */
 function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
-  const plan = job.preparation.operation_plan?.adopted;
+  const { adopted: plan, image_draft } = job.preparation.operation_plan ?? {};
   assertCurrent(plannedProduct(job, draft), plan);
   if (!plan?.images?.length) return;
   const images = plan.images.filter(({ kind }) => kind === 'sku');
@@ -154,7 +154,13 @@ function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
     const image = images.find(({ sku_ids }) => sku_ids.includes(sku.id));
     if (!image) throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
     // All images of an order are accepted together. The others would be paid for in vain.
-    if (image.needs_processing) throw refuse(image.needs_processing);
+    if (!image.needs_processing) continue;
+    const planned = image_draft?.images.find(({ id }) => id === image.id);
+    throw refuse(
+      planned && !planned.needs_processing
+        ? '图片规划已按新资料更新，请重新采用方案，再制作图片'
+        : image.needs_processing,
+    );
   }
 }
 
@@ -173,7 +179,7 @@ async function requirePricedSource(
 ): Promise<void> {
   if (job.preparation.pricing.mode !== 'source_plus') return;
   const matrix = currentMatrix(job.preparation);
-  if (!matrix) throw refuse(SOURCE_CHANGED);
+  if (!matrix) throw refuse(sourceFault(job.preparation));
   const priced = project(await matrixProjection({ job, draft }, services, matrix), draft.form);
   const faults = priceFaults(priced, fault => module === 'skus' || FAULTS_OF_ALL_MODULES.test(fault));
   if (faults.length > 0) throw refuse(faults.join('；'));

@@ -48,6 +48,10 @@ export function areSpecNamesAllowed({ record, plan, product }: Adoption): void {
   verifySkus(plan, product, { requireRule: !isAdopted(record) });
 }
 
+export function hasSkus({ product: { form } }: Adoption): void {
+  if (!form.skus?.length) throw refuse('还没有SKU，请先添加SKU，再采用方案');
+}
+
 export async function areTextsComplete({ work, services, product: { form } }: Adoption): Promise<void> {
   const { job, draft, persist } = work;
   const { preparation } = job;
@@ -56,7 +60,12 @@ export async function areTextsComplete({ work, services, product: { form } }: Ad
   const { completed, blocking_items } = copyInfo(preparation, form);
   if (completed) return;
   await persist();
-  requireNone(blocking_items, '商品文案还没有完成：', 'product_plan_copy_incomplete');
+  requireNone(blocking_items, '商品文案还没有完成：', {
+    code: 'product_plan_copy_incomplete',
+    // Only the reason for a forbidden word says which text it is about.
+    textOf: ({ code, user_action, reason }) =>
+      code === 'copy_advertising_blocker' ? reason : `${user_action}（${reason}）`,
+  });
 }
 
 export function isEnoughForListing({ work: { job }, product: { form } }: Adoption): void {

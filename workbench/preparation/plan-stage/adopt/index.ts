@@ -6,6 +6,7 @@ import { nextStep, type Services, type Step, type Work } from '../../work.ts';
 import { fillDraft } from '../fill-draft.ts';
 import { prepareModules } from '../prepare/index.ts';
 import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
+import { reviewedAgain } from './again.ts';
 import {
   areImagesCurrent,
   areImagesFinished,
@@ -13,6 +14,7 @@ import {
   areSpecNamesAllowed,
   areTextsComplete,
   areWordsConfirmed,
+  hasSkus,
   isEnoughForListing,
   isStyleCurrent,
 } from './checks.ts';
@@ -61,7 +63,14 @@ const KINDS: Kind[] = [
   // For a listing that the seller completes by hand.
   {
     fits: ({ listing_draft }) => listing_draft,
-    checks: [isStyleCurrent, areTextsComplete, isEnoughForListing, areSpecNamesAllowed, areWordsConfirmed],
+    checks: [
+      isStyleCurrent,
+      hasSkus,
+      areTextsComplete,
+      isEnoughForListing,
+      areSpecNamesAllowed,
+      areWordsConfirmed,
+    ],
     fills_draft: true,
     version: 'listing_draft',
     channel: earlierChannel,
@@ -70,7 +79,7 @@ const KINDS: Kind[] = [
   // The rest of a plan whose images were adopted before.
   {
     fits: ({ has_images_only }) => has_images_only,
-    checks: [areImagesCurrent, areTextsComplete, areSpecNamesAllowed, areWordsConfirmed],
+    checks: [areImagesCurrent, hasSkus, areTextsComplete, areSpecNamesAllowed, areWordsConfirmed],
     fills_draft: true,
     version: 'plan_only',
     channel: earlierChannel,
@@ -82,6 +91,7 @@ const KINDS: Kind[] = [
     checks: [
       areImagesCurrent,
       isStyleCurrent,
+      hasSkus,
       areImagesPossible,
       areTextsComplete,
       areSpecNamesAllowed,
@@ -107,6 +117,7 @@ const KINDS: Kind[] = [
     checks: [
       areImagesCurrent,
       isStyleCurrent,
+      hasSkus,
       areRulesMet,
       areSkusCurrent,
       areSpecNamesAllowed,
@@ -129,11 +140,16 @@ export async function adoptPlan(
   services: Services,
   { image_only = false }: { image_only?: boolean } = {},
 ): Promise<JobView> {
-  const record = shownRecord(work);
+  const shown = shownRecord(work);
+  const again = image_only ? undefined : reviewedAgain(work, shown);
+  const record = again ?? shown;
   const request = readRequest(work, record, image_only);
   const kind = KINDS.find(({ fits }) => fits(request)) as Kind;
-  const adoption = openAdoption(work, services, record, kind.fills_draft);
+  // Refused, the plan stays the adopted one.
+  const checked = again ? { ...work, persist: async () => {} } : work;
+  const adoption = openAdoption(checked, services, record, kind.fills_draft);
   for (const check of kind.checks) await check(adoption);
+  adoption.work = work;
 
   let { draft } = work;
   if (kind.version === 'unchanged') await takeOverPhotos(adoption);

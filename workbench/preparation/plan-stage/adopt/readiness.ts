@@ -80,8 +80,12 @@ function rulesReadiness({ work, product: { form } }: Adoption, stores?: StoreRec
 }
 
 /** The seller reads the reasons. Clients get the items as well, with what can be done about them. */
-export function requireNone(blocking_items: BlockingItem[], refusal: string, code?: string): void {
+export function requireNone(
+  blocking_items: BlockingItem[],
+  refusal: string,
+  { code, textOf = ({ reason }) => reason }: { code?: string; textOf?: (item: BlockingItem) => string } = {},
+): void {
   if (blocking_items.length === 0) return;
-  const reasons = blocking_items.map(({ reason }) => reason).join('；');
+  const reasons = blocking_items.map(textOf).join('；');
   throw Object.assign(new Refusal(refusal + reasons, { code }), { blocking_items });
 }

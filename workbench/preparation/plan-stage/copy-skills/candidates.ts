@@ -19,7 +19,7 @@ import { same } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
-import { fitTexts } from '../sku-texts.ts';
+import { fitTexts, requireSkus } from '../sku-texts.ts';
 
 /** Texts to choose from, as they were proposed. */
 interface Proposal {
@@ -43,6 +43,7 @@ const MOST_POINTS = 20;
 export const proposeCopy: Step<Proposal> = async (work, services) => {
   const { value } = work.body;
   const skill = skillOf(work.body);
+  if (skill === 'sku_copy') requireSkus(work.draft);
   if (value !== undefined) {
     const isList = Array.isArray(value) && value.length > 0 && (skill === 'title' || skill === 'description');
     return { options: isList ? value : [value], source: 'ai_candidate' };

@@ -2,7 +2,7 @@ import { skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
-import { skuTextFault } from '../sku-texts.ts';
+import { requireSkus, skuTextFault } from '../sku-texts.ts';
 import { isStarted } from '../start/steps.ts';
 import { withTemplates } from './images.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
@@ -33,6 +33,7 @@ export function checkProduct(work: Work, services: Services, request: Generation
     if (shown.size !== skus.length || !skus.every(({ id }) => shown.has(id)))
       throw refuse('商品的SKU有增减，请重新生成整个方案');
   }
+  if (scope === 'sku_copy') requireSkus(draft);
   const fault = scope === 'sku_copy' && skuTextFault(work, services);
   if (fault) throw refuse(`${fault}。请先修改规格，再生成SKU文案`);
   if (scope === 'spec_names' && !sku_plan?.rule_evidence.complete)
