@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import type { JobView } from '../contract/jobs.ts';
@@ -16,10 +13,10 @@ import { drawImages } from '../host/sop-api/test-order.ts';
 import { FORM, sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { TEST_MAPPING } from '../workbench/sources/test-table.ts';
-import { agree, connect } from './setup/local-client.ts';
+import { agree } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
+import { continueElsewhere } from './setup/second-process.ts';
 
-const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
 const PRODUCER = 'photo-studio';
 
 let program: OpenProgram;
@@ -116,14 +113,8 @@ test('a source table and photos become priced SKUs and a title', async () => {
 test('images that a local client delivers arrive once, also when the program is killed meanwhile', async () => {
   await act('confirm');
   const order = await act<ProductionRequest>('request', { module: 'images' });
-  program.close();
-  await program.ended;
-
   const { root } = program;
-  // Otherwise the client would try the address of the program that has ended.
-  rmSync(join(root, 'runtime/local-api/connection.json'));
-  const killed = spawn(process.execPath, [RUN, root], { detached: true, stdio: 'ignore' });
-  const send = await connect(root);
+  const { send, kill } = await continueElsewhere(program);
   const { id: request_id, input_revision, input_digest } = order;
   await send('POST', `preparation-jobs/${product}/claim`, { request_id, producer: PRODUCER });
   const skus = order.input.form?.skus?.map(({ id }) => id);
@@ -139,8 +130,7 @@ test('images that a local client delivers arrive once, also when the program is 
   const delivery = send('POST', `preparation-jobs/${product}/receipt`, receipt).catch(() => {});
   const imports = () => sidecarRequests(root, 'builder.import_folder').length;
   while (imports() === 0) await pause(20);
-  process.kill(-Number(killed.pid), 'SIGKILL');
-  await Promise.all([delivery, killed.exitCode ?? once(killed, 'exit')]);
+  await Promise.all([delivery, kill()]);
 
   await open();
   const { state, assets, preparation } = await invoke('sop.get', { id: product });

@@ -8,6 +8,7 @@ import { RUN_PUBLISHED } from '../contract/runs.ts';
 import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
 import { png, writeFiles } from '../sidecar/drafts/test-draft.ts';
+import { clicksOn } from './setup/clicks.ts';
 import { openSellersProgram, type SellersProgram } from './setup/sellers-program.ts';
 
 /** Fast steps, but slow enough for the page to show each of them. */
@@ -26,41 +27,7 @@ before(async () => {
 });
 after(() => program.end());
 
-const button = (label: string) => page.locator(`main [data-action-label="${label}"]:not([disabled])`);
-
-/** Clicks a button of an open dialog, after the dialog has stopped moving. */
-async function press(label: string, dialog = ''): Promise<void> {
-  const openDialog = `//div[@role="dialog" and not(contains(@class, "-zoom-")) and contains(., "${dialog}")]`;
-  await page.locator(`::-p-xpath(${openDialog}//button[not(@disabled) and contains(., "${label}")])`).click();
-}
-
-/** The same for the last dialog. It also waits until nothing covers the page any more. */
-async function answer(label: string, dialog?: string): Promise<void> {
-  await press(label, dialog);
-  await page.waitForSelector('.ant-modal-wrap:not([style*="display: none"])', { hidden: true });
-}
-
-/** Replaces the text of a field in one step, as a paste does. */
-async function fill(field: string, text: string): Promise<void> {
-  await page.locator(field).click();
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
-  await page.keyboard.sendCharacter(text);
-}
-
-async function choose(label: string, ...options: string[]): Promise<void> {
-  await page.locator(`main .ant-select:has([aria-label="${label}"]):not(.ant-select-disabled)`).click();
-  for (const option of options)
-    await page
-      .locator(`.ant-select-dropdown:not(.ant-select-dropdown-hidden) .ant-select-item[title="${option}"]`)
-      .click();
-  await page.keyboard.press('Escape');
-}
-
-function says(text: string): Promise<unknown> {
-  return page.waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
-}
+const { button, press, answer, fill, choose, says } = clicksOn(() => page);
 
 /** Ends the sidecar as soon as a store's task has reached this stage. */
 async function killSidecarAt(store: string, stage: string): Promise<void> {

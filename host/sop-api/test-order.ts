@@ -8,7 +8,7 @@ import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { MatrixPreview, PreparationRecord } from '../../contract/preparation.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { create } from '../../images/plans/sop-image-lineage.ts';
-import { bytesDigest } from '../../platform/digest.ts';
+import { bytesDigest, writtenDigest } from '../../platform/digest.ts';
 import { formDigest } from '../../workbench/preparation/digests.ts';
 import { readyPreparation } from '../../workbench/preparation/test-product.ts';
 import { TEST_MAPPING, testTable } from '../../workbench/sources/test-table.ts';
@@ -126,6 +126,22 @@ export async function drawImages(
       return { ...image, path, sha256, width, height, ...reviewed };
     }),
   );
+}
+
+/** What the producer of designed images says about them. Each has passed its review. */
+export function reviewImages({ input }: ProductionRequest, assets: DeliveredAsset[]): Payload {
+  const slots = input.image_plan as ImageSlot[];
+  const planned_slots = slots.map(({ id: slot_id, recipe, ...slot }, index) => {
+    const { role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id } = slot;
+    const observed = [{ observed_role_id: role, observed_image_type: image_type }];
+    const asset_sha256 = assets[index]?.sha256;
+    return {
+      ...{ slot_id, role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id },
+      design_digest: writtenDigest(recipe?.design),
+      quality_review: { passed: true, anchor_verified: true, asset_sha256, observed },
+    };
+  });
+  return { ...input, assets, planned_slots, set_qa: { status: 'passed' } };
 }
 
 function usualPlaces(skus: string[]): Place[] {

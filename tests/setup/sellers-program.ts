@@ -63,7 +63,8 @@ async function usePackage({ root, drive, browserWSEndpoint }: OpenPackage): Prom
   };
 }
 
-function invokeFrom(page: Page): SellersProgram['invoke'] {
+/** Sends commands from this page. */
+export function invokeFrom(page: Page): SellersProgram['invoke'] {
   return (type, payload?: object) =>
     page.evaluate(
       (type, payload) => window.listingApp.invoke(type, payload as never),

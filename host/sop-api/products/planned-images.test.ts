@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { DeliveredAsset, ProductionRequest } from '../../../contract/production.ts';
+import type { DeliveredAsset } from '../../../contract/production.ts';
 import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
-import { writtenDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
-import { drawImages, openFilledOrders } from '../test-order.ts';
+import { drawImages, openFilledOrders, reviewImages } from '../test-order.ts';
 
 /** A product with a photo of all SKUs and one of each, whose images were designed and ordered. */
 async function orderSuite(t: TestContext) {
@@ -38,26 +36,10 @@ async function orderSuite(t: TestContext) {
   return { ...product, order: await claim('images') };
 }
 
-/** What the producer of designed images says about them. */
-function report({ input }: ProductionRequest, assets: DeliveredAsset[]): Payload {
-  const slots = input.image_plan as ImageSlot[];
-  const planned_slots = slots.map(({ id: slot_id, recipe, ...slot }, index) => {
-    const { role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id } = slot;
-    const observed = [{ observed_role_id: role, observed_image_type: image_type }];
-    const asset_sha256 = assets[index]?.sha256;
-    return {
-      ...{ slot_id, role, role_label, image_type, persuasion_stage, main_decision_task, visual_dna_id },
-      design_digest: writtenDigest(recipe?.design),
-      quality_review: { passed: true, anchor_verified: true, asset_sha256, observed },
-    };
-  });
-  return { ...input, assets, planned_slots, set_qa: { status: 'passed' } };
-}
-
 test('designed images are accepted only as they were designed, from the photos of the product', async t => {
   const { order, hand } = await orderSuite(t);
   const assets = await drawImages(order);
-  const good = report(order, assets);
+  const good = reviewImages(order, assets);
   const [first, second, ...others] = assets as [DeliveredAsset, DeliveredAsset, ...DeliveredAsset[]];
   const [slot, ...slots] = good.planned_slots as [Payload, ...Payload[]];
   const skus = assets.filter(({ kind }) => kind === 'sku') as [DeliveredAsset, DeliveredAsset];

@@ -1,0 +1,48 @@
+import type { Page } from 'puppeteer-core';
+
+/** What a seller does with the mouse and the keyboard. `current` is the page that is open at that moment. */
+export function clicksOn(current: () => Page) {
+  const button = (label: string) => current().locator(`main [data-action-label="${label}"]:not([disabled])`);
+
+  /** Clicks a button of an open dialog, after the dialog has stopped moving. */
+  async function press(label: string, dialog = ''): Promise<void> {
+    const openDialog = `//div[@role="dialog" and not(contains(@class, "-zoom-")) and contains(., "${dialog}")]`;
+    await current()
+      .locator(`::-p-xpath(${openDialog}//button[not(@disabled) and contains(., "${label}")])`)
+      .click();
+  }
+
+  /** The same for the last dialog. It also waits until nothing covers the page any more. */
+  async function answer(label: string, dialog?: string): Promise<void> {
+    await press(label, dialog);
+    await current().waitForSelector('.ant-modal-wrap:not([style*="display: none"])', { hidden: true });
+  }
+
+  /** Replaces the text of a field in one step, as a paste does. */
+  async function fill(field: string, text: string): Promise<void> {
+    const page = current();
+    await page.locator(field).click();
+    await page.keyboard.down('Control');
+    await page.keyboard.press('a');
+    await page.keyboard.up('Control');
+    await page.keyboard.sendCharacter(text);
+  }
+
+  async function choose(label: string, ...options: string[]): Promise<void> {
+    const page = current();
+    const field = page.locator(`main .ant-select:not(.ant-select-disabled) [aria-label="${label}"]`);
+    // While the page still reads something, its fields move, and a click would miss.
+    await (await field.waitHandle()).press('Enter');
+    const list = '.ant-select-dropdown:not(.ant-select-dropdown-hidden)';
+    for (const option of options) await page.locator(`${list} .ant-select-item[title="${option}"]`).click();
+    await page.keyboard.press('Escape');
+    // The next field can have the same options.
+    await page.waitForSelector(list, { hidden: true });
+  }
+
+  function says(text: string): Promise<unknown> {
+    return current().waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
+  }
+
+  return { button, press, answer, fill, choose, says };
+}
