@@ -2,8 +2,13 @@ import type { RefreshFailure } from '../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
-import { currentPlan, type PlannedProduct } from '../../images/plans/planned-product.ts';
-import { currentValues, isFinished, markDraftStale } from '../../images/plans/sop-image-workbench/index.ts';
+import { currentPlan, isAdopted, type PlannedProduct } from '../../images/plans/planned-product.ts';
+import {
+  currentValues,
+  isFinished,
+  markDraftStale,
+  reconcileDraft,
+} from '../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest, textDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
@@ -11,6 +16,10 @@ import { depictedOf } from '../sources/sop-source-images.ts';
 /** What planned images show of a product. When that changes, they are outdated until they are planned again. */
 
 type Product = Pick<PlannedProduct, 'preparation' | 'form'>;
+
+const OUTDATED = 'product_plan_image_plan_stale';
+/** An adopted plan never changes by itself. */
+export const IMAGES_RENEWED = '图片规划已按新资料更新，请重新采用方案，再制作图片';
 
 const CATEGORIES = ['category1', 'category2', 'category3'] as const;
 
@@ -64,11 +73,13 @@ export function assertCurrent(
   failures: RefreshFailure[] = [],
 ): void {
   refresh(product);
+  const { operation_plan: record } = product.preparation;
   const { images = [], execution_policy } = plan ?? currentPlan(product);
   // The seller has images of their own. Nobody makes the planned ones.
   if (execution_policy?.ai_image_generation === false) return;
   const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
+  if (isAdopted(record) && hasCurrentImages(product)) throw new Refusal(IMAGES_RENEWED, { code: OUTDATED });
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
   const known = failures.filter(({ slot_id }) => image_ids.includes(slot_id));
   const reasons = [...new Set(known.map(({ reason }) => reason))];
@@ -76,7 +87,15 @@ export function assertCurrent(
     reasons.length > 0
       ? `图片计划已过期，有图片不能自动更新：${reasons.join('；')}`
       : `图片计划已过期，请先重新生成受影响图片方案：${image_ids.join('、')}`;
-  throw Object.assign(new Refusal(message, { code: 'product_plan_image_plan_stale' }), { image_ids });
+  throw Object.assign(new Refusal(message, { code: OUTDATED }), { image_ids });
+}
+
+/** Whether the images on which the seller works can follow the product. */
+function hasCurrentImages(product: PlannedProduct): boolean {
+  const draft = product.preparation.operation_plan?.image_draft;
+  if (!draft || isFinished(draft)) return false;
+  const { images, stale_slot_ids = [] } = reconcileDraft(product, draft);
+  return images.length > 0 && stale_slot_ids.length === 0;
 }
 
 /** The digest of all that an image shows, by the image. What the images of a plan share is prepared once. */

@@ -8,6 +8,7 @@ import {
   isFinished,
   isOutdated,
   operate,
+  reconcileDraft,
   withDraftImages,
 } from '../../images/plans/sop-image-workbench/index.ts';
 import { copyRecord } from '../../platform/copy.ts';
@@ -35,6 +36,12 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
   // Images that are handed over become those of the plan under review.
   job.preparation.operation_plan = planned.operation_plan;
   return saveCurrent(product, planned.draft).image_draft;
+}
+
+/** The images on which the seller works, as they are for the product now. Those that were handed over stay. */
+export function openImages(product: PlannedProduct): ImageDraft | undefined {
+  const { image_draft } = product.preparation.operation_plan ?? {};
+  return image_draft && !isFinished(image_draft) ? reconcileDraft(product, image_draft) : undefined;
 }
 
 /** Images that were handed over never change. When the product does, the seller goes on with a new version of them. */

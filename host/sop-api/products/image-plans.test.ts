@@ -132,7 +132,7 @@ test('images that were handed over stay, and the seller goes on with a new versi
   const changed = next.images.filter((slot, index) => slot.copy !== ordered.images[index]?.copy);
   assert.deepEqual([...new Set(changed.map(({ kind }) => kind))], ['sku']);
   await act('confirm');
-  await assert.rejects(act('request', { module: 'images' }), /图片计划已过期/);
+  await assert.rejects(act('request', { module: 'images' }), /图片规划已按新资料更新，请重新采用方案/);
   await act('request', { module: 'title' });
 
   await plan({ operation: 'save' });
@@ -221,5 +221,5 @@ test('planned images are ordered only for the product as it is, and with all tha
   assert.equal((await order()).id, id, 'no image shows what is new');
   await classify([{ ...roles[0], depicted_quantity: 2, depicted_unit: '个' }]);
   await confirm();
-  await assert.rejects(order(), /图片计划已过期/);
+  await assert.rejects(order(), /图片规划已按新资料更新，请重新采用方案/);
 });

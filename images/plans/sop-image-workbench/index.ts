@@ -14,6 +14,6 @@ export { reconcileDraft, unplannedImage } from './reconcile.ts';
 export { currentValues } from './references.ts';
 export { openDraftSources, resolveDraftSources, usablePhotos } from './sources.ts';
 export { markDraftStale } from './stale.ts';
-export { isFinished, isWaiting } from './states.ts';
+export { isFinished, isWaiting, waitingReason } from './states.ts';
 export { syncBundle } from './summary.ts';
 export { validateDraft } from './validate.ts';

@@ -107,9 +107,11 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.deepEqual(textsOf(draft().images), textsOf(before), 'no image shows what another one does');
   assert.equal(slot(themed).manual_theme, '放在木地板上');
 
-  assert.throws(() => run({ operation: 'apply' }), {
-    message: draft().images.find(isWaiting)?.needs_processing,
-  });
+  const [{ needs_processing = '' } = {}, ...others] = draft().images.filter(isWaiting);
+  assert.throws(
+    () => run({ operation: 'apply' }),
+    new RegExp(`^Error: ${needs_processing}。还有${others.length}张`),
+  );
   remove(isWaiting);
   const { images, deleted_images } = draft();
   assert.deepEqual(run({ operation: 'apply' }), []);

@@ -8,7 +8,7 @@ import { deliveredContract } from './count-contract.ts';
 import { isDrawnAlone } from './image-photos.ts';
 import { projectSources } from './sources.ts';
 import { markDraftStale } from './stale.ts';
-import { isFinished, lacksSkuPhoto } from './states.ts';
+import { isFinished, lacksSkuPhoto, waitingReason } from './states.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 
@@ -34,8 +34,8 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
 
   // A designed SKU image can get its photo later.
   const due = isDesigned ? images.filter(slot => !lacksSkuPhoto(slot)) : images;
-  const waiting = due.find(slot => slot.needs_processing);
-  if (waiting?.needs_processing) throw refuse(waiting.needs_processing);
+  const waiting = waitingReason(due);
+  if (waiting) throw refuse(waiting);
   if (!isDesigned && images.filter(slot => slot.image_type === 'standard_hero').length !== 2)
     throw refuse('标准主图必须正好两张，请恢复已移除的标准主图');
   const lacking = due.find(slot => slot.needs_input)?.needs_input;

@@ -20,6 +20,13 @@ export function isWaiting({
   return Boolean(needs_input || needs_processing);
 }
 
+/** What the first of the waiting images needs. With the others, the seller decides all at once. */
+export function waitingReason(images: ImageSlot[]): string | undefined {
+  const [first, ...others] = images.flatMap(({ needs_processing }) => needs_processing || []);
+  if (!first || others.length === 0) return first;
+  return `${first}。还有${others.length}张图片缺少资料，可以在图片规划里一起补充，或移除这些图片`;
+}
+
 /** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */
 export function lacksSkuPhoto({ kind, needs_processing = '' }: ImageSlot): boolean {
   return kind === 'sku' && needs_processing.includes('真实主体图');

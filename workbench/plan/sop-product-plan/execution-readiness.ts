@@ -115,14 +115,15 @@ function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { combinations = [] } = sku_plan;
   // The seller has images of their own. They are looked for in the draft before it is published.
   const needsImages = plan.execution_policy?.ai_image_generation !== false;
-  const isComplete =
-    combinations.length > 0 && combinations.every(sku => isCombinationComplete(sku, needsImages));
+  const incomplete = combinations.find(sku => missingIn(sku, needsImages).length > 0);
   return [
     skuPlanPoint(refusalOf(() => verifySkus(plan, product, { requireRule: true }))),
     [
       'sku_fields_incomplete',
       'combinations',
-      !isComplete && `有SKU缺少编码、规格、售价${needsImages ? '、库存或图片' : '或库存'}`,
+      incomplete
+        ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needsImages).join('、')}`
+        : combinations.length === 0 && '方案里还没有SKU',
       '补齐这些SKU的资料，再刷新SKU方案',
     ],
   ];
@@ -133,17 +134,17 @@ export function skuPlanPoint(refusal: string | undefined): Point {
   return ['sku_plan_invalid', 'sku_plan', refusal, '先核对商品的SKU和规格，再刷新SKU方案'];
 }
 
-function isCombinationComplete(combination: SkuCombination, needsImages: boolean): boolean {
-  const { sku_code, spec_values, sale_content, image_plan_ids, price, inventory_policy } = combination;
-  return (
-    Boolean(sku_code && sale_content) &&
-    spec_values?.length > 0 &&
-    spec_values.every(Boolean) &&
-    (!needsImages || image_plan_ids?.length > 0) &&
-    Number.isFinite(Number(price)) &&
-    Number(price) > 0 &&
-    ['store_default', 'sku_stock'].includes(inventory_policy?.source)
-  );
+function missingIn(sku: SkuCombination, needsImages: boolean): string[] {
+  const { sku_code, spec_values, sale_content, image_plan_ids, price, inventory_policy } = sku;
+  const parts: [name: string, isThere: boolean][] = [
+    ['编码', Boolean(sku_code)],
+    ['规格', spec_values?.length > 0 && spec_values.every(Boolean)],
+    ['销售内容', Boolean(sale_content)],
+    ['售价', Number.isFinite(Number(price)) && Number(price) > 0],
+    ['库存', ['store_default', 'sku_stock'].includes(inventory_policy?.source)],
+    ['图片规划', !needsImages || image_plan_ids?.length > 0],
+  ];
+  return parts.filter(([, isThere]) => !isThere).map(([name]) => name);
 }
 
 function evidenceOf({ publish_mode, retry_policy, inventory_policy, exception_policy }: ExecutionPolicy) {

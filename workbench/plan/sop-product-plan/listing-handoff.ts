@@ -60,6 +60,7 @@ function hasPlannedTexts(product: PlannedProduct, { sku_copy = [] }: ProductPlan
 /** The check marks outdated images, so it gets a plan of its own. */
 function checkImages(product: PlannedProduct, adopted: ProductPlan): void {
   const plan = { ...adopted };
-  const operation_plan = { state: '已采用方案' as const, adopted: plan };
+  const { image_draft } = product.preparation.operation_plan ?? {};
+  const operation_plan = { state: '已采用方案' as const, adopted: plan, image_draft };
   assertCurrent({ ...product, preparation: { ...product.preparation, operation_plan } }, plan);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
 import {
@@ -9,12 +10,13 @@ import {
   type ProductionRequest,
   type ProgressStatus,
 } from '../../../contract/production.ts';
+import { waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { assertCurrent } from '../../plan/p6-product-plan-dependencies.ts';
+import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification, effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';
-import { plannedProduct } from '../planned-images.ts';
+import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, sourceFault } from '../readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import { matrixProjection } from '../skus/matrix-projection.ts';
@@ -146,22 +148,28 @@ function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): voi
 
 /** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */
 function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
-  const { adopted: plan, image_draft } = job.preparation.operation_plan ?? {};
-  assertCurrent(plannedProduct(job, draft), plan);
+  const plan = job.preparation.operation_plan?.adopted;
+  const product = plannedProduct(job, draft);
+  assertCurrent(product, plan);
   if (!plan?.images?.length) return;
+  const waiting = obstacleTo(plan.images);
+  if (waiting) {
+    const planned = openImages(product)?.images;
+    throw refuse(planned ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
+  }
   const images = plan.images.filter(({ kind }) => kind === 'sku');
   for (const sku of draft.form.skus) {
-    const image = images.find(({ sku_ids }) => sku_ids.includes(sku.id));
-    if (!image) throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
-    // All images of an order are accepted together. The others would be paid for in vain.
-    if (!image.needs_processing) continue;
-    const planned = image_draft?.images.find(({ id }) => id === image.id);
-    throw refuse(
-      planned && !planned.needs_processing
-        ? '图片规划已按新资料更新，请重新采用方案，再制作图片'
-        : image.needs_processing,
-    );
+    if (!images.some(({ sku_ids }) => sku_ids.includes(sku.id)))
+      throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
   }
+}
+
+/**
+ * Why some images would never be accepted: a SKU has no photo, or the seller has typed what can't stand there. All images of
+ * an order are accepted together, so the others would be paid for in vain.
+ */
+function obstacleTo(images: ImageSlot[]): string | undefined {
+  return waitingReason(images.filter(({ kind, manual }) => kind === 'sku' || manual));
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

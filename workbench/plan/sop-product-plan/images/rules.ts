@@ -83,6 +83,9 @@ function isDrawn({ image_content_version }: ProductPlan): boolean {
 
 function designPoints(plan: ProductPlan, context: Context): Point[] {
   const isCounted = plan.count_contract || plan.design_qa_version === 2;
+  const fault = refusalOf(() => validateDesigns({ ...plan, count_contract: null }, context));
+  // The seller has typed something that can't stand on an image, and was told why.
+  const typed = plan.images?.find(({ manual, needs_processing }) => manual && needs_processing);
   return [
     [
       'image_count_invalid',
@@ -90,12 +93,7 @@ function designPoints(plan: ProductPlan, context: Context): Point[] {
       isCounted ? refusalOf(() => checkCounts(plan, context)) : undefined,
       '回到图片素材，系统将依据当前商品资料自动更新规划；保留已采用与历史成果',
     ],
-    [
-      'image_design_invalid',
-      'image_plan',
-      refusalOf(() => validateDesigns({ ...plan, count_contract: null }, context)),
-      PLAN_AGAIN,
-    ],
+    ['image_design_invalid', 'image_plan', fault && (typed?.needs_processing ?? fault), PLAN_AGAIN],
   ];
 }
 

@@ -12,7 +12,6 @@ import {
   isAdopted,
   type PlannedProduct,
 } from '../../../../images/plans/planned-product.ts';
-import { isFinished, reconcileDraft } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
@@ -22,7 +21,7 @@ import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';
 import { freezeImages } from '../../files/index.ts';
-import { plannedProduct, withImageDraft } from '../../planned-images.ts';
+import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { usablePolicy } from '../edits/fields.ts';
 import { draftToFill } from '../fill-draft.ts';
@@ -97,17 +96,10 @@ export function openAdoption(
   // The images on which the seller works are marked, too, before the plan takes them over.
   refresh(product);
   const shown = currentPlan(product);
-  const images = fills_draft ? followedImages(record, product) : undefined;
+  const images = fills_draft && !isAdopted(record) ? openImages(product) : undefined;
   const plan = withPolicy(fills_draft ? listingPlan(shown, record, product, images) : shown, body);
   const hits = ruleHits(plan, record.rule_words, { image_only: !fills_draft });
   return { work, services, record, product, plan, hits, image_failures: images?.refresh_failures ?? [] };
-}
-
-/** The images on which the seller works, as they are for the product now. Those that were ordered already stay. */
-function followedImages(record: ShownRecord, product: PlannedProduct): ImageDraft | undefined {
-  const { image_draft } = record;
-  const isOpen = !isAdopted(record) && image_draft && !isFinished(image_draft);
-  return isOpen ? reconcileDraft(product, image_draft) : undefined;
 }
 
 function listingPlan(
