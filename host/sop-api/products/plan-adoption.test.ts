@@ -268,6 +268,28 @@ test('what the seller decides after an adoption is adopted as another version, o
   assert.equal(adopted?.execution_policy?.ai_image_generation, false);
   assert.notEqual(version(own), version(listing));
   assert.equal(version(await adopt(PLAN_ONLY)), version(own));
+
+  const [first, ...others] = image_draft?.images ?? [];
+  const patch = { images: [{ ...first, copy: '永不褪色' }, ...others] };
+  await act('image_workbench', { operation: 'save', patch });
+  assert.notEqual(version(await adopt(PLAN_ONLY)), version(own));
+  // Nobody could accept the images with this text on one of them.
+  await assert.rejects(act('image_prepare'), /标准主图不添加文字/);
+});
+
+test('images are made from the photos that their SKUs have when the plan is adopted', async t => {
+  const { act, adopt, save, read } = await openProposal(t);
+  const { form, preparation } = await read();
+  const images = preparation.attachments?.map(({ id }, index) => {
+    return { attachment_id: id, role: index === 0 ? 'product_primary' : 'product_side', sku_ids: [] };
+  });
+  await act('source_images_reclassify', { images });
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  // A product's only SKU is shown by its main photo.
+  await save({ skus: form?.skus?.slice(0, 1) });
+  const { adopted } = (await adopt(PLAN_ONLY)).preparation.operation_plan ?? {};
+  const main = adopted?.source_images?.find(({ planning_primary }) => planning_primary);
+  assert.deepEqual(main?.sku_ids, ['s1']);
 });
 
 const isSku = ({ kind }: ImageSlot) => kind === 'sku';

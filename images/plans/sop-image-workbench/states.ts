@@ -24,7 +24,7 @@ export function isWaiting({
 export function waitingReason(images: ImageSlot[]): string | undefined {
   const [first, ...others] = images.flatMap(({ needs_processing }) => needs_processing || []);
   if (!first || others.length === 0) return first;
-  return `${first}。还有${others.length}张图片缺少资料，可以在图片规划里一起补充，或移除这些图片`;
+  return `${first.replace(/。$/, '')}。还有${others.length}张图片缺少资料，可以在图片规划里一起补充，或移除这些图片`;
 }
 
 /** A SKU's image needs a photo of that SKU. Designs and templates say so in these words. */

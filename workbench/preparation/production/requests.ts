@@ -155,7 +155,7 @@ function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
   const waiting = obstacleTo(plan.images);
   if (waiting) {
     const planned = openImages(product)?.images;
-    throw refuse(planned ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
+    throw refuse(planned?.length ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
   }
   const images = plan.images.filter(({ kind }) => kind === 'sku');
   for (const sku of draft.form.skus) {

@@ -6,6 +6,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SkuPlan } from '../../../../contract/sku-plan.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
+import type { SourceImage } from '../../../../contract/source-images.ts';
 import {
   adoptedTexts,
   currentPlan,
@@ -91,7 +92,7 @@ export function openAdoption(
 ): Adoption {
   const { job, body } = work;
   const keepsPhotos = isAdopted(record) && body.refreeze_source_images !== true;
-  const sources = keepsPhotos ? plannedSources(job.preparation) : freezeImages(services.root, job);
+  const sources = keepsPhotos ? plannedSources(job.preparation) : photosToAdopt(work, services);
   const product = { ...plannedProduct(job, draftToFill(work)), sources };
   // The images on which the seller works are marked, too, before the plan takes them over.
   refresh(product);
@@ -100,6 +101,15 @@ export function openAdoption(
   const plan = withPolicy(fills_draft ? listingPlan(shown, record, product, images) : shown, body);
   const hits = ruleHits(plan, record.rule_words, { image_only: !fills_draft });
   return { work, services, record, product, plan, hits, image_failures: images?.refresh_failures ?? [] };
+}
+
+/** The photos as the images use them that are adopted: a new SKU may have got one since the images were stored. */
+function photosToAdopt({ job, draft }: Work, { root }: Services): SourceImage[] {
+  const { id, preparation } = job;
+  const image_draft = openImages(plannedProduct(job, draft));
+  if (!image_draft) return freezeImages(root, job);
+  const operation_plan = { ...preparation.operation_plan, image_draft };
+  return freezeImages(root, { id, preparation: { ...preparation, operation_plan } });
 }
 
 function listingPlan(

@@ -26,8 +26,11 @@ export function reviewedAgain({ job, draft, body }: Work, record: ShownRecord): 
 
   const images = openImages(product);
   const proposed = withImageDraft(plan, images);
+  // The seller has only begun with an empty one.
   const hasNewImages =
-    images?.image_plan_id && (isOutdated || !same(shownImages(proposed), shownImages(plan)));
+    images?.image_plan_id &&
+    images.images.length > 0 &&
+    (isOutdated || !same(shownImages(proposed), shownImages(plan)));
   if (!hasNewImages && !hasNewPolicy(plan, body)) return undefined;
   revisePlan(
     job,
