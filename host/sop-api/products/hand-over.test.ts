@@ -21,11 +21,13 @@ test('a whole plan gets to its publish tasks by itself', async t => {
     await assert.rejects(publishByHand(), /商品正在处理中/);
     return invoke(type, payload as never);
   });
-  const { adopt, progress, sent, read, byHand } = product;
+  const { act, adopt, progress, sent, read, store, byHand } = product;
   publishByHand = () => byHand('builder.commit');
   await adopt({ execution_policy: BY_ITSELF });
   assert.deepEqual(await progress(), ['committed', 'synced']);
   assert.deepEqual(sent, STEPS);
+  await store({ plan_source: { kind: 'materials', pending: [] } });
+  await assert.rejects(act('plan_generate', { content: '换一个' }), /商品记录已经创建/);
   const { record_id, task_keys, preparation } = await read();
   assert.deepEqual(preparation.operation_plan?.task_handoff?.task_keys, task_keys);
   assert.deepEqual(task_keys, [`${record_id}:recstore01`]);

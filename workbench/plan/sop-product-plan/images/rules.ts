@@ -83,9 +83,7 @@ function isDrawn({ image_content_version }: ProductPlan): boolean {
 
 function designPoints(plan: ProductPlan, context: Context): Point[] {
   const isCounted = plan.count_contract || plan.design_qa_version === 2;
-  const fault = refusalOf(() => validateDesigns({ ...plan, count_contract: null }, context));
-  // The seller has typed something that can't stand on an image, and was told why.
-  const typed = plan.images?.find(({ manual, needs_processing }) => manual && needs_processing);
+  const fault = faultOf(plan, () => validateDesigns({ ...plan, count_contract: null }, context));
   return [
     [
       'image_count_invalid',
@@ -93,8 +91,15 @@ function designPoints(plan: ProductPlan, context: Context): Point[] {
       isCounted ? refusalOf(() => checkCounts(plan, context)) : undefined,
       '回到图片素材，系统将依据当前商品资料自动更新规划；保留已采用与历史成果',
     ],
-    ['image_design_invalid', 'image_plan', fault && (typed?.needs_processing ?? fault), PLAN_AGAIN],
+    ['image_design_invalid', 'image_plan', fault, PLAN_AGAIN],
   ];
+}
+
+/** When the seller has typed something that can't stand on an image, planning the images anew doesn't help. */
+function faultOf({ images }: ProductPlan, check: () => void): string | undefined {
+  const typed = images?.find(({ manual, needs_processing }) => manual && needs_processing);
+  const fault = refusalOf(check);
+  return fault && (typed?.needs_processing ?? fault);
 }
 
 function checkCounts({ count_contract, images = [] }: ProductPlan, { skus }: Context): void {
@@ -110,7 +115,7 @@ function templatePoints(plan: ProductPlan, context: Context): Point[] {
     [
       'image_content_v2_invalid',
       'image_plan',
-      refusalOf(() => validateContents(plan as ContentBundle, { ...context, selling_points })),
+      faultOf(plan, () => validateContents(plan as ContentBundle, { ...context, selling_points })),
       PLAN_AGAIN,
     ],
     [

@@ -13,6 +13,8 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const { job, draft } = work;
   const { preparation } = job;
   const { scope } = request;
+  if (draft.state !== 'editing')
+    throw refuse('商品记录已经创建，不能再换方案。需要新的方案时，请复制为新商品');
   if (!isStarted(preparation)) throw refuse('这个商品还没有方案资料，请用商品资料新建商品方案');
   const previous = previousPlan(preparation);
   const images = preparation.operation_plan?.image_draft;

@@ -3,6 +3,7 @@ import type { ProductionModule } from '../../../../contract/production.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';
 import { verifySkus } from '../../../plan/planning.ts';
+import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
 import { markConfirmed } from '../../confirm.ts';
 import { holds, inputDigests } from '../../digests.ts';
 import { acceptReceipt, answerTo } from '../../production/receipts/index.ts';
@@ -86,5 +87,8 @@ function requireAdoptedSkus({ job, draft }: Work): void {
   if (!adopted || !version || version.product_plan_only) return;
   if (skuFactsHash(draft.form) !== version.builder_snapshot.sku_facts_hash)
     throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新生成方案并采用');
-  verifySkus(adopted, { form: draft.form, item_code: productCode(draft) }, { requireRule: true });
+  // An adopted plan can't be updated.
+  const product = { form: draft.form, item_code: productCode(draft) };
+  if (refusalOf(() => verifySkus(adopted, product, { requireRule: true })))
+    throw refuse('SKU或平台的规格类型在采用方案后有变化，请重新生成方案并采用');
 }
