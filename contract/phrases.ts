@@ -27,6 +27,28 @@ export const SIDECAR_ENDED = '服务退出';
 export const PROXY_ERROR_TEXT =
   '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
 
+/** Refusals that other programs know in English, with what the seller reads instead. */
+const ENGLISH_REFUSALS = new Map([
+  ['SKU dimensions are incomplete', '还没有SKU，或没有选择第一个规格类型，请先补齐'],
+  ['SKU dimensions exceed current platform category rule', '规格类型比这个类目允许的多，请减少规格类型'],
+  ['Duplicate SKU specification combination', '有SKU的规格完全相同，请修改规格文字，或选择第二个规格类型'],
+  ['Specification type is not in current platform options', '规格名称不在平台规格类型中，请重新选择规格名称'],
+  [
+    'SKU platform rule does not match current store/category',
+    '店铺或类目有改动，请重新读取平台规则，再更新SKU规格方案',
+  ],
+  ['SKU facts changed since this plan version', 'SKU的规格、编码、售价、库存或图片有改动，请更新SKU规格方案'],
+  [
+    'AI specification names do not match current dimensions',
+    '生成的规格名称与当前规格不一致，请重新生成规格名称',
+  ],
+]);
+
+/** A refusal as the seller reads it. */
+export function sellerText(message: string): string {
+  return ENGLISH_REFUSALS.get(message) ?? message;
+}
+
 const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');
 
 /** Whether the work may have been done in spite of the failure. Somebody has to check that before it is repeated. */

@@ -22,6 +22,7 @@ test('a failure text becomes what the user can act on', () => {
     ['request to x failed, ECONNRESET', /网络/],
     ['Something broke, token=abc', /^操作没有完成/],
     ['服务拒绝了 token=abc', '服务拒绝了 token=[已隐藏]'],
+    ['Error: SKU facts changed since this plan version', /请更新SKU规格方案/],
     [undefined, ''],
     ['助手服务退出(代码 3)', /中途退出.*未知/],
     ['助手服务退出，无法启动', '助手服务退出，无法启动'],

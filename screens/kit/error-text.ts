@@ -1,5 +1,5 @@
 import { maskSecrets } from '../../contract/mask.ts';
-import { PROXY_ERROR_TEXT, SIDECAR_ENDED } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText } from '../../contract/phrases.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
 
@@ -58,9 +58,7 @@ export function userErrorText(failure: unknown): string {
   }
   // When the sidecar couldn't start, its own message is shown.
   if (text.includes(`${SIDECAR_ENDED}(`)) return ENDED_HINT;
-  const shown = text
-    .replace(BRIDGE_PREFIX, '')
-    .replace(/^Error: /, '')
+  const shown = sellerText(text.replace(BRIDGE_PREFIX, '').replace(/^Error: /, ''))
     .replace(SKU_FIELD, (_, bracketed, dotted, field) => {
       return `第${Number(bracketed ?? dotted) + 1}条SKU的${fieldLabel(field)}`;
     })

@@ -66,10 +66,10 @@ test('a SKU has its own facts, the texts of the plan, and a code that no other S
 
 test('SKUs that nobody could tell apart are refused, but a single one needs no specs', () => {
   const cases: [DraftForm, SkuRuleOptions, RegExp | undefined][] = [
-    [{ skus: [] }, {}, /先添加SKU/],
-    [{ spec1: '' }, {}, /第一个规格类型/],
-    [{ spec2: '' }, {}, /完全相同/],
-    [{}, { ...RULES, max_dimensions: 1 }, /最多有1个/],
+    [{ skus: [] }, {}, /dimensions are incomplete/],
+    [{ spec1: '' }, {}, /dimensions are incomplete/],
+    [{ spec2: '' }, {}, /Duplicate/],
+    [{}, { ...RULES, max_dimensions: 1 }, /exceed/],
     // Rules that aren't known set no limit.
     [{}, { ...RULES, max_dimensions: 1, source_kind: 'current_builder_form' }, undefined],
     [{ spec1: '', spec2: '', skus: [testSku('s1', '小号')] }, {}, undefined],
@@ -87,7 +87,7 @@ test('specs get only names that the marketplace has, and their first names can c
     [build(parts()), ['款式', '尺寸'], /还没有读全/],
     [plan, ['款式'], /每个规格/],
     [plan, ['款式', '款式 '], /相同/],
-    [plan, ['款式', '口味'], /不在平台规格类型中/],
+    [plan, ['款式', '口味'], /not in current platform options/],
   ];
   for (const [from, chosen, message] of refused) assert.throws(() => setNames(from, chosen, 'ai'), message);
 
@@ -114,13 +114,13 @@ test('a plan holds as long as its SKUs stay as they were planned', () => {
   const [first, ...others] = plan.combinations;
   assert.ok(first);
   const edited = { ...plan, combinations: [{ ...first, sale_content: '小号一个' }, ...others] };
-  const changed = /有改动，请更新SKU规格方案/;
+  const changed = /facts changed/;
   const cases: [SkuPlan, SkuPlanParts, RegExp | undefined][] = [
     [edited, parts(), undefined],
     [plan, parts({ skus: repriced(40) }), changed],
     [plan, parts({ spec1: '款式' }), changed],
     [plan, parts({}, { images: [skuImage('i1', 's2'), skuImage('i2', 's1')] }), changed],
-    [plan, parts({ store_id: 'recstore02' }), /店铺或类目有改动/],
+    [plan, parts({ store_id: 'recstore02' }), /does not match current store/],
     // Before the marketplace's rules are known, the seller can still choose another store or category.
     [build(parts()), parts({ store_id: 'recstore02', category3: '收纳袋' }), undefined],
     [named, parts(), undefined],

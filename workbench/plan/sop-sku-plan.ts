@@ -32,16 +32,15 @@ export function build(parts: SkuPlanParts, options: SkuRuleOptions = {}): SkuPla
   const { spec_types = [] } = options;
   const [spec1 = '', spec2 = ''] = spec_types;
   const types = specTypes(spec_types.length > 0 ? { ...form, spec1, spec2 } : form);
-  if (!form.skus?.length) throw refuse('还没有SKU，请先添加SKU');
-  if (types.includes('')) throw refuse('还没有选择第一个规格类型，请先选择');
+  if (!form.skus?.length || types.includes('')) throw refuse('SKU dimensions are incomplete');
   const complete = areKnown(options);
   if (complete && types.length > Number(options.max_dimensions))
-    throw refuse(`这个类目最多有${options.max_dimensions}个规格类型，请减少规格类型`);
+    throw refuse('SKU dimensions exceed current platform category rule');
 
   const combinations = combine(parts, types.length, options.sku_source === 'current_builder');
   const distinct = new Set(combinations.map(({ spec_values }) => JSON.stringify(spec_values)));
   if (types.length > 0 && distinct.size < combinations.length)
-    throw refuse('有SKU的规格完全相同，请修改规格文字，或选择第二个规格类型');
+    throw refuse('Duplicate SKU specification combination');
   return {
     schema_version: 1,
     dimensions: types.map((type, index) => newDimension(type, index, combinations)),
@@ -101,7 +100,7 @@ export function setNames(plan: SkuPlan, names: unknown, source: NameSource): Sku
   const texts = chosen.map(trimmed);
   if (new Set(texts).size < texts.length) throw refuse('两个规格的名称相同，请选择不同的名称');
   if (!texts.every(name => rule_evidence.allowed_names.includes(name)))
-    throw refuse('规格名称不在平台规格类型中，请重新选择规格名称');
+    throw refuse('Specification type is not in current platform options');
   return {
     ...plan,
     dimensions: dimensions.map((dimension, index) => {
@@ -135,9 +134,9 @@ export function verify(
   }
   // Before they are known, the seller is free to choose another store or category.
   if (complete && !isFor(rule_evidence, parts.form))
-    throw refuse('店铺或类目有改动，请重新读取平台规则，再更新SKU规格方案');
+    throw refuse('SKU platform rule does not match current store/category');
   if (!isDeepStrictEqual(factsOf(build(parts, optionsOf(rule_evidence))), factsOf(plan)))
-    throw refuse('SKU的规格、编码、售价、库存或图片有改动，请更新SKU规格方案');
+    throw refuse('SKU facts changed since this plan version');
   const names = dimensions.map(({ spec_name }) => spec_name);
   const isNamed =
     new Set(names).size === names.length &&

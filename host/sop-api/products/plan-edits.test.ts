@@ -58,7 +58,11 @@ test('a change that is refused leaves the plan as it was', async t => {
     ['plan_title_set', { title: TITLE.slice(1) }, /正好30个字，现在有29个/],
     ['plan_title_set', { title: TITLE, plan_revision: 0 }, /请重新读取/],
     ['plan_title_set', { source: 'restore_original', title: '别的标题' }, /恢复原值不能替换为其他标题/],
-    ['plan_spec_names_set', { names: ['颜色分类', '口味'], source: 'manual' }, /不在平台规格类型中/],
+    [
+      'plan_spec_names_set',
+      { names: ['颜色分类', '口味'], source: 'manual' },
+      /not in current platform options/,
+    ],
     ['plan_sku_refresh', { rows: ROWS.slice(1) }, /销售内容与当前SKU不一致/],
     ['plan_sku_refresh', { rows: [...ROWS, ...ROWS.slice(1)] }, /销售内容与当前SKU不一致/],
     ['plan_sku_refresh', { rows: ROWS, spec_types: ['颜色分类', '颜色分类'] }, /一到两个不同的/],

@@ -124,7 +124,7 @@ test('each part of a plan is proposed anew, and the others stay', async t => {
     ['颜色分类', '规格'],
   );
   propose({ spec_names: [] });
-  await assert.rejects(part('spec_names', '再换'), /与当前规格不一致/);
+  await assert.rejects(part('spec_names', '再换'), /do not match current dimensions/);
 
   propose({});
   const asked = sent('builder.sop_plan');

@@ -106,7 +106,7 @@ function withSpecNames(
       ({ dimension }, index) =>
         names[index]?.dimension === dimension && typeof names[index]?.name === 'string',
     );
-  if (!sku_plan || !isMatching) throw refuse('生成的规格名称与当前规格不一致，请重新生成规格名称');
+  if (!sku_plan || !isMatching) throw refuse('AI specification names do not match current dimensions');
   const chosen = names.map(({ name }) => name);
   return { ...before, sku_plan: setNames(sku_plan, chosen, 'ai') };
 }
