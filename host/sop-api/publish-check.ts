@@ -26,7 +26,7 @@ export async function checkPublish(
   { builder_id }: Payload,
 ): Promise<{ linked: false } | { linked: true; publish_ready: true }> {
   const job = findPlanned(service, builder_id);
-  if (!job) return { linked: false };
+  if (!job || !isLinked(job)) return { linked: false };
   await requireReady(service, job);
   return { linked: true, publish_ready: true };
 }
@@ -37,7 +37,7 @@ export async function publishDraft(service: Service, type: PublishStep, id: stri
   const planned = findPlanned(service, id);
   if (!planned) return invoke(type, { id });
   return jobs.inTurn(planned.id, async save => {
-    await requireReady(service, planned);
+    if (isLinked(planned)) await requireReady(service, planned);
     const job = await save(STEPS[type]);
     const draft = await invoke(type, { id });
     await save(recordOf(job, draft));
@@ -45,13 +45,16 @@ export async function publishDraft(service: Service, type: PublishStep, id: stri
   });
 }
 
-/** The job whose adopted plan a draft follows. Fails while somebody works on it: the plan may be publishing the draft. */
+/** The job whose plan a draft belongs to. Fails while somebody works on it: the plan may be publishing the draft. */
 function findPlanned({ jobs }: Service, builder_id: unknown): ListingJob | undefined {
-  const job = jobs
-    .all()
-    .find(job => job.builder_id === builder_id && job.preparation?.operation_plan?.adopted_version);
+  const job = jobs.all().find(job => job.builder_id === builder_id && job.preparation?.operation_plan);
   if (job && jobs.idsInWork().has(job.id)) throw refuse('商品正在处理中，请稍后再试');
   return job;
+}
+
+/** Whether the draft follows an adopted version. Without one, the seller publishes what they like. */
+function isLinked({ preparation }: ListingJob): boolean {
+  return Boolean(preparation?.operation_plan?.adopted_version);
 }
 
 async function requireReady(service: Service, job: ListingJob): Promise<void> {
@@ -91,7 +94,7 @@ function obstacleToFullPlan({
   // Whatever is planned next, a listing that may have been created already can be settled.
   if (execution_ready_plan?.state !== 'adopted' && !commit_started) return NOT_READY;
   if (version.builder_id !== builder_id || !matchesSnapshot(version, adopted, form))
-    return '商品草稿与已采用的方案不同，请先改回一致，或重新生成方案并采用';
+    return '商品草稿与已采用的方案不同，请先改回一致，或重新采用方案';
   const hasImages = keepsImages(preparation) || requests[image_request_id]?.state === 'completed';
   return hasImages ? undefined : '商品图片还没有全部完成，请等图片完成后再发布';
 }

@@ -17,15 +17,16 @@ export const BY_ITSELF: ExecutionPolicy = {
 };
 /** Both may reach a store. */
 export const STEPS = ['builder.commit', 'builder.authorize'] as const;
-/** A product whose whole plan can be adopted, and how often each step was sent for it. */
+
+/** A product whose whole plan can be adopted, and how often each step was sent for it. `around` sees the check before, too. */
 export async function openHandOver(t: TestContext, around: Between = invoke => invoke as never) {
   const sent: CommandType[] = [];
   const product = await openProposal(t, {}, invoke => {
     const send = around(invoke);
     return async (type, payload) => {
-      if (!STEPS.some(step => step === type)) return invoke(type, payload as never);
-      sent.push(type);
-      return send(type, payload);
+      const isStep = STEPS.some(step => step === type);
+      if (isStep) sent.push(type);
+      return isStep || type === 'builder.check' ? send(type, payload) : invoke(type, payload as never);
     };
   });
   const { root, publish, act, adopt, read, fill, invoke, builder_id: id } = product;

@@ -5,12 +5,30 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { adoptedCopy, COPY_SKILLS } from '../../contract/copy-skills.ts';
 import { categoryNames } from '../../contract/drafts.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
+import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 import { planning } from '../../workbench/plan/planning.ts';
 import { build } from '../../workbench/plan/sop-sku-plan.ts';
+import { ACTIONS } from '../../workbench/preparation/actions.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { adoptPlan } from '../../workbench/preparation/plan-stage/adopt/index.ts';
+import { planImages } from '../../workbench/preparation/planned-images.ts';
+import { change } from '../../workbench/preparation/work.ts';
 import { openFilledOrders } from './test-order.ts';
 import type { ProductView } from './test-product.ts';
 import type { Between } from './test-service.ts';
+
+/** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
+ACTIONS.test_finish_images = change(async ({ job, draft, persist }) => {
+  planImages(job, draft, { operation: 'create', image_system_version: 2 });
+  const planned = job.preparation.operation_plan?.image_draft?.images ?? [];
+  const [images, deleted_images] = [false, true].map(isLeftOut =>
+    planned.filter(image => (image.kind !== 'sku' && isWaiting(image)) === isLeftOut),
+  );
+  planImages(job, draft, { operation: 'save', patch: { images, deleted_images } });
+  planImages(job, draft, { operation: 'apply' });
+  await persist();
+});
+ACTIONS.test_adopt_images = change((work, services) => adoptPlan(work, services, { image_only: true }));
 
 /** A product with photos, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
 export async function openProposal(t: TestContext, changes: ProductPlan = {}, between?: Between) {
@@ -55,11 +73,16 @@ export async function openProposal(t: TestContext, changes: ProductPlan = {}, be
   await store({ copy_skills, operation_plan });
 
   /** Adopts the plan as it is now. */
-  async function adopt(body: Payload = {}): Promise<ProductView> {
+  async function adopt(body: Payload = {}, action = 'plan_adopt'): Promise<ProductView> {
     const { revision: plan_revision } = (await read()).preparation.operation_plan ?? {};
-    return act('plan_adopt', { plan_revision, ...body });
+    return act(action, { plan_revision, ...body });
   }
-  return { ...product, adopt };
+  return {
+    ...product,
+    adopt,
+    finishImages: () => act('test_finish_images'),
+    adoptImages: (body: Payload) => adopt(body, 'test_adopt_images'),
+  };
 }
 
 /** An image channel that can be used. */

@@ -215,6 +215,7 @@ test('a listing is finished only when each store has its task, and the SKUs arri
   await adoptLater();
   const cases: [type: string, result: unknown, reason: RegExp][] = [
     ['tasks.list', [], /目标店铺或任务未完整同步/],
+    ['tasks.sync', { stores: [] }, /目标店铺或任务未完整同步/],
     ['tasks.sku_details', { rows: [] }, /^SKU数量与采用版本不一致：0 \/ 2$/],
   ];
   for (const [type, result, reason] of cases) {

@@ -3,14 +3,9 @@ import { test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { planHash } from '../../../workbench/plan/plan-hashes.ts';
 import { ruleHits } from '../../../workbench/plan/sop-product-plan/index.ts';
-import { ACTIONS } from '../../../workbench/preparation/actions.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
-import { adoptPlan } from '../../../workbench/preparation/plan-stage/adopt/index.ts';
-import { planImages } from '../../../workbench/preparation/planned-images.ts';
-import { change } from '../../../workbench/preparation/work.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 
 const BY_HAND: ExecutionPolicy = { ai_image_generation: false };
@@ -107,6 +102,16 @@ test('the seller confirms each word that the law forbids', async t => {
   );
 });
 
+test('words that the law forbids are confirmed before images show them', async t => {
+  const { root, adoptImages, finishImages, read, save } = await openProposal(t);
+  addChannel(root);
+  const { form } = await read();
+  await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `最佳${sku.value1}` })) });
+  await finishImages();
+  const execution_policy = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['sku'] };
+  await assert.rejects(adoptImages({ ...PLAN_ONLY, execution_policy }), /方案有2处违禁词还没有确认：SKU图/);
+});
+
 test('an adoption goes on where the program ended after the draft was filled', async t => {
   const fault = { isArmed: false, isLost: false };
   const { act, adopt, read, save } = await openProposal(t, { sku_copy: LONGER_TEXTS }, invoke => {
@@ -144,22 +149,8 @@ test('an adoption goes on where the program ended after the draft was filled', a
   assert.ok(adopted?.images?.every(({ needs_refresh }) => !needs_refresh));
 });
 
-/** The seller plans images, leaves out those that lack something, and has the others made. */
-ACTIONS.test_images = change(async (work, services) => {
-  const { job, draft, body } = work;
-  planImages(job, draft, { operation: 'create', image_system_version: 2 });
-  const planned = job.preparation.operation_plan?.image_draft?.images ?? [];
-  const [images, deleted_images] = [false, true].map(isLeftOut =>
-    planned.filter(image => (image.kind !== 'sku' && isWaiting(image)) === isLeftOut),
-  );
-  planImages(job, draft, { operation: 'save', patch: { images, deleted_images } });
-  planImages(job, draft, { operation: 'apply' });
-  const plan_revision = job.preparation.operation_plan?.revision;
-  return adoptPlan({ ...work, body: { ...body, plan_revision } }, services, { image_only: true });
-});
-
 test('images are adopted before the texts, and their order holds when these follow', async t => {
-  const { root, act, adopt, attachNew, claim, read } = await openProposal(t);
+  const { root, act, adopt, adoptImages, attachNew, claim, finishImages, read } = await openProposal(t);
   addChannel(root);
   const before = await read();
   const execution_policy = {
@@ -167,7 +158,8 @@ test('images are adopted before the texts, and their order holds when these foll
     image_profile_id: 'channel-1',
     image_types: ['main'],
   };
-  const ordered = await act('test_images', { ...PLAN_ONLY, execution_policy });
+  await finishImages();
+  const ordered = await adoptImages({ ...PLAN_ONLY, execution_policy });
   const images = ordered.preparation.operation_plan;
   assert.deepEqual(ordered.form, before.form);
   assert.equal(ordered.preparation.direction, before.preparation.direction);

@@ -23,7 +23,7 @@ export {
   detailTypeOf,
   validateTypedDetailPlan,
 } from './images/typed-details.ts';
-export { listingHandoffStatus } from './listing-handoff.ts';
+export { hasPlannedTexts, listingHandoffStatus } from './listing-handoff.ts';
 export { p2Readiness } from './platform-readiness.ts';
 export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
 export { validate } from './validate.ts';

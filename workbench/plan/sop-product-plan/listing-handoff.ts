@@ -25,7 +25,7 @@ export function listingHandoffStatus(
   if (!can_complete && !(isForListing && can_create_task)) return notReady(missing);
   if (planHash(adopted) !== version.plan_hash) return notReady('商品方案内容与冻结版本不一致，请重新核对');
   if (product.form.title !== version.builder_snapshot.title || !hasPlannedTexts(product, adopted))
-    return notReady('商品草稿的标题或SKU文案与已采用方案不同，请先改回一致，或重新生成方案并采用');
+    return notReady('商品草稿的标题或SKU文案与已采用方案不同，请先改回一致，或重新采用方案');
 
   const reason = can_complete ? refusalOf(() => checkImages(product, adopted)) : missing;
   const publish_ready = !reason;
@@ -42,8 +42,8 @@ function notReady(reason: string): ListingHandoff {
   return { ready: false, reason };
 }
 
-/** A plan may have the texts that are only displayed, while the draft keeps its own. */
-function hasPlannedTexts(product: PlannedProduct, { sku_copy = [] }: ProductPlan): boolean {
+/** Whether the draft has the SKU texts of a plan. A plan may have the texts that are only displayed, while the draft keeps its own. */
+export function hasPlannedTexts(product: PlannedProduct, { sku_copy = [] }: ProductPlan): boolean {
   const { preparation, form } = product;
   const planned = new Map(sku_copy.map(row => [row.id, row]));
   const shown = displayValues(preparation, form);

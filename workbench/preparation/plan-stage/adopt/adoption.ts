@@ -149,7 +149,7 @@ function hasDisplayedTexts({ copy_skills, sku_copy }: PreparationRecord, form: D
 }
 
 /** The request can say what happens after the adoption. Only a plan without its stores can do without that. */
-function withPolicy(plan: ProductPlan, body: Payload): ProductPlan {
+export function withPolicy(plan: ProductPlan, body: Payload): ProductPlan {
   const { execution_policy, product_plan_only } = body;
   if (execution_policy === undefined) return plan;
   if (execution_policy !== null) return { ...plan, execution_policy: usablePolicy(execution_policy) };

@@ -1,21 +1,32 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { isAdopted } from '../../../../images/plans/planned-product.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import { adoptedTexts, isAdopted, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { canonicalDigest } from '../../../../platform/digest.ts';
+import { matchesSnapshot } from '../../../plan/builder-snapshot.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
+import { hasPlannedTexts } from '../../../plan/sop-product-plan/index.ts';
+import { adoptShownTexts } from '../../../sources/sop-sku-copy/index.ts';
+import { adoptText } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
-import type { Work } from '../../work.ts';
+import type { Services, Work } from '../../work.ts';
 import { previousPlan } from '../generate/parts.ts';
 import { revisePlan, type ShownRecord } from '../revise.ts';
+import { withPolicy } from './adoption.ts';
 
 /**
- * What the seller has decided since a plan was adopted, other images or another policy, makes it a new plan. Then it is
- * adopted like one. Images that were ordered alone stay as long as they show the product, and so does a version that only
- * takes over photos.
+ * What the seller has decided since a plan was adopted makes it a new plan: other images, another policy, or something else
+ * in the draft. Then it is adopted like one. Images that were ordered alone stay as long as they show the product, and so
+ * does a version that only takes over photos.
  */
-export function reviewedAgain({ job, draft, body }: Work, record: ShownRecord): ShownRecord | undefined {
+export async function reviewedAgain(
+  work: Work,
+  services: Services,
+  record: ShownRecord,
+): Promise<ShownRecord | undefined> {
+  const { job, draft, body } = work;
   const canChange = isAdopted(record) && draft.state === 'editing';
   if (!canChange || body.refreeze_source_images === true) return undefined;
   const product = plannedProduct(job, draft);
@@ -25,23 +36,48 @@ export function reviewedAgain({ job, draft, body }: Work, record: ShownRecord): 
   if (record.adopted_version?.freeze_mode === 'image_only' && !isOutdated) return undefined;
 
   const images = openImages(product);
-  const proposed = withImageDraft(plan, images);
+  const pictured = withImageDraft(plan, images);
   // The seller has only begun with an empty one.
   const hasNewImages =
     images?.image_plan_id &&
     images.images.length > 0 &&
-    (isOutdated || !same(shownImages(proposed), shownImages(plan)));
-  if (!hasNewImages && !hasNewPolicy(plan, body)) return undefined;
+    (isOutdated || !same(shownImages(pictured), shownImages(plan)));
+  const hasNewListing = !isListed(record, product);
+  if (!hasNewImages && !hasNewListing && !hasNewPolicy(plan, body)) return undefined;
+  if (hasNewListing) await adoptTypedTexts(work, services, plan);
+  const proposed = withCurrentSkus({ ...pictured, ...adoptedTexts(job.preparation) }, product);
   revisePlan(
     job,
-    { state: '待审核方案', proposed: withCurrentSkus(proposed, product) },
+    { state: '待审核方案', proposed },
     { source: 'product_plan.adopt', generated_by: 'operator' },
   );
   return job.preparation.operation_plan as ShownRecord;
 }
 
-function hasNewPolicy({ execution_policy }: ProductPlan, body: Payload): boolean {
-  return body.execution_policy !== undefined && !same(body.execution_policy, execution_policy ?? null);
+/** Whether the draft is still what was adopted. Without stores, only its texts were. */
+function isListed({ adopted = {}, adopted_version: version }: ProductPlanRecord, product: PlannedProduct) {
+  const { form } = product;
+  if (version?.freeze_mode === 'image_only') return true;
+  if (version && !version.product_plan_only) return matchesSnapshot(version, adopted, form);
+  return form.title === adopted.title && hasPlannedTexts(product, adopted);
+}
+
+/** What was typed in the listing builder counts from now on. Otherwise the earlier texts would come back. */
+async function adoptTypedTexts(work: Work, services: Services, plan: ProductPlan): Promise<void> {
+  const { job, draft } = work;
+  const { form } = draft;
+  const known = { ...plan, ...adoptedTexts(job.preparation) };
+  for (const skill of ['title', 'description'] as const) {
+    const value = form[skill];
+    if (value && value !== known[skill]) await adoptText(work, services, { skill, value, source: 'manual' });
+  }
+  if (!hasPlannedTexts(plannedProduct(job, draft), known))
+    adoptShownTexts(job.preparation, form, canonicalDigest);
+}
+
+function hasNewPolicy(plan: ProductPlan, body: Payload): boolean {
+  const { execution_policy } = withPolicy(plan, body);
+  return !same(execution_policy ?? null, plan.execution_policy ?? null);
 }
 
 /** What an image depends on is noted only when it is adopted. */

@@ -48,10 +48,6 @@ export function areSpecNamesAllowed({ record, plan, product }: Adoption): void {
   verifySkus(plan, product, { requireRule: !isAdopted(record) });
 }
 
-export function hasSkus({ product: { form } }: Adoption): void {
-  if (!form.skus?.length) throw refuse('还没有SKU，请先添加SKU，再采用方案');
-}
-
 export async function areTextsComplete({ work, services, product: { form } }: Adoption): Promise<void> {
   const { job, draft, persist } = work;
   const { preparation } = job;

@@ -64,6 +64,8 @@ export function freezePlan(
     filled_draft: _filled,
     adopted_version: _earlier,
     product_plan_only: _marked,
+    execution_status: _progress,
+    error: _failure,
     image_anchor_reclassification,
     ...kept
   } = preparation.operation_plan ?? record;

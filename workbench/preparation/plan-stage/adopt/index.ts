@@ -1,5 +1,6 @@
 import type { JobView } from '../../../../contract/jobs.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
 import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, type Step, type Work } from '../../work.ts';
@@ -14,7 +15,6 @@ import {
   areSpecNamesAllowed,
   areTextsComplete,
   areWordsConfirmed,
-  hasSkus,
   isEnoughForListing,
   isStyleCurrent,
 } from './checks.ts';
@@ -41,7 +41,7 @@ interface Kind {
   next: 'preparation' | 'nothing';
 }
 
-/** What an adoption can be. A request is of the first kind that it fits. */
+/** What an adoption can be. A request is of the first kind that it fits. None is possible without SKUs. */
 const KINDS: Kind[] = [
   // Only the images, so that they can be made before the listing's texts are settled.
   {
@@ -52,7 +52,7 @@ const KINDS: Kind[] = [
     channel: chosenChannel,
     next: 'nothing',
   },
-  // Again: the plan stays as it is, but may take over what the seller has said about the photos since.
+  // Again, when nothing else was decided since: only what the seller has said about the photos may be taken over.
   {
     fits: ({ is_adopted, has_images_only }) => is_adopted && !has_images_only,
     checks: [areImagesCurrent],
@@ -63,14 +63,7 @@ const KINDS: Kind[] = [
   // For a listing that the seller completes by hand.
   {
     fits: ({ listing_draft }) => listing_draft,
-    checks: [
-      isStyleCurrent,
-      hasSkus,
-      areTextsComplete,
-      isEnoughForListing,
-      areSpecNamesAllowed,
-      areWordsConfirmed,
-    ],
+    checks: [isStyleCurrent, areTextsComplete, isEnoughForListing, areSpecNamesAllowed, areWordsConfirmed],
     fills_draft: true,
     version: 'listing_draft',
     channel: earlierChannel,
@@ -79,7 +72,7 @@ const KINDS: Kind[] = [
   // The rest of a plan whose images were adopted before.
   {
     fits: ({ has_images_only }) => has_images_only,
-    checks: [areImagesCurrent, hasSkus, areTextsComplete, areSpecNamesAllowed, areWordsConfirmed],
+    checks: [areImagesCurrent, areTextsComplete, areSpecNamesAllowed, areWordsConfirmed],
     fills_draft: true,
     version: 'plan_only',
     channel: earlierChannel,
@@ -91,7 +84,6 @@ const KINDS: Kind[] = [
     checks: [
       areImagesCurrent,
       isStyleCurrent,
-      hasSkus,
       areImagesPossible,
       areTextsComplete,
       areSpecNamesAllowed,
@@ -117,7 +109,6 @@ const KINDS: Kind[] = [
     checks: [
       areImagesCurrent,
       isStyleCurrent,
-      hasSkus,
       areRulesMet,
       areSkusCurrent,
       areSpecNamesAllowed,
@@ -141,7 +132,8 @@ export async function adoptPlan(
   { image_only = false }: { image_only?: boolean } = {},
 ): Promise<JobView> {
   const shown = shownRecord(work);
-  const again = image_only ? undefined : reviewedAgain(work, shown);
+  if (work.draft.form.skus.length === 0) throw refuse('还没有SKU，请先添加SKU，再采用方案');
+  const again = image_only ? undefined : await reviewedAgain(work, services, shown);
   const record = again ?? shown;
   const request = readRequest(work, record, image_only);
   const kind = KINDS.find(({ fits }) => fits(request)) as Kind;

@@ -86,7 +86,7 @@ function requireAdoptedSkus({ job, draft }: Work): void {
   const { adopted, adopted_version: version } = job.preparation.operation_plan ?? {};
   if (!adopted || !version || version.product_plan_only) return;
   if (skuFactsHash(draft.form) !== version.builder_snapshot.sku_facts_hash)
-    throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新生成方案并采用');
+    throw refuse('SKU的规格、价格或库存在采用方案后有改动，请先改回一致，或重新采用方案');
   // An adopted plan can't be updated.
   const product = { form: draft.form, item_code: productCode(draft) };
   if (refusalOf(() => verifySkus(adopted, product, { requireRule: true })))
