@@ -11,11 +11,16 @@ import type { Service } from './service.ts';
 import { FORM } from './test-service.ts';
 
 /** Checks the draft of a job whose product is read like this. */
-function check(adopted_version: Partial<AdoptedVersion>, view: Partial<JobView>, builder_id = 'draft-1') {
+function check(
+  adopted_version: Partial<AdoptedVersion>,
+  view: Partial<JobView>,
+  builder_id = 'draft-1',
+  gate = async () => {},
+) {
   const job = { builder_id: 'draft-1', preparation: { operation_plan: { adopted_version } } };
   const service = {
     jobs: { all: () => [job], idsInWork: () => new Set() },
-    preparation: { view: async () => ({ ...job, ...view }), gate: async () => {} },
+    preparation: { view: async () => ({ ...job, ...view }), gate },
     invoke: async () => ({ state: 'editing' }),
   };
   return checkPublish(service as unknown as Service, { builder_id });
@@ -35,6 +40,10 @@ test('the draft of a plan without stores can be published from its page only whe
   await assert.rejects(checkWith({ ...ready, publish_ready: false }), /尚未准备好发布/);
   assert.deepEqual(await checkWith({ ...ready, publish_ready: true }), { linked: true, publish_ready: true });
   assert.deepEqual(await checkWith(undefined, 'draft-2'), { linked: false });
+  const gate = () => Promise.reject(new Error('商品文件已改动'));
+  const preparation = { operation_plan: { adopted_version: adopted_version as AdoptedVersion } };
+  const view = { preparation: { ...preparation, listing_handoff: { ...ready, publish_ready: true } } };
+  await assert.rejects(check(adopted_version, view, 'draft-1', gate), /商品文件已改动/);
 });
 
 test('a whole plan can be published by hand, but only as it was adopted and with all its images', async () => {
@@ -54,6 +63,8 @@ test('a whole plan can be published by hand, but only as it was adopted and with
   assert.ok(await checkWith('completed'));
   assert.ok(await checkWith('pending', { operation_plan }));
   await assert.rejects(checkWith('claimed'), /图片还没有全部完成/);
+  const ofOther = { adopted, adopted_version: { ...version, builder_id: 'draft-2' } as AdoptedVersion };
+  await assert.rejects(checkWith('completed', { operation_plan: ofOther }), /与已采用的方案不同/);
   await assert.rejects(checkWith('completed', {}, { ...FORM, title: '另一个标题' }), /与已采用的方案不同/);
   const execution_ready_plan = executionReadyPlan({ state: 'execution_ready' });
   await assert.rejects(checkWith('completed', { execution_ready_plan }), /尚未准备好发布/);

@@ -75,7 +75,7 @@ async function requireReady(service: Service, job: ListingJob): Promise<void> {
 function obstacleTo(view: JobView): string | undefined {
   const { listing_handoff: handoff, operation_plan: plan } = view.preparation ?? {};
   if (plan?.adopted_version?.product_plan_only !== true) return obstacleToFullPlan(view);
-  return handoff?.ready && handoff.publish_ready ? undefined : handoff?.reason || NOT_READY;
+  return handoff?.publish_ready ? undefined : handoff?.reason || NOT_READY;
 }
 
 /**

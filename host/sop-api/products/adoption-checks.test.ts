@@ -109,6 +109,24 @@ test('no kind of adoption freezes what would be paid or published in vain', asyn
   );
 });
 
+test('the texts of a plan whose images came first are adopted, also when the product has changed since', async t => {
+  const sku_copy = ['白色', '蓝色'].map((colour, index) => {
+    return { id: `s${index + 1}`, value1: `${colour} 塑料`, value2: '大号', fact_ids: [] };
+  });
+  const { root, act, adopt, adoptImages, finishImages, fill, read, store } = await openProposal(t, {
+    sku_copy,
+  });
+  addChannel(root);
+  await fill({ title: '旧标题' });
+  await finishImages();
+  await adoptImages(WITHOUT_STORES);
+  const { preparation } = await read();
+  await store(withImages(image => ({ ...image, dependency_digest: 'earlier' }))(preparation));
+  await act('image_workbench', { operation: 'create' });
+  const { form } = await adopt(WITHOUT_STORES);
+  assert.equal(form?.title, preparation.copy_skills?.title?.adopted?.value);
+});
+
 /** Changes the plan that would be adopted. */
 function withPlan(change: (plan: ProductPlan) => ProductPlan) {
   return ({ operation_plan: plan = {} }: PreparationRecord): PreparationRecord => {

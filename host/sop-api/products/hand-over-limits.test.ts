@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AdoptedVersion } from '../../../contract/product-plan.ts';
 import { BY_ITSELF, openHandOver, STEPS } from '../test-hand-over.ts';
+import { addChannel } from '../test-plan.ts';
 
 test('a listing gets no record as long as something is wrong with it', async t => {
   let meanwhile = async () => {};
@@ -85,6 +86,9 @@ test('the stores publish a listing only when its plan says so', async t => {
   const { adopt, progress, sent } = await openHandOver(t);
   await adopt({ execution_policy: { ...BY_ITSELF, auto_task_generation: false } });
   assert.deepEqual([await progress(), sent], [['committed', undefined], ['builder.commit']]);
+  // Its record belongs to the version that was adopted before.
+  await adopt({ execution_policy: BY_ITSELF });
+  assert.deepEqual([await progress(), sent], [['committed', undefined], ['builder.commit']]);
 });
 
 test('what was begun before there was an adopted plan is not repeated by it', async t => {
@@ -98,24 +102,43 @@ test('what was begun before there was an adopted plan is not repeated by it', as
 });
 
 test('what the seller changes in the draft after an adoption is published only when it is adopted, too', async t => {
-  const { adopt, adoptLater, read, fill, handOver, progress, sent } = await openHandOver(t);
-  const before = await adoptLater();
-  const { title, skus = [] } = before.form ?? {};
-  const typed = {
-    title: `新${title?.slice(1)}`,
-    skus: skus.map(sku => ({ ...sku, value1: `深${sku.value1}`, price: 39 })),
-  };
-  await fill(typed);
-  assert.deepEqual([await handOver(), sent], [[undefined, undefined], []]);
-  assert.match((await read()).preparation.operation_plan?.error ?? '', /标题已局部修改/);
-
-  const again = await adoptLater();
-  const { adopted, adopted_version, error } = again.preparation.operation_plan ?? {};
-  assert.deepEqual([adopted?.title, again.form?.skus, error], [typed.title, typed.skus, undefined]);
-  assert.notEqual(adopted_version?.id, before.preparation.operation_plan?.adopted_version?.id);
+  const { adopt, adoptLater, read, fill, handOver, sent } = await openHandOver(t);
+  let { form = {}, preparation } = await adoptLater();
+  const { title, skus = [] } = form ?? {};
+  const changes = [
+    [{ skus: skus.map(sku => ({ ...sku, price: 39 })) }, /SKU的规格、价格或库存在采用方案后有改动/],
+    [
+      { title: `新${title?.slice(1)}`, skus: skus.map(sku => ({ ...sku, value1: `深${sku.value1}` })) },
+      /标题已局部修改/,
+    ],
+  ] as const;
+  for (const [typed, refusal] of changes) {
+    await fill(typed);
+    assert.deepEqual(await handOver(), [undefined, undefined]);
+    assert.match((await read()).preparation.operation_plan?.error ?? '', refusal);
+    const before = preparation.operation_plan?.adopted_version?.id;
+    ({ form = {}, preparation } = await adoptLater());
+    const { adopted_version, error } = preparation.operation_plan ?? {};
+    assert.deepEqual({ ...form, ...typed }, form);
+    assert.notEqual(adopted_version?.id, before);
+    assert.equal(error, undefined);
+  }
   // Without another policy, this is the same request.
   const repeated = await adopt({ execution_policy: null, defer_production: true });
-  assert.deepEqual(repeated.preparation.operation_plan?.adopted_version, adopted_version);
-  await handOver();
-  assert.deepEqual([await progress(), sent], [['committed', 'synced'], STEPS]);
+  assert.deepEqual(repeated.preparation.operation_plan, preparation.operation_plan);
+  // Refused, another policy leaves the adopted plan as it was.
+  await assert.rejects(adopt({ execution_policy: { ai_image_generation: false } }), /方案还不能执行/);
+  assert.deepEqual([await handOver(), sent], [['committed', 'synced'], STEPS]);
+});
+
+test('a record that shows an earlier product is not published', async t => {
+  const { root, act, adopt, read, store, invoke, builder_id, sent } = await openHandOver(t);
+  addChannel(root);
+  const images = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['main' as const] };
+  await adopt({ execution_policy: { ...BY_ITSELF, ...images } });
+  await invoke('builder.commit', { id: builder_id });
+  const { facts } = (await read()).preparation;
+  await store({ facts: facts?.map(fact => ({ ...fact, value: `加厚${fact.value}` })) });
+  await assert.rejects(act('plan_continue'), /商品资料又有改动，已停止自动上架/);
+  assert.deepEqual(sent, []);
 });
