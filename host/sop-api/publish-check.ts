@@ -37,10 +37,11 @@ export async function publishDraft(service: Service, type: PublishStep, id: stri
   const planned = findPlanned(service, id);
   if (!planned) return invoke(type, { id });
   return jobs.inTurn(planned.id, async save => {
-    if (isLinked(planned)) await requireReady(service, planned);
-    const job = await save(STEPS[type]);
+    const job = jobs.get(planned.id);
+    if (isLinked(job)) await requireReady(service, job);
+    const noted = await save(STEPS[type]);
     const draft = await invoke(type, { id });
-    await save(recordOf(job, draft));
+    await save(recordOf(noted, draft));
     return draft;
   });
 }
