@@ -193,6 +193,30 @@ test('a listing that another page has published is refused, and a run that did n
   assert.equal((await settled(id)).state, 'needs_reconcile');
 });
 
+test('a draft is not published from its page while its job does that, or when it has lost its record', async t => {
+  let publishByHand = async () => {};
+  const { service, route, publish, checked, settled, sent } = await openService(t, invoke => {
+    return async (type, payload) => {
+      if (type === 'builder.sop_commit' || type === 'builder.authorize') await publishByHand();
+      return invoke(type, payload as never);
+    };
+  });
+  const { id, revision, builder_id = '' } = await checked('order-1');
+  publishByHand = async () => {
+    for (const step of ['builder.commit', 'builder.authorize'] as const)
+      await assert.rejects(publish(step, builder_id), /商品正在处理中/);
+  };
+  await route('POST', `listing-jobs/${id}/execute`, { revision });
+  assert.equal((await settled(id)).state, 'finished');
+  assert.equal(sent('builder.authorize'), 1);
+
+  // As after the drafts were restored from a backup.
+  const restored = await checked('order-2');
+  await service.inTurn(restored.id, save => save({ record_id: 'rec1' }));
+  await assert.rejects(publish('builder.commit', restored.builder_id ?? ''), /可能恢复过旧备份/);
+  assert.equal(sent('builder.commit'), 0);
+});
+
 test('when the result of a publication cannot be stored, the job waits for a person', async t => {
   const { root, route, checked, settled, script } = await openService(t);
   const { id, revision } = await checked('full-disk');

@@ -25,20 +25,22 @@ export async function checkPublish(
   service: Service,
   { builder_id }: Payload,
 ): Promise<{ linked: false } | { linked: true; publish_ready: true }> {
-  const job = findPlanned(service, builder_id);
+  const job = findJob(service, builder_id);
   if (!job || !isLinked(job)) return { linked: false };
   await requireReady(service, job);
   return { linked: true, publish_ready: true };
 }
 
-/** Publishes a draft from its page. Its product's plan can't do the same meanwhile, and knows of it afterwards. */
+/** Publishes a draft from its page. Its job can't do the same meanwhile, and its product's plan knows of it afterwards. */
 export async function publishDraft(service: Service, type: PublishStep, id: string): Promise<Draft> {
   const { jobs, invoke } = service;
-  const planned = findPlanned(service, id);
-  if (!planned) return invoke(type, { id });
-  return jobs.inTurn(planned.id, async save => {
-    const job = jobs.get(planned.id);
-    if (isLinked(job)) await requireReady(service, job);
+  const found = findJob(service, id);
+  if (!found) return invoke(type, { id });
+  return jobs.inTurn(found.id, async save => {
+    const job = jobs.get(found.id);
+    await requireReady(service, job);
+    // Without a product, nothing is published unless the seller agrees each time.
+    if (!job.preparation) return invoke(type, { id });
     const noted = await save(STEPS[type]);
     const draft = await invoke(type, { id });
     await save(recordOf(noted, draft));
@@ -46,9 +48,9 @@ export async function publishDraft(service: Service, type: PublishStep, id: stri
   });
 }
 
-/** The job whose plan a draft belongs to. Fails while somebody works on it: the plan may be publishing the draft. */
-function findPlanned({ jobs }: Service, builder_id: unknown): ListingJob | undefined {
-  const job = jobs.all().find(job => job.builder_id === builder_id && job.preparation?.operation_plan);
+/** The job that a draft belongs to. Fails while somebody works on it: the job may be publishing the draft. */
+function findJob({ jobs }: Service, builder_id: unknown): ListingJob | undefined {
+  const job = jobs.all().find(job => job.builder_id === builder_id);
   if (job && jobs.idsInWork().has(job.id)) throw refuse('商品正在处理中，请稍后再试');
   return job;
 }
@@ -64,6 +66,7 @@ async function requireReady(service: Service, job: ListingJob): Promise<void> {
   // It was checked before it got its record, and can't be changed since. The seller only finishes what was begun.
   if (draft.state !== 'editing') return;
   if (job.record_id) throw refuse(RESTORED);
+  if (!isLinked(job)) return;
   const view = await preparation.view(job, draft);
   const obstacle = obstacleTo(view);
   const isReviewed = view.preparation?.operation_plan?.state === '待审核方案';

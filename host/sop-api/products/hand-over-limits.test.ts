@@ -92,13 +92,17 @@ test('the stores publish a listing only when its plan says so', async t => {
 });
 
 test('what was begun before there was an adopted plan is not repeated by it', async t => {
-  const { script, sent, adoptLater, handOver, byHand } = await openHandOver(t);
-  script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });
-  await assert.rejects(byHand('builder.commit'), /断开/);
-  script({});
-  await adoptLater();
-  assert.deepEqual(await handOver(), ['commit_uncertain', undefined]);
-  assert.deepEqual(sent, ['builder.commit']);
+  for (const isPlanned of [true, false]) {
+    const { read, store, script, sent, adoptLater, handOver, byHand } = await openHandOver(t);
+    const { operation_plan } = (await read()).preparation;
+    if (!isPlanned) await store({ operation_plan: undefined });
+    script({ rules: [{ type: 'builder.commit', do: 'error', message: '断开' }] });
+    await assert.rejects(byHand('builder.commit'), /断开/);
+    script({});
+    await store({ operation_plan });
+    await adoptLater();
+    assert.deepEqual([await handOver(), sent], [['commit_uncertain', undefined], ['builder.commit']]);
+  }
 });
 
 test('what the seller changes in the draft after an adoption is published only when it is adopted, too', async t => {
