@@ -101,14 +101,16 @@ test('a refused text changes nothing', async t => {
   assert.deepEqual(await stored(), before);
 });
 
-test('an answer for an earlier state of the product is not used', async t => {
-  const { copy, save, script, stored } = await openPlanned(t);
+test('texts that were paid for are offered, also when something else has changed while they were written', async t => {
+  const { copy, save, script, read } = await openPlanned(t);
   script({ model_ms: 600 });
-  const answer = assert.rejects(copy('selling_points'), /资料版本冲突/);
+  const answer = copy('selling_points');
   await new Promise(resolve => setTimeout(resolve, 200));
   await save({ brand: '暖屿' });
   await answer;
-  assert.equal((await stored()).copy_skills?.selling_points, undefined);
+  const { form, preparation } = await read();
+  const { candidate, adopted } = preparation.copy_skills?.selling_points ?? {};
+  assert.deepEqual([form?.brand, Boolean(candidate), adopted], ['暖屿', true, undefined]);
 });
 
 test('each place in the list of titles can be written anew twice', async t => {

@@ -12,11 +12,14 @@ const readCopyInfo: Step<CopyInfo> = async ({ job, draft }) => copyInfo(job.prep
 
 export const copyStatus = look(readCopyInfo);
 
+/** The answer is paid for, and only offered. So the seller gets it also when the product has changed meanwhile. */
+const proposeTexts = ask(proposeCopy, keepCandidates, 'editable');
+
 /** What the seller can do with one of a listing's texts. */
 const OPERATIONS = new Map<string, Action>([
   ['status', copyStatus],
-  ['generate', ask(proposeCopy, keepCandidates)],
-  ['rerun', ask(proposeCopy, keepCandidates)],
+  ['generate', proposeTexts],
+  ['rerun', proposeTexts],
   ['adopt', change(adoptCandidate)],
   ['manual', change(adoptOwnText)],
   ['restore', change(adoptRecommended)],
