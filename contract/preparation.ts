@@ -19,11 +19,19 @@ import type {
   ImportedClaim,
   SentSkuCopy,
   SkuCopyPreview,
+  SkuValues,
 } from './sku-copy.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix, SkuMapping, SkuMatrix } from './sku-matrix.ts';
 import type { SourceImage } from './source-images.ts';
 import type { LiveTable, MatchedSku } from './source-tables.ts';
 import type { QualificationControl, StoreObservation } from './store-observation.ts';
+
+/** Texts that a draft has. */
+export interface ListedTexts {
+  title: string;
+  description: string;
+  skus: SkuValues[];
+}
 
 /**
  * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
@@ -88,6 +96,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   copy_claims?: AcceptedClaim[];
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;
+  /** The texts of the listing's draft as the product has last seen them. */
+  listed_texts?: ListedTexts;
   platform_qualification?: PlatformQualification;
   product_classification?: ProductClassification | null;
   benchmark_reference?: BenchmarkReference | null;

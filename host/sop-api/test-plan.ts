@@ -91,7 +91,7 @@ export function addChannel(root: string, id = 'channel-1'): void {
   const profile = {
     id,
     name: '测试渠道',
-    protocol: 'openai',
+    protocol: 'ark_seedream_5_flash',
     model: 'image-1',
     revision: 1,
     key_revision: 1,

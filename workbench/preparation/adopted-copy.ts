@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import {
   type AdoptedText,
   adoptedCopy,
@@ -8,6 +9,7 @@ import type { DraftForm, TitleVerdict } from '../../contract/drafts.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlan, TitleDecision } from '../../contract/product-plan.ts';
 import type { RuleHit } from '../../contract/rule-hits.ts';
+import type { SkuValues } from '../../contract/sku-copy.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { confirmedFacts } from '../../images/design/fact-texts.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
@@ -105,12 +107,25 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
     const value = after[skill];
     if (!value?.trim() || value === before[skill]) continue;
     noteAdopted(preparation, [{ skill, value, source: 'manual' }], undefined);
-    Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
   }
   if (same(values(before), values(after))) return;
   // Without SKUs, nothing is decided yet about the texts of those that will come.
-  if (after.skus?.length) adoptShownTexts(preparation, after, canonicalDigest);
+  if (after.skus?.length) adoptSkuTexts(preparation, values(before), after);
   else delete preparation.copy_skills?.sku_copy;
+}
+
+/** Adopts the SKU texts that have changed. Others may have been chosen for the next adoption, and aren't in the draft yet. */
+export function adoptSkuTexts(preparation: Preparation, before: SkuValues[], after: DraftForm): void {
+  const earlier = preparation.copy_skills?.sku_copy?.adopted;
+  adoptShownTexts(preparation, after, canonicalDigest);
+  const adopted = preparation.copy_skills?.sku_copy?.adopted;
+  if (!adopted || !earlier || earlier.manual_display) return;
+  const own = new Map(values(after).map(row => [row.id, row]));
+  const unchanged = new Set(
+    before.filter(row => isDeepStrictEqual(row, own.get(row.id))).map(({ id }) => id),
+  );
+  const kept = new Map(earlier.value.filter(({ id }) => unchanged.has(id)).map(row => [row.id, row]));
+  adopted.value = adopted.value.map(row => kept.get(row.id) ?? row);
 }
 
 /** Notes adopted texts in the product's record. A plan that is still under review follows them. */

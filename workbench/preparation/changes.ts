@@ -1,6 +1,7 @@
 import type { DraftForm } from '../../contract/drafts.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
+import { noteListed } from './listed-texts.ts';
 import { plannedProduct } from './planned-images.ts';
 import { remainingInput } from './production/input.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
@@ -36,7 +37,9 @@ export async function saveForm(
 ): Promise<ProductDraft> {
   const { id, revision } = draft;
   try {
-    return normalizedDraft(await services.invoke('builder.save', { id, revision, form }));
+    const saved = normalizedDraft(await services.invoke('builder.save', { id, revision, form }));
+    noteListed(job.preparation, saved.form);
+    return saved;
   } catch (error) {
     const current = await readDraft(services, job).catch(() => undefined);
     if (

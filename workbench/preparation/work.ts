@@ -6,6 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/repeats.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
 import { assertAttachmentsUnchanged } from './files/index.ts';
+import { followListing } from './listed-texts.ts';
 import type { OneclickEngine } from './oneclick/engine.ts';
 import type { ProposedTitles } from './production/title-actions.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
@@ -146,6 +147,7 @@ async function open(
   requireProduct(job);
   const draft = await readDraft(services, job);
   recordLostSave(job, draft);
+  followListing(job.preparation, draft.form);
   const work: Work = {
     job,
     draft,

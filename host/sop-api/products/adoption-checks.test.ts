@@ -117,7 +117,8 @@ test('the texts of a plan whose images came first are adopted, also when the pro
     sku_copy,
   });
   addChannel(root);
-  await fill({ title: '旧标题' });
+  // The draft had it before there was a plan.
+  await fill({ title: '旧标题' }, { listed_texts: undefined });
   await finishImages();
   await adoptImages(WITHOUT_STORES);
   const { preparation } = await read();

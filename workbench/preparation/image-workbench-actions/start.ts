@@ -2,6 +2,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ExecutionPolicy, OrderedImageType } from '../../../contract/product-plan.ts';
 import { findUsableProfile } from '../../../images/connector/channel-store.ts';
+import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capabilityFor } from '../../../images/providers/sop-image-capabilities.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -42,6 +43,7 @@ async function adoptImages(work: Work, services: Services): Promise<void> {
   const images = planImages(job, draft, { ...requestedEdit(work), operation: 'apply' });
   const { revision } = job.preparation.operation_plan ?? {};
   const execution_policy: ExecutionPolicy = {
+    ...currentPlan(job).execution_policy,
     ai_image_generation: true,
     image_profile_id: profile.id,
     image_types: typesOf(images),

@@ -3,6 +3,7 @@ import type { JobView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
+import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
@@ -47,6 +48,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
     await keepRemovedSkus(work, removed);
     saved = await saveForm(services, work, form);
   }
+  if (data.direction !== preparation.direction) followDirection(preparation, data.direction);
   Object.assign(preparation, changes);
   if (form) followForm(preparation, draft.form, saved.form);
   preparation.options = checkedOptions(data.options, options, saved.form);
@@ -82,6 +84,12 @@ function pricingRule(pricing: PricingRule): PricingRule {
     confirmed: MULTIPLIER.test(multiplier) && Number(multiplier) > 0,
     source: '逐SKU来源成本与快递费；一次运费；成本加价系数；四舍五入两位',
   };
+}
+
+/** A plan under review follows what the seller decides, so that its adoption doesn't bring the earlier direction back. */
+function followDirection({ operation_plan: plan }: Preparation, direction: string | undefined): void {
+  if (direction?.trim() && plan?.proposed && !isAdopted(plan))
+    plan.proposed = { ...plan.proposed, direction };
 }
 
 /** Takes over what the seller has changed in the draft. */

@@ -130,5 +130,6 @@ export function adoptShownTexts(
     ...adoptedCopy('sku_copy', value, MANUAL_SOURCE),
     ...(shown !== own && { manual_display: true, raw_digest: own, display_digest: shown }),
   };
-  preparation.copy_skills = { ...preparation.copy_skills, sku_copy: { adopted, candidate: null } };
+  const { copy_skills } = preparation;
+  preparation.copy_skills = { ...copy_skills, sku_copy: { ...copy_skills?.sku_copy, adopted } };
 }

@@ -2,16 +2,13 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { adoptedTexts, isAdopted, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
-import { canonicalDigest } from '../../../../platform/digest.ts';
 import { matchesSnapshot } from '../../../plan/builder-snapshot.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { hasPlannedTexts } from '../../../plan/sop-product-plan/index.ts';
-import { adoptShownTexts } from '../../../sources/sop-sku-copy/index.ts';
-import { adoptText } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
-import type { Services, Work } from '../../work.ts';
+import type { Work } from '../../work.ts';
 import { previousPlan } from '../generate/parts.ts';
 import { revisePlan, type ShownRecord } from '../revise.ts';
 import { withPolicy } from './adoption.ts';
@@ -21,11 +18,7 @@ import { withPolicy } from './adoption.ts';
  * in the draft. Then it is adopted like one. Images that were ordered alone stay as long as they show the product, and so
  * does a version that only takes over photos.
  */
-export async function reviewedAgain(
-  work: Work,
-  services: Services,
-  record: ShownRecord,
-): Promise<ShownRecord | undefined> {
+export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | undefined {
   const { job, draft, body } = work;
   const canChange = isAdopted(record) && draft.state === 'editing';
   if (!canChange || body.refreeze_source_images === true) return undefined;
@@ -44,7 +37,6 @@ export async function reviewedAgain(
     (isOutdated || !same(shownImages(pictured), shownImages(plan)));
   const hasNewListing = !isListed(record, product);
   if (!hasNewImages && !hasNewListing && !hasNewPolicy(plan, body)) return undefined;
-  if (hasNewListing) await adoptTypedTexts(work, services, plan);
   const proposed = withCurrentSkus({ ...pictured, ...adoptedTexts(job.preparation) }, product);
   revisePlan(
     job,
@@ -54,25 +46,16 @@ export async function reviewedAgain(
   return job.preparation.operation_plan as ShownRecord;
 }
 
-/** Whether the draft is still what was adopted. Without stores, only its texts were. */
+/** Whether the draft is still what was adopted, with the texts that the seller has chosen since. Without stores, only they count. */
 function isListed({ adopted = {}, adopted_version: version }: ProductPlanRecord, product: PlannedProduct) {
-  const { form } = product;
+  const { form, preparation } = product;
   if (version?.freeze_mode === 'image_only') return true;
-  if (version && !version.product_plan_only) return matchesSnapshot(version, adopted, form);
-  return form.title === adopted.title && hasPlannedTexts(product, adopted);
-}
-
-/** What was typed in the listing builder counts from now on. Otherwise the earlier texts would come back. */
-async function adoptTypedTexts(work: Work, services: Services, plan: ProductPlan): Promise<void> {
-  const { job, draft } = work;
-  const { form } = draft;
-  const known = { ...plan, ...adoptedTexts(job.preparation) };
-  for (const skill of ['title', 'description'] as const) {
-    const value = form[skill];
-    if (value && value !== known[skill]) await adoptText(work, services, { skill, value, source: 'manual' });
-  }
-  if (!hasPlannedTexts(plannedProduct(job, draft), known))
-    adoptShownTexts(job.preparation, form, canonicalDigest);
+  const chosen = { ...adopted, ...adoptedTexts(preparation) };
+  const hasTexts =
+    form.title === chosen.title &&
+    (!chosen.description || form.description === chosen.description) &&
+    hasPlannedTexts(product, chosen);
+  return hasTexts && (!version || version.product_plan_only || matchesSnapshot(version, adopted, form));
 }
 
 function hasNewPolicy(plan: ProductPlan, body: Payload): boolean {

@@ -82,10 +82,14 @@ export function freezePlan(
     ...(isAdopted(record) && image_anchor_reclassification && { image_anchor_reclassification }),
   };
   preparation.workflow = { ...preparation.workflow, step: LAST_STEP };
-  if (kind === 'image_only' || !adopted.direction) return;
+  const { direction, direction_fields } = preparation;
+  const isSame = direction === adopted.direction;
+  // The seller's own words stay: those that the direction consists of, and a direction that is newer than the ordered images.
+  const isOwn = isSame ? direction_fields?.other?.length : isAdopted(record);
+  if (kind === 'image_only' || !adopted.direction || isOwn) return;
   const other = (adopted.direction.match(DIRECTION_PARTS) ?? []).slice(0, MOST_DIRECTIONS);
   preparation.direction = adopted.direction;
-  preparation.direction_fields = { ...preparation.direction_fields, other };
+  preparation.direction_fields = { ...direction_fields, other };
 }
 
 /** The id of the version that is adopted. Its check has the same. */

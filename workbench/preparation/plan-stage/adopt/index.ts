@@ -133,7 +133,7 @@ export async function adoptPlan(
 ): Promise<JobView> {
   const shown = shownRecord(work);
   if (work.draft.form.skus.length === 0) throw refuse('还没有SKU，请先添加SKU，再采用方案');
-  const again = image_only ? undefined : await reviewedAgain(work, services, shown);
+  const again = image_only ? undefined : reviewedAgain(work, shown);
   const record = again ?? shown;
   const request = readRequest(work, record, image_only);
   const kind = KINDS.find(({ fits }) => fits(request)) as Kind;
