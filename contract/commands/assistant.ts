@@ -1,3 +1,4 @@
+import type { RecordsReply, RecordsRequest } from '../assistant.ts';
 import { page } from './declare.ts';
 
 /** The conversations with the assistant, and its work. */
@@ -8,7 +9,7 @@ export const assistantCommands = {
   'agent.sessions.select': page.toSidecar(),
   'agent.history': page.toSidecar(),
   'agent.chat': page.toSidecar(),
-  'agent.records': page.toSidecar(),
+  'agent.records': page.toSidecar<RecordsRequest, RecordsReply>(),
   'agent.work.list': page.toSidecar(),
   'agent.work.execute': page.toSidecar(),
   'agent.work.cancel': page.toSidecar(),

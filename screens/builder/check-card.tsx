@@ -3,7 +3,7 @@ import { message as toast } from 'antd';
 import { memo, type RefObject, useEffect, useRef } from 'react';
 import type { Draft, DraftState } from '../../contract/drafts.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CREATE_TASK_AGAIN, type Listing, MAIN_ACTIONS, OPEN_PENDING_TASKS } from './create-and-start.ts';
@@ -19,7 +19,6 @@ import {
 import { focusBuilderField } from './focus-field.ts';
 import { HOW_IT_WORKS } from './notices.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
-import { RunButton } from './run-button.tsx';
 import './check-card.css';
 
 type Shown = Pick<EditorState, 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {

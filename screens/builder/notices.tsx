@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { memo, useEffect, useState } from 'react';
 import type { DraftState } from '../../contract/drafts.ts';
 import { DRAFT_GONE, leavesDoubt, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { shortTime } from '../kit/short-time.ts';
@@ -11,7 +11,6 @@ import { readStored } from '../kit/storage.ts';
 import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
-import { RunButton } from './run-button.tsx';
 import './notices.css';
 
 /** Holds the id of the draft that a product plan sent here for review. */

@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { Ask } from '../kit/actions/index.ts';
-import { createDraftEditor, type DraftEditor, type EditorState, guardWindow } from './draft-editor/index.ts';
+import { guardWindow } from '../kit/window-guard.ts';
+import { createDraftEditor, type DraftEditor, type EditorState } from './draft-editor/index.ts';
 
 /** The editor of the builder page while it is open, and what the page shows. */
 export function useDraftEditor(ask: Ask): [DraftEditor, EditorState] {

@@ -11,7 +11,7 @@ import { proposedValues } from './suggestions.ts';
 /** A product that is being planned and has no draft yet. */
 export interface PlannedProduct
   extends Pick<Draft, 'id' | 'revision' | 'form' | 'source_goods_id' | 'source_attributes'> {
-  preparation?: PreparationRecord | null;
+  preparation?: PreparationRecord<unknown> | null;
 }
 
 interface Props {

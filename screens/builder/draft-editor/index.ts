@@ -36,7 +36,6 @@ export {
   type FormPatch,
   patchedForm,
 } from './state.ts';
-export { guardWindow } from './window-guard.ts';
 
 /**
  * Saves the draft and then runs an action. Only one runs at a time. With a label, the page shows how it ended; without

@@ -2,9 +2,10 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { same } from '../../kit/record-parts.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import { forgetEdits, same } from './lost-edits.ts';
+import { forgetEdits } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
 const AUTOSAVE_MS = 500;

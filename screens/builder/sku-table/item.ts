@@ -5,7 +5,7 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 export interface SkuTableItem extends Draft {
   /** The job's draft. */
   builder_id?: string;
-  preparation?: PreparationRecord;
+  preparation?: PreparationRecord<unknown>;
 }
 
 export type SpecField = 'value1' | 'value2';

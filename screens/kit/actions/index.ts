@@ -18,6 +18,7 @@ export { ActionForm } from './form.tsx';
 export { MenuButton } from './menu-button.tsx';
 export { ActionModal } from './modal.tsx';
 export { ariaHiddenIcon, type UiRole } from './roles.tsx';
+export { RunButton } from './run-button.tsx';
 export {
   type ActionRecord,
   attachCommand,

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import type { DraftEditor } from './index.ts';
 import { guardWindow } from './window-guard.ts';
 
 const close = mock.method(window, 'close', () => {});
@@ -16,7 +15,7 @@ function closeWindow(): boolean {
   return !window.dispatchEvent(new window.Event('beforeunload', { cancelable: true }));
 }
 
-test('the window closes at once without unsaved edits, and otherwise when the editor allows it', async () => {
+test('the window closes at once without unsaved edits, and otherwise when the page allows it', async () => {
   for (const { unsaved, mayLeave, closed } of [
     { unsaved: false, mayLeave: true, closed: 0 },
     { unsaved: true, mayLeave: true, closed: 1 },
@@ -25,22 +24,22 @@ test('the window closes at once without unsaved edits, and otherwise when the ed
     close.mock.resetCalls();
     const answer = Promise.withResolvers<boolean>();
     const asked = mock.fn(() => answer.promise);
-    const editor = { hasUnsavedEdits: () => unsaved, mayLeave: asked, end } as Partial<DraftEditor>;
-    const release = guardWindow(editor as DraftEditor);
+    const edits = { hasUnsavedEdits: () => unsaved, mayLeave: asked, end };
+    const release = guardWindow(edits);
     assert.equal(closeWindow(), unsaved);
     assert.equal(closeWindow(), unsaved);
     assert.equal(asked.mock.callCount(), unsaved ? 1 : 0);
     answer.resolve(mayLeave);
     await new Promise(setImmediate);
     assert.equal(close.mock.callCount(), closed);
-    // After the editor has allowed it, the window can always close.
+    // After the page has allowed it, the window can always close.
     assert.equal(closeWindow(), unsaved && !mayLeave);
     release();
   }
 });
 
-test('when the window closes without a question, the editor saves the edits', () => {
-  const release = guardWindow({ end } as Partial<DraftEditor> as DraftEditor);
+test('when the window closes without a question, the page saves the edits', () => {
+  const release = guardWindow({ hasUnsavedEdits: () => false, mayLeave: async () => true, end });
   window.dispatchEvent(new window.Event('pagehide'));
   assert.equal(end.mock.callCount(), 1);
   release();

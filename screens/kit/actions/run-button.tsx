@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ActionButton, type ActionButtonProps } from '../kit/actions/index.ts';
+import { ActionButton, type ActionButtonProps } from './button.tsx';
 
 interface Props extends Omit<ActionButtonProps, 'onClick' | 'loading'> {
   /** Never throws: the page shows how it ended. */

@@ -1,0 +1,331 @@
+import type { PageCommand, PayloadOf, ResultOf } from '../../../contract/commands/index.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { JobView } from '../../../contract/jobs.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import type { ShownProduct } from '../../../contract/preparation.ts';
+import { type ChangeForm, patchedForm } from '../../builder/draft-editor/index.ts';
+import type { Ask } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import type { Followed } from '../../kit/followed-state.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import {
+  NO_LIMIT,
+  READ_LIMIT,
+  SAVE_LIMIT,
+  STEP_LIMIT,
+  type TimeLimit,
+  withTimeLimit,
+} from '../../kit/time-limit.ts';
+import { settleTyping } from '../../kit/typed-text.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { Guarded } from '../../kit/window-guard.ts';
+import { type Content, changesOf, contentOf, withEdits } from './content.ts';
+import { productPlanRecordOk } from './record-shape.ts';
+import {
+  createFactStore,
+  type Outcome,
+  type PlannedJob,
+  type ProductState,
+  shownContent,
+  type UnsavedInput,
+} from './state.ts';
+
+export type { LongWork, Outcome, PlannedJob, ProductState, UnsavedInput } from './state.ts';
+
+/** The commands that act on one product as its client shows it. */
+export type ProductCommand = {
+  [T in PageCommand]: PayloadOf<T> extends ShownProduct ? T : never;
+}[PageCommand];
+
+type WithoutShown<P> = P extends unknown ? Omit<P, keyof ShownProduct | 'plan_revision'> : never;
+
+/** What an action sends beside the product's id and its revisions. */
+export type ActionContent<T extends ProductCommand> = WithoutShown<PayloadOf<T>>;
+
+export interface ActionOptions {
+  /** Where the page shows how the action ended, such as "copy.title". */
+  place: string;
+  /** For work that takes long: what runs, as the seller reads it. Until it ends, nothing else can be changed. */
+  work?: string;
+  /** What the seller reads when it has worked. Without it, the page shows the result itself. */
+  done?: string;
+  /** The unsaved input that is stored with it. It is then no longer unsaved. */
+  saves?: (keyof UnsavedInput)[];
+  limit?: TimeLimit;
+}
+
+/**
+ * A product while the seller works on its plan. Edits are shown at once and saved one after the other, each with the
+ * newest revisions. Nothing here throws, unless it says so: the state tells what has failed.
+ */
+export interface OpenProduct extends Followed<ProductState>, Guarded {
+  readonly id: string;
+  /** Reads it again. An answer that is older than what is known already changes nothing. */
+  read(): Promise<void>;
+
+  /** Changes the draft's form. */
+  editForm: ChangeForm;
+  /** Changes the product's own record, such as its name or its pricing. */
+  editData(patch: DataPatch): void;
+  /** Saves all edits. Throws when that fails. */
+  saveEdits(): Promise<void>;
+  /** After a failed save: drops the edits, and shows what is stored. */
+  dropEdits(): Promise<void>;
+  /** Keeps what the seller has typed where a button saves it. Undefined removes it. */
+  keepInput(input: Partial<UnsavedInput>): void;
+
+  /** Saves all edits, and then sends a command. Its answer is undefined when one of the two has failed. */
+  act<T extends ProductCommand>(
+    type: T,
+    content: ActionContent<T>,
+    options: ActionOptions,
+  ): Promise<ResultOf<T> | undefined>;
+  /** Asks a model to stop the work that runs. */
+  stopWork(): Promise<void>;
+  /** Waits no longer for work that can't be stopped. Its result appears when it comes after all. */
+  leaveWork(): void;
+  /** Shows how something ended that isn't an action of this object. Null removes it. */
+  tell(place: string, outcome: Outcome | null): void;
+}
+
+type Data = Omit<Content, 'form'>;
+/** A change of the record. When it is a function, it gets the newest record, not the one that was on screen. */
+export type DataPatch = Partial<Data> | ((data: Data) => Partial<Data>);
+
+/** How long the seller waits for a save before they are asked whether to leave without it. */
+const LEAVE_MS = 3000;
+/** How often a save is repeated when somebody else has changed the product meanwhile. */
+const MOST_REPEATS = 3;
+
+/** `ask` answers true when the seller agrees. */
+export function createOpenProduct(id: string, ask: Ask): OpenProduct {
+  const { facts, change, state, subscribe } = createFactStore();
+  const reads = onlyNewest();
+  /** Commands on the product are sent one after the other. */
+  let lastTurn: Promise<unknown> = Promise.resolve();
+  let saving: Promise<void> | undefined;
+
+  function inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const turn = lastTurn.then(task);
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  /** Takes over an answer. `sent` is the content that was sent with the command: later edits are made to it again. */
+  function accept(view: JobView, sent?: Content): void {
+    const { stored, edited } = facts();
+    const job = keepEqual(stored, productPlanRecordOk(view)) as PlannedJob;
+    // A later command has been answered already.
+    if (stored && isOlder(job, stored)) return;
+    reads.dropOpen();
+    const base = sent ?? (stored && contentOf(stored));
+    change({ stored: job, readFailure: '', edited: base && withEdits(contentOf(job), edited, base) });
+  }
+
+  async function read(): Promise<void> {
+    const isNewest = reads.begin();
+    try {
+      const view = await invokeInBackground('sop.get', { id }, READ_LIMIT);
+      if (isNewest()) accept(view);
+    } catch (failure) {
+      if (isNewest()) change({ readFailure: userErrorText(failure) });
+    }
+  }
+
+  /** The product as its host knows it. Every command names it. */
+  function shown(): ShownProduct & { plan_revision?: number } {
+    const { stored } = facts();
+    if (!stored) throw new Error('商品资料还没有读取，请稍候');
+    const { revision, preparation } = stored;
+    const plan_revision = preparation.operation_plan?.revision;
+    return {
+      id,
+      revision,
+      preparation_revision: preparation.revision,
+      ...(plan_revision && { plan_revision }),
+    };
+  }
+
+  function edit(patch: (content: Content) => Partial<Content>): void {
+    if (!state().editable) return;
+    const content = shownContent(facts());
+    change({ edited: { ...content, ...patch(content) }, saveFailure: '' });
+    // The save shows its own failure.
+    saveEdits().catch(() => {});
+  }
+
+  function saveEdits(): Promise<void> {
+    saving ??= saveAll().finally(() => {
+      saving = undefined;
+    });
+    return saving;
+  }
+
+  async function saveAll(): Promise<void> {
+    if (!facts().edited) return;
+    change({ saving: true });
+    try {
+      while (facts().edited) await inTurn(saveOnce);
+      change({ saveFailure: '' });
+    } catch (failure) {
+      change({ saveFailure: userErrorText(failure) });
+      throw failure;
+    } finally {
+      change({ saving: false });
+    }
+  }
+
+  async function saveOnce(repeats = 0): Promise<void> {
+    const { stored, edited } = facts();
+    if (!stored || !edited) return;
+    const changes = changesOf(edited, contentOf(stored));
+    if (!changes) return change({ edited: null });
+    try {
+      const { plan_revision, ...product } = shown();
+      accept(
+        await invokeInBackground('sop.preparation_save', { ...product, ...changes }, SAVE_LIMIT),
+        edited,
+      );
+    } catch (failure) {
+      const reason = failureText(failure);
+      const isConflict = reason.includes(REVISION_CONFLICT);
+      if (!isConflict && !leavesDoubt(reason)) throw failure;
+      await read();
+      // Only the answer was lost.
+      if (!facts().edited) return;
+      if (!isConflict || repeats === MOST_REPEATS) throw failure;
+      await saveOnce(repeats + 1);
+    }
+  }
+
+  function tell(place: string, outcome: Outcome | null): void {
+    const { [place]: _, ...others } = facts().outcomes;
+    change({ outcomes: outcome ? { ...others, [place]: outcome } : others });
+  }
+
+  async function act<T extends ProductCommand>(
+    type: T,
+    content: ActionContent<T>,
+    { place, work, done, saves = [], limit }: ActionOptions,
+  ): Promise<ResultOf<T> | undefined> {
+    settleTyping();
+    if (facts().work) return undefined;
+    const own = work ? { label: work, since: Date.now() } : null;
+    tell(place, null);
+    const { unsaved } = facts();
+    try {
+      const edits = saveEdits();
+      // From now on, the fields are locked. The last edit is on its way already.
+      if (own) change({ work: own });
+      await edits;
+      const answer = await inTurn(() => {
+        const payload = { ...content, ...shown() } as unknown as PayloadOf<T>;
+        return invokeInBackground(
+          type,
+          ...([payload, limit ?? (own ? NO_LIMIT : STEP_LIMIT)] as never),
+        ) as Promise<ResultOf<T>>;
+      });
+      if (isView(answer)) accept(answer);
+      keepInput(
+        Object.fromEntries(saves.filter(key => facts().unsaved[key] === unsaved[key]).map(key => [key])),
+      );
+      if (done) tell(place, { kind: 'success', text: done });
+      return answer;
+    } catch (failure) {
+      tell(place, await outcomeOf(failure));
+      return undefined;
+    } finally {
+      if (own && facts().work?.since === own.since) change({ work: null });
+    }
+  }
+
+  async function outcomeOf(failure: unknown): Promise<Outcome> {
+    if (facts().work?.stop === 'asked') return { kind: 'success', text: '已停止，商品资料都保留着。' };
+    const reason = failureText(failure);
+    const isConflict = reason.includes(REVISION_CONFLICT);
+    const inDoubt = leavesDoubt(reason);
+    if (isConflict || inDoubt) await read();
+    const text = isConflict ? '资料在别处有改动，已读取最新内容，请再试一次' : userErrorText(failure);
+    return { kind: inDoubt ? 'warning' : 'error', text };
+  }
+
+  function isView(answer: unknown): answer is JobView {
+    return isRecord(answer) && answer.id === id && isRecord(answer.form) && isRecord(answer.preparation);
+  }
+
+  function keepInput(input: Partial<UnsavedInput>): void {
+    const next = { ...facts().unsaved, ...input };
+    const filled = Object.entries(next).filter(([, value]) => value !== undefined);
+    change({ unsaved: Object.fromEntries(filled) });
+  }
+
+  function hasUnsavedEdits(): boolean {
+    settleTyping();
+    const { edited, unsaved } = facts();
+    return edited !== null || Object.keys(unsaved).length > 0;
+  }
+
+  async function mayLeave(): Promise<boolean> {
+    settleTyping();
+    const isSaved = await withTimeLimit(saveEdits(), { limitMs: LEAVE_MS }).then(
+      () => true,
+      () => facts().edited === null,
+    );
+    const { unsaved } = facts();
+    if (isSaved && Object.keys(unsaved).length === 0) return true;
+    const agreed = await ask({
+      title: '有内容还没有保存',
+      content: '现在离开，刚才填写、还没有保存的内容会丢失。',
+      okText: '直接离开',
+      cancelText: '留在这里',
+      danger: true,
+    });
+    if (agreed) change({ edited: null, unsaved: {}, saveFailure: '' });
+    return agreed;
+  }
+
+  return {
+    id,
+    state,
+    subscribe,
+    read,
+    editForm(patch) {
+      edit(({ form }) => ({ form: patchedForm(form, patch) as DraftForm }));
+    },
+    editData(patch) {
+      edit(({ form, ...data }) => (patch instanceof Function ? patch(data) : patch));
+    },
+    saveEdits,
+    async dropEdits() {
+      change({ edited: null, saveFailure: '' });
+      await read();
+    },
+    keepInput,
+    act,
+    async stopWork() {
+      const { work, stored } = facts();
+      if (!work || !stored?.builder_id) return;
+      change({ work: { ...work, stop: 'asked' } });
+      const records = invokeInBackground('agent.records', { action: 'stop', id: stored.builder_id });
+      const { stopped } = await records.catch(() => ({ stopped: false }));
+      const { work: now } = facts();
+      if (now?.since === work.since && !stopped) change({ work: { ...work, stop: 'refused' } });
+    },
+    leaveWork() {
+      change({ work: null });
+    },
+    tell,
+    hasUnsavedEdits,
+    mayLeave,
+    end() {
+      saveEdits().catch(() => {});
+    },
+  };
+}
+
+function isOlder(job: PlannedJob, known: PlannedJob): boolean {
+  return job.revision < known.revision || job.preparation.revision < known.preparation.revision;
+}

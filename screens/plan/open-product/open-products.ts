@@ -1,0 +1,30 @@
+import { useSyncExternalStore } from 'react';
+import { ask } from '../../kit/actions/index.ts';
+import { createOpenProduct, type OpenProduct, type ProductState } from './index.ts';
+
+/** How many products are kept, beside those with work or edits. */
+const MOST_KEPT = 6;
+
+/** In the order in which they were last asked for. */
+const opened = new Map<string, OpenProduct>();
+
+/**
+ * The product with this id. Everybody who shows it gets the same object, so a model's work and unsaved texts outlast the
+ * page that began them.
+ */
+export function openProduct(id: string): OpenProduct {
+  const product = opened.get(id) ?? createOpenProduct(id, ask);
+  opened.delete(id);
+  opened.set(id, product);
+  for (const [other, { state }] of opened) {
+    if (opened.size <= MOST_KEPT) break;
+    const { work, saving, saveFailure, unsaved } = state();
+    if (other !== id && !work && !saving && !saveFailure && Object.keys(unsaved).length === 0) opened.delete(other);
+  }
+  return product;
+}
+
+/** What the page shows of a product. It is drawn again at every change. */
+export function useProduct(product: OpenProduct): ProductState {
+  return useSyncExternalStore(product.subscribe, product.state);
+}

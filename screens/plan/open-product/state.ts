@@ -1,0 +1,120 @@
+import type { CopyValues } from '../../../contract/copy-skills.ts';
+import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
+import type { ListedImagePlan } from '../../../contract/image-plans.ts';
+import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/jobs.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { followedState } from '../../kit/followed-state.ts';
+import { type Content, contentOf } from './content.ts';
+
+/** A product's job as the plan's pages show it. The two revisions belong to its draft and to its preparation. */
+export interface PlannedJob extends JobView {
+  form: DraftForm;
+  revision: number;
+  assets: DraftAsset[];
+  preparation: PreparationRecord<ListedImagePlan> & { revision: number };
+}
+
+/** Work that takes long, such as a model's. Until it ends, the seller can't change the product. */
+export interface LongWork {
+  /** What runs, for the seller: “正在生成商品方案”. */
+  label: string;
+  /** Milliseconds since the epoch. */
+  since: number;
+  /** The seller has asked to stop it. With "refused", it goes on all the same, and the seller need not wait for it. */
+  stop?: 'asked' | 'refused';
+}
+
+/** How the last action at a place on the page has ended. */
+export interface Outcome {
+  kind: 'success' | 'warning' | 'error';
+  text: string;
+}
+
+/**
+ * What the seller has typed or chosen and not saved yet, where a button saves it. It stays when another section or drawer is
+ * opened.
+ */
+export interface UnsavedInput extends Partial<CopyValues> {
+  attributes?: DraftAttribute[];
+  /** The next ones belong to the plan editor. */
+  instruction?: string;
+  final_title?: string;
+  execution_policy?: ExecutionPolicy;
+  /** By the SKU's id. */
+  sale_contents?: Record<string, string>;
+  spec_types?: string[];
+  spec_names?: string[];
+}
+
+/** All that is known. What the pages show is computed from it. */
+export interface Facts {
+  /** As it was last answered. */
+  stored: PlannedJob | null;
+  /** The same content with the seller's edits, as long as they aren't stored. */
+  edited: Content | null;
+  /** Why the last read has failed; empty when it worked. */
+  readFailure: string;
+  saving: boolean;
+  /** Why the last save has failed; empty when it worked. */
+  saveFailure: string;
+  work: LongWork | null;
+  /** By their place on the page, such as "copy.title". */
+  outcomes: Readonly<Record<string, Outcome>>;
+  unsaved: Readonly<UnsavedInput>;
+}
+
+/** What the pages show. Each change makes a new state, in which the unchanged parts are the same objects as before. */
+export interface ProductState extends Omit<Facts, 'stored' | 'edited'> {
+  /** With the edits that aren't stored yet. Null until it was read. */
+  job: PlannedJob | null;
+  /** The seller can change the product now. */
+  editable: boolean;
+}
+
+const INITIAL: Facts = {
+  stored: null,
+  edited: null,
+  readFailure: '',
+  saving: false,
+  saveFailure: '',
+  work: null,
+  outcomes: {},
+  unsaved: {},
+};
+
+export type FactStore = ReturnType<typeof createFactStore>;
+
+/** Holds the facts. `change` is the only way to change one. */
+export function createFactStore() {
+  let facts = INITIAL;
+  const shown = followedState(stateOf(facts));
+  return {
+    facts: () => facts,
+    state: shown.state,
+    subscribe: shown.subscribe,
+    change(part: Partial<Facts>): void {
+      const before = facts;
+      facts = { ...facts, ...part };
+      const same = facts.stored === before.stored && facts.edited === before.edited;
+      shown.change(stateOf(facts, same ? shown.state().job : undefined));
+    },
+  };
+}
+
+function stateOf({ stored, edited, ...facts }: Facts, job = withContent(stored, edited)): ProductState {
+  const editable = job !== null && !facts.work && EDITABLE_JOB_STATES.includes(job.state);
+  return { ...facts, job, editable };
+}
+
+function withContent(stored: PlannedJob | null, edited: Content | null): PlannedJob | null {
+  if (!stored || !edited) return stored;
+  const { form, ...data } = edited;
+  return { ...stored, form, preparation: { ...stored.preparation, ...data } };
+}
+
+/** The content as the seller sees it. Fails when no product was read. */
+export function shownContent({ stored, edited }: Facts): Content {
+  if (!stored) throw new Error('商品资料还没有读取，请稍候');
+  return edited ?? contentOf(stored);
+}
