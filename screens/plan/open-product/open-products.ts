@@ -19,7 +19,8 @@ export function openProduct(id: string): OpenProduct {
   for (const [other, { state }] of opened) {
     if (opened.size <= MOST_KEPT) break;
     const { work, saving, saveFailure, unsaved } = state();
-    if (other !== id && !work && !saving && !saveFailure && Object.keys(unsaved).length === 0) opened.delete(other);
+    if (other !== id && !work && !saving && !saveFailure && Object.keys(unsaved).length === 0)
+      opened.delete(other);
   }
   return product;
 }
