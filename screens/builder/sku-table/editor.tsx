@@ -6,6 +6,7 @@ import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
+import type { SkuCopyHost } from '../sku-copy/host.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice } from './batch-price.tsx';
 import type { SkuTableItem } from './item.ts';
@@ -32,6 +33,8 @@ interface Props {
   /** Changes many rows in a way that the seller can take back. */
   apply?: ChangeForm;
   mode?: 'builder' | 'productPlan';
+  /** With it, the seller can change the texts of many SKUs at once below the table. It must stay the same object. */
+  copyProps?: SkuCopyHost;
 }
 
 /** Edits the SKUs of a draft. The page around it keeps the form, and gets every change as a patch. */
