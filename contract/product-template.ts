@@ -35,6 +35,12 @@ export interface TemplateSku {
   note: string;
 }
 
+/** The size with its unit, such as "640 ML". Sellers often write the unit in both columns. */
+export function sizeText({ specification, unit }: Pick<TemplateSku, 'specification' | 'unit'>): string {
+  const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());
+  return [specification, hasUnit ? '' : unit].filter(Boolean).join(' ');
+}
+
 /** A photo that the template names. The file itself comes separately. */
 export interface TemplateMaterial {
   /** The number of the SKU's row; null for a photo of the product in general. */

@@ -2,7 +2,7 @@ import { extname } from 'node:path';
 import type { ReferenceBinding } from '../../../../contract/attachments.ts';
 import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { ProductTemplate, TemplateSku } from '../../../../contract/product-template.ts';
+import { type ProductTemplate, sizeText, type TemplateSku } from '../../../../contract/product-template.ts';
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -46,14 +46,13 @@ export async function storeTemplate({ root }: Services, uploaded: UploadedTempla
 
 /** The SKU of a row has the same id however often the product is started. */
 export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
-  const { row, code, specification, unit, quantity, lid, price, stock, stock_source, cost } = sku;
-  const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());
-  const value1 = joined([specification, hasUnit ? '' : unit]);
+  const { row, code, quantity, lid, price, stock, stock_source, cost } = sku;
+  const value1 = sizeText(sku);
   return {
     id: writtenDigest([jobId, 'template', row]).slice(0, 32),
     code,
     value1,
-    value2: joined([quantity === null ? '' : `${quantity}装`, lid]),
+    value2: [quantity === null ? '' : `${quantity}装`, lid].filter(Boolean).join(' '),
     price,
     stock,
     stock_source,
@@ -105,8 +104,4 @@ export function bindPhotos(
     sku_id: skuOf(binding.sku_row),
   }));
   return { bindings, warnings: [...warnings] };
-}
-
-function joined(parts: string[]): string {
-  return parts.filter(Boolean).join(' ');
 }

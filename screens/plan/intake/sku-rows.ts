@@ -1,0 +1,78 @@
+import type { IntakeSku } from '../../../contract/intake.ts';
+import { asText, isRecord } from '../../../contract/payload.ts';
+import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
+import { sizeText, type TemplateSku } from '../../../contract/product-template.ts';
+
+/** A SKU of a product that doesn't exist yet, as its photos name it and a model is told about it. */
+export interface IntakeSkuRow extends IntakeSku {
+  /** The same as `ref_key`: with the label, the row is a choice in a list. */
+  value: string;
+  label: string;
+}
+
+/** A model can't name a SKU by any other text. */
+const IS_KEY = /^[\w-]{1,120}$/;
+
+/** The SKUs of a filled template. The product's own SKUs will be found by the numbers of their rows. */
+export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
+  return skus.map(sku => {
+    const { row, code, quantity } = sku;
+    const ref_key = `row-${row}`;
+    // The template's unit belongs to the size. In which unit the pieces are counted, it doesn't say.
+    const source_specification = sizeText(sku);
+    return skuRow(ref_key, source_specification || code, {
+      id: ref_key,
+      source_template_row: String(row),
+      source_specification,
+      source_quantity: quantity,
+    });
+  });
+}
+
+/** The SKUs of another product, when the seller has none of their own yet. */
+export function referenceRows(specifications: ReferenceSpecification[], title: string): IntakeSkuRow[] {
+  return specifications.map(({ values }, index) => {
+    const source_specification = specificationText(values);
+    return skuRow(`reference-${index + 1}`, source_specification, {
+      source_origin: 'reference',
+      source_specification,
+      title_context: title,
+    });
+  });
+}
+
+export function specificationText(values: ReferenceSpecification['values']): string {
+  return values.map(({ name, value }) => `${name || '规格'}:${value}`).join(' / ');
+}
+
+/** The SKUs that the dialog was opened with: records, or only their texts. */
+export function givenRows(skus: unknown[]): IntakeSkuRow[] {
+  return skus.map((given, index) => {
+    const sku = isRecord(given) ? given : { name: given, source_specification: given };
+    const id = asText(sku.id);
+    const key = asText(sku.ref_key) || id;
+    const texts = [sku.name, sku.source_specification, sku.specification, sku.value1, sku.code, id];
+    const quantity = Number(sku.source_quantity ?? sku.quantity);
+    return skuRow(IS_KEY.test(key) ? key : `given-${index + 1}`, texts.map(asText).find(Boolean) ?? '', {
+      id: id || null,
+      source_template_row: asText(sku.source_template_row ?? sku.row),
+      source_specification: asText(sku.source_specification) || asText(sku.specification),
+      source_quantity: Number.isSafeInteger(quantity) && quantity > 0 ? quantity : null,
+      source_unit: asText(sku.source_unit) || asText(sku.unit),
+    });
+  });
+}
+
+function skuRow(ref_key: string, label: string, known: Partial<IntakeSku>): IntakeSkuRow {
+  return {
+    ...{ ref_key, value: ref_key, label: label || ref_key },
+    id: null,
+    source_template_row: '',
+    source_origin: '',
+    source_specification: '',
+    source_quantity: null,
+    source_unit: '',
+    title_context: '',
+    ...known,
+  };
+}
