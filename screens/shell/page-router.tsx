@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AppInfo } from '../../contract/app.ts';
-import type { PageKey } from '../../contract/pages.ts';
+import type { PageKey, PlanPage } from '../../contract/pages.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { HomePage } from './home/home-page.tsx';
 import { onDemand } from './on-demand.ts';
@@ -10,6 +10,9 @@ import { UpcomingPage } from './upcoming-page.tsx';
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
+const ProductPlanWorkspace = onDemand(
+  async () => (await import('../plan/workspace.tsx')).ProductPlanWorkspace,
+);
 const SettingsPage = onDemand(async () => (await import('./settings/settings-page.tsx')).SettingsPage);
 const VersionPage = onDemand(async () => (await import('./updates/version-page.tsx')).VersionPage);
 
@@ -22,10 +25,6 @@ export interface ShellProps {
   listingPlan: PlanHandoff | null;
 }
 
-const PLAN = upcoming(
-  'new-product',
-  '在这里把一个商品从资料、文案、图片到核对整理成完整方案，采用后直接进入商品填写。',
-);
 const ASSISTANT = upcoming('agent', '用一句话说出要做的事，助手会列出步骤，经你确认后逐步执行。');
 
 const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
@@ -33,11 +32,11 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   // The shell shows this page itself, so that a login check continues while another page is open.
   stores: () => null,
   'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
-  'new-product': PLAN,
-  'plan-basic': PLAN,
-  'plan-copy': PLAN,
-  'plan-images': PLAN,
-  'plan-check': PLAN,
+  'new-product': planSection('plan-basic'),
+  'plan-basic': planSection('plan-basic'),
+  'plan-copy': planSection('plan-copy'),
+  'plan-images': planSection('plan-images'),
+  'plan-check': planSection('plan-check'),
   builder: ({ navigate, leaveGuard }) => <BuilderPage navigate={navigate} leaveGuard={leaveGuard} />,
   tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
   materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
@@ -53,6 +52,12 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
 /** The page that belongs to a key; for an unknown key, the settings. */
 export function PageRouter({ name, ...shell }: ShellProps & { name: PageKey }) {
   return (PAGES[name] ?? PAGES.settings)(shell);
+}
+
+function planSection(section: PlanPage) {
+  return ({ navigate, leaveGuard }: ShellProps) => (
+    <ProductPlanWorkspace section={section} navigate={navigate} leaveGuard={leaveGuard} />
+  );
 }
 
 function upcoming(page: PageKey, purpose: string) {

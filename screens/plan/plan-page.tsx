@@ -1,0 +1,160 @@
+import { PlusOutlined } from '@ant-design/icons';
+import { type ReactNode, useEffect } from 'react';
+import type { PlanPage } from '../../contract/pages.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
+import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { startPolling } from '../kit/polling.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import { guardWindow } from '../kit/window-guard.ts';
+import { planCompletion } from './completion.ts';
+import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
+import { useProduct } from './open-product/open-products.ts';
+import { OutcomeLine } from './outcome-line.tsx';
+import { PLAN_PLACE, planStep } from './plan-steps.ts';
+import { BasicSection } from './sections/basic/index.tsx';
+import { CheckSection } from './sections/check/index.tsx';
+import { CopySection } from './sections/copy/index.tsx';
+import { ImagesSection } from './sections/images.tsx';
+import { openProductPlanDialog } from './shared.ts';
+import { WorkLine } from './work-line.tsx';
+
+const POLL_MS = 5000;
+
+const SECTIONS = {
+  'plan-basic': BasicSection,
+  'plan-copy': CopySection,
+  'plan-images': ImagesSection,
+  'plan-check': CheckSection,
+} satisfies Record<PlanPage, unknown>;
+
+const STAGES = [
+  ['plan-basic', '基础资料', 'basic'],
+  ['plan-copy', '商品文案', 'copy'],
+  ['plan-images', '商品图片', 'image'],
+] as const;
+
+interface Props {
+  product: OpenProduct;
+  section: PlanPage;
+  /** Opens another product. */
+  picker: ReactNode;
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+}
+
+/** One product's plan: how far it is, the next step, and one of its sections. */
+export function ProductPlanPage({ product, section, picker, navigate, leaveGuard }: Props) {
+  const state = useProduct(product);
+  const { job, readFailure } = state;
+
+  useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
+  useEffect(() => guardWindow(product), [product]);
+  useEffect(() => {
+    leaveGuard.current = product.mayLeave;
+    return () => {
+      leaveGuard.current = null;
+    };
+  }, [leaveGuard, product]);
+
+  const Section = SECTIONS[section];
+  return (
+    <div className="page plan">
+      <section className="panel page-bar" aria-label="商品方案工作区">
+        <div className="controls">
+          {picker}
+          <ActionButton uiRole="add" icon={<PlusOutlined />} onClick={() => openProductPlanDialog()}>
+            录入新商品资料
+          </ActionButton>
+          {job && <MainStep {...{ product, job, section, navigate }} locked={state.work !== null} />}
+        </div>
+        {job && <Progress job={job} section={section} />}
+        {state.work && <WorkLine product={product} work={state.work} />}
+        <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
+        <UnsavedNotice product={product} {...state} />
+      </section>
+      {job ? (
+        <Section product={product} navigate={navigate} />
+      ) : (
+        <section className="panel appears-late">
+          {readFailure ? (
+            <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
+          ) : (
+            <LoadingState text="正在读取商品资料…" />
+          )}
+        </section>
+      )}
+      {job && readFailure && (
+        <FailedNotice title="商品资料暂时没有更新" reason={readFailure} retry={product.read} />
+      )}
+    </div>
+  );
+}
+
+interface StepProps extends Pick<Props, 'product' | 'section' | 'navigate'> {
+  job: PlannedJob;
+  locked: boolean;
+}
+
+/** The one button that brings the product nearer to the stores. */
+function MainStep({ product, job, section, navigate, locked }: StepProps) {
+  const step = planStep(job);
+  const next = nextSection(job, section);
+  const button = { type: 'primary', uiRole: 'primary' } as const;
+  const hasPlan = job.preparation.operation_plan !== undefined;
+  return (
+    <div className="controls-end">
+      {hasPlan && next ? (
+        <ActionButton {...button} onClick={() => void navigate(next.page)}>
+          下一步：{next.label}
+        </ActionButton>
+      ) : (
+        <RunButton
+          {...button}
+          disabled={locked || Boolean(step.blocked)}
+          disabledReason={locked ? '正在处理，请稍候' : step.blocked}
+          run={() => step.take(product, navigate)}
+        >
+          {step.label}
+        </RunButton>
+      )}
+    </div>
+  );
+}
+
+/** Where the seller goes on: the first section that isn't complete, or the last one. */
+function nextSection(job: PlannedJob, section: PlanPage): { page: PlanPage; label: string } | undefined {
+  if (section === 'plan-check') return undefined;
+  const summary = planCompletion(job);
+  const open = STAGES.find(([page, , stage]) => page !== section && summary[stage] !== '已完成');
+  return open ? { page: open[0], label: open[1] } : { page: 'plan-check', label: '核对与采用' };
+}
+
+function Progress({ job, section }: { job: PlannedJob; section: PlanPage }) {
+  const summary = planCompletion(job);
+  return (
+    <div className="plan-progress">
+      {STAGES.map(([page, label, stage]) => (
+        <span key={page} aria-current={page === section ? 'step' : undefined}>
+          {label} <StatusTag status={summary[stage]} />
+        </span>
+      ))}
+      {summary.issues[0] && <small>{summary.issues[0]}</small>}
+    </div>
+  );
+}
+
+function UnsavedNotice({ product, saveFailure }: ProductState & { product: OpenProduct }) {
+  if (!saveFailure) return null;
+  return (
+    <div className="plan-unsaved" role="alert">
+      <span>刚才的修改没有保存：{saveFailure}</span>
+      <ActionButton size="small" uiRole="functional" onClick={() => void product.saveEdits().catch(() => {})}>
+        再保存一次
+      </ActionButton>
+      <ActionButton size="small" onClick={() => void product.dropEdits()}>
+        改用已保存的内容
+      </ActionButton>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { useEffect, useState } from 'react';
+import { ActionButton } from '../kit/actions/index.ts';
+import type { LongWork, OpenProduct } from './open-product/index.ts';
+
+const SECOND_MS = 1000;
+
+/** What runs for a product, since when, and how to end it. */
+export function WorkLine({ product, work }: { product: OpenProduct; work: LongWork }) {
+  const { label, since, stop } = work;
+  return (
+    <div className="work-line" role="status">
+      <LoadingOutlined aria-hidden />
+      <span>
+        {label} · 已用 <Duration since={since} />
+      </span>
+      <small>
+        {stop === 'refused'
+          ? '还没有停下来。可以不再等待，结果出来后会自动显示。'
+          : '可以先去其他页面，不会中断。'}
+      </small>
+      {stop === 'refused' ? (
+        <ActionButton size="small" onClick={() => product.leaveWork()}>
+          不再等待
+        </ActionButton>
+      ) : (
+        <ActionButton size="small" loading={stop === 'asked'} onClick={() => void product.stopWork()}>
+          停止生成
+        </ActionButton>
+      )}
+    </div>
+  );
+}
+
+/** Such as "1 分 20 秒". */
+export function Duration({ since }: { since: number }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), SECOND_MS);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = Math.max(0, Math.floor((now - since) / SECOND_MS));
+  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
+}
