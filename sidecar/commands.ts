@@ -1,4 +1,5 @@
 import type { AnswersOf } from '../contract/commands/index.ts';
+import { assistantRecordsCommands } from './assistant-records.ts';
 import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
@@ -34,6 +35,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...productTemplateCommands,
   ...tasksCommands,
   ...commanderCommands,
+  ...assistantRecordsCommands,
 };
 
 /** The first half of each command that can stop half-way. */

@@ -5,7 +5,7 @@ import type { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts
 
 /** The commands that have no function in the sidecar yet. When a line is removed, the type checker names them. */
 export type CommandsNotOpenYet =
-  | keyof typeof assistantCommands
+  | Exclude<keyof typeof assistantCommands, 'agent.records'>
   | keyof typeof marketingCommands
   | keyof typeof materialsCommands
   | keyof typeof sourcing1688Commands

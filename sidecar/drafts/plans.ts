@@ -38,7 +38,7 @@ const SELLING_POINT = /^[^；;\n]{1,60}$/;
 
 /** The same request always gets the same plan. */
 export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<PlanProposal> {
-  findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
+  const { id } = findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
   const { context, scope = context.scope } = order;
   const part = PARTS[scope];
   if (!part) throw refuse('商品方案修改范围无效', 'invalid_payload');
@@ -52,7 +52,7 @@ export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<P
     image_analysis: photos.length > 0 ? analysisOf(photos) : null,
     reference_review: null,
   };
-  return modelProposal(proposal, sidecar);
+  return modelProposal(proposal, sidecar, id);
 }
 
 function wholePlan(context: PlanContext): ProductPlan {
