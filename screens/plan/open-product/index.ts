@@ -221,13 +221,13 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       // From now on, the fields are locked. The last edit is on its way already.
       if (own) change({ work: own });
       await edits;
-      const answer = await inTurn(() => {
+      const send = () => {
         const payload = { ...content, ...shown() } as unknown as PayloadOf<T>;
-        return invokeInBackground(
-          type,
-          ...([payload, limit ?? (own ? NO_LIMIT : STEP_LIMIT)] as never),
-        ) as Promise<ResultOf<T>>;
-      });
+        const sending = [payload, limit ?? (own ? NO_LIMIT : STEP_LIMIT)] as never;
+        return invokeInBackground(type, ...sending) as Promise<ResultOf<T>>;
+      };
+      // Later commands don't wait for long work: the seller may go on without it.
+      const answer = own ? await lastTurn.then(send) : await inTurn(send);
       if (isView(answer)) accept(answer);
       keepInput(
         Object.fromEntries(saves.filter(key => facts().unsaved[key] === unsaved[key]).map(key => [key])),

@@ -1,0 +1,220 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { JobView } from '../../../contract/jobs.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { createOpenProduct, type OpenProduct } from './index.ts';
+
+type Answer = (payload: never) => unknown;
+
+/** The product as its host keeps it. */
+let stored: JobView & { form: DraftForm; revision: number };
+/** What was sent, in its order. */
+let sent: string[];
+/** Answers that differ from the host's usual ones. */
+let answers: Record<string, Answer>;
+let agreed: boolean;
+let questions: number;
+
+const usual: Record<string, Answer> = {
+  'sop.get': () => stored,
+  'sop.preparation_save': ({
+    revision,
+    data,
+    form,
+  }: {
+    revision: number;
+    data: object;
+    form?: DraftForm;
+  }) => {
+    if (revision !== stored.revision) throw new Error(REVISION_CONFLICT);
+    change({ ...stored.form, ...form }, data);
+    return stored;
+  },
+};
+
+/** Somebody has changed the product. */
+function change(form: DraftForm, data: object = {}): void {
+  const { revision, preparation } = stored;
+  stored = {
+    ...stored,
+    form,
+    revision: revision + 1,
+    preparation: { ...preparation, ...data, revision: (preparation?.revision ?? 0) + 1 },
+  };
+}
+
+async function invoke(type: string, payload: object) {
+  const copy = structuredClone(payload) as { form?: DraftForm; data?: { name?: string } };
+  if (type !== 'sop.get')
+    sent.push([type.replace('sop.preparation_', ''), copy.form?.title, copy.data?.name].join(' ').trim());
+  return structuredClone(await (answers[type] ?? usual[type])?.(copy as never));
+}
+Object.assign(window, { listingApp: { invoke } });
+
+async function open(): Promise<OpenProduct> {
+  const product = createOpenProduct('p', async () => {
+    questions += 1;
+    return agreed;
+  });
+  await product.read();
+  return product;
+}
+
+/** Waits until all that follows is done. */
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 60; turn++) await Promise.resolve();
+}
+
+const sku = (id: string, price: number) => ({
+  id,
+  code: '',
+  value1: id,
+  value2: '',
+  price,
+  stock: 1,
+  image: '',
+});
+const priced = (id: string, price: number) => (form: DraftForm) => ({
+  skus: form.skus?.map(row => (row.id === id ? { ...row, price } : row)),
+});
+const prices = (form?: DraftForm | null) => form?.skus?.map(({ price }) => price);
+const shown = (product: OpenProduct) => product.state().job;
+
+beforeEach(() => {
+  mock.timers.reset();
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  stored = {
+    id: 'p',
+    builder_id: 'draft',
+    state: 'editing',
+    form: { title: 'old', skus: [sku('a', 1), sku('b', 2)] },
+    revision: 1,
+    preparation: { revision: 1, name: 'box' },
+  } as never;
+  sent = [];
+  answers = {};
+  agreed = false;
+  questions = 0;
+});
+
+test('edits are shown at once, and saved one after the other', async () => {
+  const product = await open();
+  const first = Promise.withResolvers<void>();
+  answers['sop.preparation_save'] = async payload => {
+    delete answers['sop.preparation_save'];
+    await first.promise;
+    return usual['sop.preparation_save']?.(payload);
+  };
+  product.editForm({ title: 'new' });
+  await settle();
+  product.editForm(priced('a', 5));
+  product.editData({ name: 'jar' });
+  await settle();
+  assert.deepEqual(sent, ['save new']);
+  assert.deepEqual([shown(product)?.form.title, prices(shown(product)?.form)], ['new', [5, 2]]);
+  first.resolve();
+  await settle();
+  assert.deepEqual(sent, ['save new', 'save new jar']);
+  assert.deepEqual(
+    [stored.form.title, prices(stored.form), stored.preparation?.name],
+    ['new', [5, 2], 'jar'],
+  );
+  assert.equal(product.hasUnsavedEdits(), false);
+});
+
+test('what somebody else has changed meanwhile stays, and so does an edit whose answer was lost', async () => {
+  const product = await open();
+  change({ ...stored.form, ...priced('b', 9)(stored.form) });
+  product.editForm(priced('a', 5));
+  await settle();
+  assert.deepEqual(prices(stored.form), [5, 9]);
+
+  answers['sop.preparation_save'] = payload => {
+    usual['sop.preparation_save']?.(payload);
+    delete answers['sop.preparation_save'];
+    return new Promise(() => {});
+  };
+  product.editForm(({ skus = [] }) => ({ skus: [...skus, sku('c', 3)] }));
+  await settle();
+  mock.timers.tick(30_000);
+  await settle();
+  assert.deepEqual(prices(shown(product)?.form), [5, 9, 3]);
+  assert.deepEqual([product.state().saveFailure, product.hasUnsavedEdits()], ['', false]);
+});
+
+test('a read that began before an answer never replaces it', async () => {
+  const product = await open();
+  const slow = Promise.withResolvers<unknown>();
+  const before = structuredClone(stored);
+  answers['sop.get'] = () => slow.promise;
+  const reading = product.read();
+  product.editForm({ title: 'new' });
+  await settle();
+  slow.resolve(before);
+  await reading;
+  assert.equal(shown(product)?.form.title, 'new');
+  assert.equal(shown(product)?.revision, 2);
+});
+
+test('a refused save keeps the edits, and they can be saved again or dropped', async () => {
+  const product = await open();
+  answers['sop.preparation_save'] = () => Promise.reject(new Error('磁盘空间不足'));
+  product.editForm({ title: 'new' });
+  await settle();
+  assert.equal(product.state().saveFailure, '磁盘空间不足');
+  assert.equal(await product.mayLeave(), false);
+  assert.equal(questions, 1);
+  // An action would work on something else than the seller sees.
+  const place = 'check';
+  assert.equal(await product.act('sop.preparation_sku_confirm', {}, { place }), undefined);
+  assert.deepEqual(product.state().outcomes[place], { kind: 'error', text: '磁盘空间不足' });
+  answers = {};
+  await product.saveEdits();
+  assert.equal(stored.form.title, 'new');
+});
+
+test('long work saves the edits first, locks the product, and can be stopped or left', async () => {
+  const product = await open();
+  const plan = Promise.withResolvers<unknown>();
+  answers['sop.preparation_plan_generate'] = () => plan.promise;
+  answers['agent.records'] = () => ({ stopped: false });
+  product.editForm({ title: 'new' });
+  const work = product.act('sop.preparation_plan_generate', {}, { place: 'plan', work: '正在生成' });
+  await settle();
+  assert.deepEqual(sent, ['save new', 'plan_generate']);
+  product.editForm({ title: 'lost' });
+  assert.deepEqual([shown(product)?.form.title, product.state().editable], ['new', false]);
+
+  await product.stopWork();
+  assert.equal(product.state().work?.stop, 'refused');
+  product.leaveWork();
+  product.editForm({ title: 'newer' });
+  await settle();
+  assert.equal(stored.form.title, 'newer');
+  // The result that was paid for comes after all.
+  change(stored.form, { operation_plan: { revision: 1 } });
+  plan.resolve(structuredClone(stored));
+  await work;
+  await settle();
+  assert.equal(shown(product)?.preparation.operation_plan?.revision, 1);
+});
+
+test('what an action saves is no longer unsaved, unless the seller has typed on', async () => {
+  const product = await open();
+  const answer = Promise.withResolvers<unknown>();
+  answers['sop.preparation_plan_copy_skill'] = () => answer.promise;
+  product.keepInput({ title: 'a', description: 'b' });
+  const adoption = product.act(
+    'sop.preparation_plan_copy_skill',
+    { skill: 'title', value: 'a' },
+    { place: 'copy.title', saves: ['title', 'description'] },
+  );
+  product.keepInput({ description: 'c' });
+  answer.resolve(stored);
+  await adoption;
+  assert.deepEqual(product.state().unsaved, { description: 'c' });
+  agreed = true;
+  assert.equal(await product.mayLeave(), true);
+  assert.deepEqual([questions, product.state().unsaved], [1, {}]);
+});
