@@ -3,6 +3,9 @@
 /** The Feishu connection is missing: stores and tasks can't be read. */
 export const SETUP_REQUIRED_PHRASE = '请先完成飞书连接设置';
 
+/** The end of every message about a part of the program that comes later. */
+export const NOT_OPEN_YET = '功能尚未开放';
+
 export const DISK_FULL = '磁盘空间不足，请清理磁盘后重试';
 /** The exit code of a sidecar that can't start because the disk is full. */
 export const DISK_FULL_EXIT = 28;

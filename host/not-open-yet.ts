@@ -4,12 +4,13 @@ import { imageProvidersCommands } from '../contract/commands/image-providers.ts'
 import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
+import { NOT_OPEN_YET } from '../contract/phrases.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { Refusal } from '../platform/refusal.ts';
 import type { OneclickEngine } from '../workbench/preparation/oneclick/engine.ts';
 import type { Host, SkuSources } from './collaborators.ts';
 
-const NOT_OPEN_YET = 'not_open_yet';
+const CODE = 'not_open_yet';
 
 /** The commands of subsystems that the program doesn't have yet. Each answers that its feature isn't open yet. */
 export const commandsNotOpenYet = {
@@ -69,7 +70,7 @@ function refuseAll<Table extends Record<string, Command>>(
 
 /** Whether something was refused only because the program doesn't have it yet. */
 export function isNotOpenYet(error: unknown): boolean {
-  return error instanceof Refusal && error.code === NOT_OPEN_YET;
+  return error instanceof Refusal && error.code === CODE;
 }
 
 async function unavailable(feature: string): Promise<never> {
@@ -77,5 +78,5 @@ async function unavailable(feature: string): Promise<never> {
 }
 
 function notOpenYet(feature: string): Refusal {
-  return new Refusal(`${feature}功能尚未开放`, { status: 503, code: NOT_OPEN_YET });
+  return new Refusal(`${feature}${NOT_OPEN_YET}`, { status: 503, code: CODE });
 }

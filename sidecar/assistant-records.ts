@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RecordsReply, RecordsRequest } from '../contract/assistant.ts';
 import { requiredText, text } from '../contract/payload.ts';
+import { NOT_OPEN_YET } from '../contract/phrases.ts';
 import { stopPlan } from './model.ts';
 import type { Kind } from './records.ts';
 import { refuse } from './refusal.ts';
@@ -30,7 +31,7 @@ function answerRecords(request: RecordsRequest, sidecar: Sidecar): RecordsReply 
     case 'stop':
       return { stopped: stopPlan(requiredText(request, 'id')) };
     default:
-      throw refuse('助手记录功能尚未开放', 'not_open_yet');
+      throw refuse(`助手记录${NOT_OPEN_YET}`, 'not_open_yet');
   }
 }
 

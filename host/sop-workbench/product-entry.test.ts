@@ -32,10 +32,7 @@ test('a start is checked before its photos are kept, and says why it is refused'
       ['正面.png', 'product_primary'],
     ],
   );
-  await assert.rejects(
-    entry.referencePreview({ url: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' }),
-    /商品链接读取功能尚未开放/,
-  );
+  await assert.rejects(entry.referencePreview({ url: '' }), /商品链接读取功能尚未开放/);
 });
 
 test('a product starts from the file that the seller chooses, never from one that the page names', async t => {

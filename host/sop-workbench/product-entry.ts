@@ -1,5 +1,6 @@
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
+import type { ReferencePreview } from '../../contract/product-reference.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
 import { readJson } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -32,10 +33,12 @@ interface Surroundings {
 
 /** Keeps the previews, so that a product starts from exactly what the seller has seen. */
 export function openProductEntry({ root, invoke, jobs }: Surroundings) {
-  const references = createReferences(modulesNotOpenYet.productReader.read);
+  const { read } = modulesNotOpenYet.productReader;
+  const references = createReferences(read);
   return {
     ...create({ root, invoke, startPlan: jobs.startPlan, references }),
-    referencePreview: references.preview,
+    // Before anything is wrong with a link: pages ask without one, to tell the seller in time.
+    referencePreview: (_: { url: string }): Promise<ReferencePreview> => read(),
   };
 }
 
