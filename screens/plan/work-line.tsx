@@ -1,9 +1,7 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { useEffect, useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
+import { Duration } from '../kit/duration.tsx';
 import type { LongWork, OpenProduct } from './open-product/index.ts';
-
-const SECOND_MS = 1000;
 
 /** What runs for a product, since when, and how to end it. */
 export function WorkLine({ product, work }: { product: OpenProduct; work: LongWork }) {
@@ -30,15 +28,4 @@ export function WorkLine({ product, work }: { product: OpenProduct; work: LongWo
       )}
     </div>
   );
-}
-
-/** Such as "1 分 20 秒". */
-export function Duration({ since }: { since: number }) {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), SECOND_MS);
-    return () => clearInterval(timer);
-  }, []);
-  const seconds = Math.max(0, Math.floor((now - since) / SECOND_MS));
-  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
 }

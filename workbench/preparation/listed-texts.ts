@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DraftForm } from '../../contract/drafts.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
+import { skuValues } from '../../contract/sku-texts.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { skuValues, withoutTyped } from '../sources/sop-sku-copy/index.ts';
+import { withoutTyped } from '../sources/sop-sku-copy/index.ts';
 import { adoptSkuTexts, noteAdopted } from './adopted-copy.ts';
 import type { Preparation } from './record.ts';
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
@@ -11,6 +12,7 @@ import type {
   SkuCopyCandidates,
   SkuCopyOrder,
 } from '../../contract/sku-copy.ts';
+import { values } from '../../contract/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { openRecordStore, type RecordStore } from '../../platform/record-store.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -132,11 +134,13 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     }
   }
 
+  /** The seller can go on with everything but the texts that the words are written for. */
   async function findCandidates(builder_id: string, payload: Payload): Promise<SkuCopyCandidates> {
     const { record, draft } = await openForChange(builder_id, payload);
     const proposed = await proposeWords(invoke, record, draft, payload);
-    const { revision } = await invoke('builder.get', { id: builder_id });
-    if (revision !== draft.revision) throw refuse('生成文案时商品内容已变化，请重新生成');
+    const { form } = await invoke('builder.get', { id: builder_id });
+    if (!isDeepStrictEqual(values(form), values(draft.form)))
+      throw refuse('生成文案时规格文字已变化，请重新生成');
     return proposed;
   }
 

@@ -1,7 +1,7 @@
 import type { ListingHandoff, PlanCompletion, ProductPlan } from '../../../contract/product-plan.ts';
+import { displayValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { displayValues } from '../../sources/sop-sku-copy/index.ts';
 import { assertCurrent } from '../p6-product-plan-dependencies.ts';
 import { planHash } from '../plan-hashes.ts';
 import { refusalOf } from './blocking-items.ts';

@@ -1,7 +1,7 @@
 import type { PlannedSkuText, ProductPlan } from '../../../contract/product-plan.ts';
+import { displayValues } from '../../../contract/sku-texts.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../../sources/sku-fact-ids.ts';
-import { displayValues } from '../../sources/sop-sku-copy/index.ts';
 import { engineFor } from '../skus/sku-copy-actions.ts';
 import type { Services, Work } from '../work.ts';
 

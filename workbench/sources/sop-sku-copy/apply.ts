@@ -9,11 +9,12 @@ import type {
   SkuDimension,
   SkuValues,
 } from '../../../contract/sku-copy.ts';
+import { skuValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { displayedTexts, productScope, skuValues } from './texts.ts';
+import { displayedTexts, productScope } from './texts.ts';
 
 export async function applyPreview<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,

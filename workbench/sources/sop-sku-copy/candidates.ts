@@ -2,12 +2,12 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { Draft } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyCandidate, SkuCopyCandidates, SkuCopyOrder } from '../../../contract/sku-copy.ts';
+import { originalValues } from '../../../contract/sku-texts.ts';
 import { budget, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { followDraft } from './follow-draft.ts';
 import type { CopiedProduct } from './index.ts';
 import { applyPrefixSuffixRows } from './rules.ts';
-import { originalValues } from './texts.ts';
 
 /** Asks a model. This can take minutes. */
 type AskModel = (

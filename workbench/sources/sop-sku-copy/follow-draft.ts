@@ -1,10 +1,10 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import { tableValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { recordLostSave } from './apply.ts';
 import type { CopiedDraft, CopiedProduct } from './index.ts';
-import { tableValues } from './texts.ts';
 
 /** Takes over what has happened to a draft since the last change: a save without an answer, and texts that were typed. */
 export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {

@@ -13,7 +13,7 @@ export { proposeWords } from './candidates.ts';
 export { followDraft, withoutTyped } from './follow-draft.ts';
 export { adoptShownTexts } from './replace.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
-export { displayValues, factConflictWarnings, skuValues } from './texts.ts';
+export { factConflictWarnings } from './texts.ts';
 
 /** A listing job, or any other record with a product's preparation. The engine changes the preparation in place. */
 export interface CopiedProduct {

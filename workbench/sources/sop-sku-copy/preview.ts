@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
+import { displayValues, originalValues, skuValues } from '../../../contract/sku-texts.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { claimsOf } from './claims.ts';
 import { followDraft } from './follow-draft.ts';
@@ -10,14 +11,7 @@ import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
 import { takePlannedRows } from './planned-rows.ts';
 import { MANUAL_SOURCE } from './replace.ts';
 import { applyPrefixSuffixRows, readRules } from './rules.ts';
-import {
-  displayValues,
-  factConflictWarnings,
-  originalValues,
-  productScope,
-  refuseSameTexts,
-  skuValues,
-} from './texts.ts';
+import { factConflictWarnings, productScope, refuseSameTexts } from './texts.ts';
 
 /**
  * Makes new texts for all SKUs: with words around the originals (`rules`), as they were planned (`rows`), without any

@@ -3,6 +3,7 @@ import { adoptedCopy } from '../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
+import { displayValues, originalValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
@@ -11,14 +12,7 @@ import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { wordsBeside } from './planned-rows.ts';
 import { isAddition, isPhrase, rowsOf } from './rules.ts';
-import {
-  displayedTexts,
-  displayValues,
-  factConflictWarnings,
-  originalValues,
-  refuseSameTexts,
-  withWords,
-} from './texts.ts';
+import { displayedTexts, factConflictWarnings, refuseSameTexts, withWords } from './texts.ts';
 
 /** Marks texts that the seller has set for display only. */
 export const MANUAL_SOURCE = 'manual';

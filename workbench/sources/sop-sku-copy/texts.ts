@@ -1,6 +1,7 @@
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, OriginalValues, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
+import { entryOf } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
@@ -14,30 +15,6 @@ const RUNS_ON = /−\n\d|[a-z\d]\n[a-z]|\d[-—–.~～至到/*×x+]*\n[-—–.
 
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
-
-/** The texts of a draft's SKUs before any words were added to them. */
-export function originalValues(preparation: PreparationRecord, form: DraftForm): OriginalValues {
-  const { originals } = preparation.sku_copy ?? {};
-  const table = tableValues(preparation, form);
-  return Object.fromEntries(
-    values(form).map(row => [row.id, table.get(row.id) ?? entryOf(originals, row.id) ?? row]),
-  );
-}
-
-/** The texts that a source table has for SKUs of the draft, by the SKU's id. */
-export function tableValues({ matrix }: PreparationRecord, form: DraftForm): Map<string, SkuValues> {
-  const rows = new Map(matrix?.applied_rows?.map(row => [row.source_sku_code, row]));
-  const found = (form.skus ?? []).flatMap(({ id, source_sku_code: code }) => {
-    const row = code ? rows.get(code) : undefined;
-    return row ? [[id, { ...skuValues(row), id }] as const] : [];
-  });
-  return new Map(found);
-}
-
-/** The texts that the seller sees. Some may be set for display only. */
-export function displayValues({ sku_copy }: PreparationRecord, form: DraftForm): SkuValues[] {
-  return values(form).map(row => ({ ...row, ...entryOf(sku_copy?.display, row.id) }));
-}
 
 /** Where these texts differ from the draft's own. */
 export function displayedTexts(form: DraftForm, rows: readonly SkuValues[]): SkuTexts {
@@ -82,10 +59,6 @@ export function changesOriginal(head: string, original: string, tail: string): b
   );
 }
 
-export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {
-  return { id, value1, value2 };
-}
-
 export function refuseSameTexts(rows: readonly SkuValues[]): void {
   const seen = new Set<string>();
   for (const row of rows) {
@@ -111,9 +84,4 @@ export function factConflictWarnings(
       message: '原始规格标注不带盖/无盖，但文案包含密封，请人工核对',
     })),
   );
-}
-
-/** An id from outside can be any text, also the name of something that every object has. */
-function entryOf<T>(record: Record<string, T> | undefined, id: string): T | undefined {
-  return record && Object.hasOwn(record, id) ? record[id] : undefined;
 }

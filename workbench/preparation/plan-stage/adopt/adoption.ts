@@ -5,6 +5,7 @@ import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SkuPlan } from '../../../../contract/sku-plan.ts';
+import { displayValues } from '../../../../contract/sku-texts.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import {
@@ -18,7 +19,6 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
-import { displayValues } from '../../../sources/sop-sku-copy/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';
 import { freezeImages } from '../../files/index.ts';

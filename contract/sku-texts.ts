@@ -1,0 +1,40 @@
+import type { DraftForm } from './drafts.ts';
+import type { PreparationRecord } from './preparation.ts';
+import type { OriginalValues, SkuValues } from './sku-copy.ts';
+import { values } from './sop-sku-limits.ts';
+
+/** What is known about the texts of a product's SKUs beside its draft. */
+type CopiedTexts = Pick<PreparationRecord<unknown>, 'sku_copy' | 'matrix'>;
+
+/** The texts of a draft's SKUs before any words were added to them. */
+export function originalValues(preparation: CopiedTexts, form: DraftForm): OriginalValues {
+  const { originals } = preparation.sku_copy ?? {};
+  const table = tableValues(preparation, form);
+  return Object.fromEntries(
+    values(form).map(row => [row.id, table.get(row.id) ?? entryOf(originals, row.id) ?? row]),
+  );
+}
+
+/** The texts that a source table has for SKUs of the draft, by the SKU's id. */
+export function tableValues({ matrix }: CopiedTexts, form: DraftForm): Map<string, SkuValues> {
+  const rows = new Map(matrix?.applied_rows?.map(row => [row.source_sku_code, row]));
+  const found = (form.skus ?? []).flatMap(({ id, source_sku_code: code }) => {
+    const row = code ? rows.get(code) : undefined;
+    return row ? [[id, { ...skuValues(row), id }] as const] : [];
+  });
+  return new Map(found);
+}
+
+/** The texts that the seller sees. Some may be set for display only. */
+export function displayValues({ sku_copy }: CopiedTexts, form: DraftForm): SkuValues[] {
+  return values(form).map(row => ({ ...row, ...entryOf(sku_copy?.display, row.id) }));
+}
+
+export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {
+  return { id, value1, value2 };
+}
+
+/** An id from outside can be any text, also the name of something that every object has. */
+export function entryOf<T>(record: Record<string, T> | undefined, id: string): T | undefined {
+  return record && Object.hasOwn(record, id) ? record[id] : undefined;
+}
