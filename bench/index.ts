@@ -6,7 +6,7 @@ import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { planSizeFigure, planViewFigure } from './plan-view.ts';
-import { changedRowFigure, quietPollFigure } from './poll-renders.ts';
+import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
@@ -29,6 +29,7 @@ const FIGURES = {
   'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,
   'quiet-poll': quietPollFigure,
+  'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,
 };
 

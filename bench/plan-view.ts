@@ -55,7 +55,7 @@ export async function planSizeFigure(): Promise<number> {
 }
 
 /** A product with 100 SKUs whose plan was adopted. Its 123 images were ordered, and it has earlier versions of them. */
-async function writePlannedProduct(): Promise<{ root: string; id: string }> {
+export async function writePlannedProduct(): Promise<{ root: string; id: string }> {
   const root = projectFolder();
   const { service, route, invoke, end } = await startService(root);
   const { id, builder_id = '' } = await route('POST', 'preparation-jobs', {

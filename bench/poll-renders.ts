@@ -8,6 +8,7 @@ import { pageOf } from '../platform/desktop/index.ts';
 import { openRecords } from '../sidecar/records.ts';
 import { saveTask } from '../sidecar/tasks/rows.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
+import { writePlannedProduct } from './plan-view.ts';
 import { logRenders, takeRenders } from './render-log.ts';
 
 const TASKS = 500;
@@ -19,18 +20,31 @@ const STORES = Array.from({ length: 12 }, (_, index) => ({
   logged_in: { platform_id: `${index}`, platform_name: '暖屿家居' },
 }));
 
-interface TaskList {
+interface WatchedPage {
   page: Page;
-  /** Waits until the page has read the tasks this many times. */
+  /** Waits until the page has read its data this many times. */
   waitForPolls(count: number): Promise<void>;
 }
 
-/** How many components are drawn again during ten polls without changes. */
+/** How many components are drawn again during ten polls of the publish tasks without changes. */
 export function quietPollFigure(): Promise<number> {
-  return withFullList(async ({ page, waitForPolls }) => {
-    await waitForPolls(10);
-    return (await takeRenders(page)).components.length;
+  return withFullList(drawnInQuietPolls);
+}
+
+/** The same on the page of a large product's plan. */
+export async function planQuietPollFigure(): Promise<number> {
+  const { root } = await writePlannedProduct();
+  return watch(root, { key: 'new-product', type: 'builder.list' }, async watched => {
+    await watched.page.waitForSelector('.plan-progress');
+    return drawnInQuietPolls(watched);
   });
+}
+
+async function drawnInQuietPolls({ page, waitForPolls }: WatchedPage): Promise<number> {
+  await waitForPolls(2);
+  await takeRenders(page);
+  await waitForPolls(10);
+  return (await takeRenders(page)).components.length;
 }
 
 /** How many rows are drawn again when one task changes. */
@@ -45,13 +59,28 @@ export function changedRowFigure(): Promise<number> {
   });
 }
 
-async function withFullList(measure: (list: TaskList) => Promise<number>): Promise<number> {
+async function withFullList(measure: (list: WatchedPage) => Promise<number>): Promise<number> {
   const root = projectFolder();
   await writeTasks(root);
+  return watch(root, { key: 'tasks', type: 'tasks.list' }, async watched => {
+    const { page, waitForPolls } = watched;
+    await showRows(page, ROWS_A_PAGE);
+    await waitForPolls(2);
+    await takeRenders(page);
+    return measure(watched);
+  });
+}
+
+/** Opens a page that polls ten times as often. With each poll, the sidecar gets a request of this type. */
+async function watch(
+  root: string,
+  { key, type }: { key: string; type: string },
+  measure: (watched: WatchedPage) => Promise<number>,
+): Promise<number> {
   const program = await openProgram(root);
   const page = await pageOf(program.window);
   const readCount = () =>
-    readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8').split('"tasks.list"').length;
+    readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8').split(`"${type}"`).length;
   const waitForPolls = async (count: number) => {
     const wanted = readCount() + count;
     while (readCount() < wanted) await pause(100);
@@ -61,10 +90,7 @@ async function withFullList(measure: (list: TaskList) => Promise<number>): Promi
   try {
     await page.evaluateOnNewDocument(speedUpPolls);
     await logRenders(page);
-    await page.locator('button[data-page=tasks]').click();
-    await showRows(page, ROWS_A_PAGE);
-    await waitForPolls(2);
-    await takeRenders(page);
+    await page.locator(`button[data-page=${key}]`).click();
     return await measure({ page, waitForPolls });
   } finally {
     await program.end();
