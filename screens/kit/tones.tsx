@@ -9,7 +9,10 @@ export type WordTone = 'ok' | 'fail' | 'run' | 'wait' | 'warn' | 'cancel' | 'pla
 const TONES: readonly [words: RegExp, tone: Tone][] = [
   [/失败|错误|不通过|未通过|异常|未登录|过期|拒绝|无效|error|failed|failure|invalid/, 'error'],
   [/取消|空闲|未检测|未记录|cancelled|canceled|idle/, 'neutral'],
-  [/待|未完成|未保存|尚未|暂停|已提交|提交中|available|pending|paused|uncertain|unavailable/, 'warning'],
+  [
+    /待|需要处理|未完成|未保存|尚未|暂停|已提交|提交中|available|pending|paused|uncertain|unavailable/,
+    'warning',
+  ],
   [
     /成功|完成|通过|已发布|已保存|已创建|已加入|已登录|已核验|有效|正常|success|passed|published|completed|created|ready|current|updated|downloaded|valid/,
     'success',
@@ -18,7 +21,7 @@ const TONES: readonly [words: RegExp, tone: Tone][] = [
 
 const WORD_TONES: readonly [words: RegExp, tone: WordTone][] = [
   [/取消|已错过|已停用|cancelled|canceled/i, 'cancel'],
-  [/需处理|需核对|待确认|待人工|待审核|暂停|相似度提醒|未就绪|未完成/, 'warn'],
+  [/需要?处理|需核对|待确认|待人工|待审核|暂停|相似度提醒|未就绪|未完成/, 'warn'],
   [/失败|错误|异常|未通过|无效|failed|error/i, 'fail'],
   [/生成中|上架中|执行中|处理中|正在|运行中|上传中|下载中|running|processing/i, 'run'],
   [/待上架|待执行|等待执行|未开始|尚未|pending/i, 'wait'],

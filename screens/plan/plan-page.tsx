@@ -1,4 +1,4 @@
-import { PlusOutlined } from '@ant-design/icons';
+import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { type ReactNode, useEffect } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
@@ -7,10 +7,10 @@ import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { guardWindow } from '../kit/window-guard.ts';
-import { planCompletion } from './completion.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
 import { useProduct } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
+import { nextSection, planSections } from './plan-sections.ts';
 import { PLAN_PLACE, planStep } from './plan-steps.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { CheckSection } from './sections/check/index.tsx';
@@ -27,12 +27,6 @@ const SECTIONS = {
   'plan-images': ImagesSection,
   'plan-check': CheckSection,
 } satisfies Record<PlanPage, unknown>;
-
-const STAGES = [
-  ['plan-basic', '基础资料', 'basic'],
-  ['plan-copy', '商品文案', 'copy'],
-  ['plan-images', '商品图片', 'image'],
-] as const;
 
 interface Props {
   product: OpenProduct;
@@ -99,20 +93,26 @@ interface StepProps extends Pick<Props, 'product' | 'section' | 'navigate'> {
 /** The one button that brings the product nearer to the stores. */
 function MainStep({ product, job, section, navigate, locked }: StepProps) {
   const step = planStep(job);
-  const next = nextSection(job, section);
+  const next = nextSection(planSections(job), section);
   const button = { type: 'primary', uiRole: 'primary' } as const;
   const hasPlan = job.preparation.operation_plan !== undefined;
   return (
     <div className="controls-end">
       {hasPlan && next ? (
-        <ActionButton {...button} onClick={() => void navigate(next.page)}>
+        <ActionButton
+          {...button}
+          icon={<ArrowRightOutlined />}
+          disabled={Boolean(next.blocked)}
+          disabledReason={next.blocked}
+          onClick={() => void navigate(next.page)}
+        >
           下一步：{next.label}
         </ActionButton>
       ) : (
         <RunButton
           {...button}
-          disabled={locked || Boolean(step.blocked)}
-          disabledReason={locked ? '正在处理，请稍候' : step.blocked}
+          disabled={locked}
+          disabledReason="正在处理，请稍候"
           run={() => step.take(product, navigate)}
         >
           {step.label}
@@ -122,24 +122,18 @@ function MainStep({ product, job, section, navigate, locked }: StepProps) {
   );
 }
 
-/** Where the seller goes on: the first section that isn't complete, or the last one. */
-function nextSection(job: PlannedJob, section: PlanPage): { page: PlanPage; label: string } | undefined {
-  if (section === 'plan-check') return undefined;
-  const summary = planCompletion(job);
-  const open = STAGES.find(([page, , stage]) => page !== section && summary[stage] !== '已完成');
-  return open ? { page: open[0], label: open[1] } : { page: 'plan-check', label: '核对与采用' };
-}
-
 function Progress({ job, section }: { job: PlannedJob; section: PlanPage }) {
-  const summary = planCompletion(job);
+  const sections = planSections(job);
+  const open =
+    sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);
   return (
     <div className="plan-progress">
-      {STAGES.map(([page, label, stage]) => (
+      {sections.map(({ page, label, stage }) => (
         <span key={page} aria-current={page === section ? 'step' : undefined}>
-          {label} <StatusTag status={summary[stage]} />
+          {label} <StatusTag status={stage} />
         </span>
       ))}
-      {summary.issues[0] && <small>{summary.issues[0]}</small>}
+      {open && <small>{open.step}</small>}
     </div>
   );
 }

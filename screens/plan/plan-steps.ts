@@ -2,6 +2,7 @@ import type { JobView } from '../../contract/jobs.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { planCompletion } from './completion.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
+import { planSections } from './plan-sections.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */
 export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上架商品方案';
@@ -12,8 +13,6 @@ export const PLAN_PLACE = 'plan';
 /** The step that brings a plan nearer to the stores. */
 export interface PlanStep {
   label: string;
-  /** Why the seller can't take it yet. */
-  blocked?: string;
   take(product: OpenProduct, navigate: Navigate): Promise<unknown>;
 }
 
@@ -75,13 +74,23 @@ const CONTINUE: PlanStep = {
     product.act('sop.preparation_plan_continue', {}, { place: PLAN_PLACE, work: '正在继续上架' }),
 };
 
+/** Something is missing that the seller has to settle first. */
+const SETTLE: PlanStep = {
+  label: '处理问题',
+  async take(product, navigate) {
+    const { job } = product.state();
+    const open = job && planSections(job).find(({ step }) => step);
+    if (open) await navigate(open.page);
+  },
+};
+
 export function planStep(job: PlannedJob): PlanStep {
   const { adopted, proposed, adopted_version: version } = job.preparation.operation_plan ?? {};
-  const { canComplete, canCreateTask, issues } = planCompletion(job);
+  const { canComplete, canCreateTask } = planCompletion(job);
   if (!adopted && !proposed) return GENERATE;
   if (version && !version.product_plan_only) return CONTINUE;
   if (canComplete) return ADOPT;
-  return canCreateTask ? CREATE_LISTING : { ...ADOPT, blocked: issues[0] };
+  return canCreateTask ? CREATE_LISTING : SETTLE;
 }
 
 /** Opens the listing of the plan that was just adopted. */

@@ -1,0 +1,40 @@
+import type { PlanPage } from '../../contract/pages.ts';
+import type { PlanStage } from '../../contract/product-plan.ts';
+import { planCompletion } from './completion.ts';
+import type { PlannedJob } from './open-product/index.ts';
+
+/** A part of a plan that the seller completes. */
+export interface PlanSection {
+  page: PlanPage;
+  label: string;
+  stage: PlanStage;
+  /** What the seller does next there. A complete section has none. */
+  step?: string;
+}
+
+/** How far each part of a plan is. */
+export function planSections(job: PlannedJob): PlanSection[] {
+  const { basic, copy, image, issues } = planCompletion(job);
+  // There is one for each section that isn't complete, in the same order.
+  const steps = [...issues];
+  const all: Omit<PlanSection, 'step'>[] = [
+    { page: 'plan-basic', label: '基础资料', stage: basic },
+    { page: 'plan-copy', label: '商品文案', stage: copy },
+    { page: 'plan-images', label: '商品图片', stage: image },
+  ];
+  return all.map(section => ({ ...section, step: section.stage === '已完成' ? undefined : steps.shift() }));
+}
+
+/** The section after this one, and why the seller should stay. Undefined after the last one. */
+export function nextSection(
+  sections: PlanSection[],
+  page: PlanPage,
+): { page: PlanPage; label: string; blocked?: string } | undefined {
+  const place = sections.findIndex(section => section.page === page);
+  const current = sections[place];
+  if (!current) return undefined;
+  const next = sections[place + 1] ?? { page: 'plan-check', label: '核对与采用' };
+  // Images are made after the plan was adopted.
+  const blocked = page === 'plan-images' ? undefined : current.step;
+  return { page: next.page, label: next.label, blocked };
+}

@@ -1,0 +1,25 @@
+import { Alert } from 'antd';
+import { shortTime } from '../../../kit/short-time.ts';
+import type { PlannedJob } from '../../open-product/index.ts';
+
+/** The version of the plan that listings are made of, and whether the product still matches it. */
+export function AdoptedVersion({ job }: { job: PlannedJob }) {
+  const { operation_plan: plan, listing_handoff: handoff } = job.preparation;
+  const { adopted_version: version } = plan ?? {};
+  if (!version) return null;
+  if (handoff && !handoff.ready)
+    return (
+      <Alert
+        className="alert-line"
+        type="warning"
+        showIcon
+        title="已采用的方案不能直接上架"
+        description={handoff.reason}
+      />
+    );
+  return (
+    <p className="hint">
+      {shortTime(version.adopted_at)}采用了第 {version.revision} 版方案。
+    </p>
+  );
+}
