@@ -35,6 +35,17 @@ export const KIND_NAMES: Readonly<Record<ImageKind, string>> = {
 export const DETAIL_TYPES = ['D1', 'D2', 'D3', 'D4', 'D5', 'D6', 'D7', 'D8'] as const;
 /** The kinds of detail images that are drawn from a template. */
 export type DetailType = (typeof DETAIL_TYPES)[number];
+/** The headline of each kind of detail image. */
+export const DETAIL_TITLES: Readonly<Record<DetailType, string>> = {
+  D1: '产品总览',
+  D2: '核心卖点',
+  D3: '使用场景',
+  D4: '细节特写',
+  D5: '规格一览',
+  D6: '使用步骤',
+  D7: '材质与结构',
+  D8: '包装售后',
+};
 
 /** What a marketing image that is drawn from a template shows. */
 export type ThemeKind = 'scene' | 'product_detail' | 'selling_point' | 'function_value';
@@ -282,6 +293,16 @@ export interface DetailPlan {
   requested_types?: DetailType[];
   items: ImageSlot[];
   decisions: object[];
+}
+
+/** Whether a kind of detail image can be made. */
+export interface DetailDecision {
+  type: DetailType;
+  status: 'available' | 'needs_review' | 'not_requested';
+  fact_ids: string[];
+  reason?: string;
+  /** What the seller can do. */
+  message?: string;
 }
 
 /** The images of a product that were designed together. */

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DraftSku } from '../../contract/drafts.ts';
+import { generalFacts } from '../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
 import type { FactText, T1Card, T1Recipe } from '../../contract/t1-recipe.ts';
-import { generalFacts } from '../design/fact-texts.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { says } from '../design/sop-detail-template/texts.ts';
 

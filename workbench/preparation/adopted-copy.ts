@@ -6,12 +6,12 @@ import {
   type CopyValues,
 } from '../../contract/copy-skills.ts';
 import type { DraftForm, TitleVerdict } from '../../contract/drafts.ts';
+import { confirmedFacts } from '../../contract/fact-texts.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlan, TitleDecision } from '../../contract/product-plan.ts';
 import type { RuleHit } from '../../contract/rule-hits.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
-import { confirmedFacts } from '../../images/design/fact-texts.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import {
   DETAIL_TYPES,
+  type DetailDecision,
   type DetailType,
   type ImageFact,
   type ImageSlot,
@@ -10,7 +11,7 @@ import {
 } from '../../../contract/image-suite.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { build } from '../sop-image-content-v2/index.ts';
-import { buildDetailPlan, type DetailDecision, type DetailPlanInput, validateDetail } from './index.ts';
+import { buildDetailPlan, type DetailPlanInput, validateDetail } from './index.ts';
 
 function photo(id: string, role: PlanningSource['role']): PlanningSource {
   const dimensions = { width: 800, height: 800 };

@@ -1,5 +1,7 @@
 import {
+  DETAIL_TITLES,
   DETAIL_TYPES,
+  type DetailDecision,
   type DetailPlan,
   type DetailType,
   type ImageSlot,
@@ -10,7 +12,6 @@ import { isFilled } from '../../../contract/payload.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { closeUpPhoto, primaryPhoto } from './photos.ts';
 import { type DetailData, detailText, needsReview } from './texts.ts';
-import { TITLES } from './types.ts';
 
 export interface DetailPlanInput extends DetailData {
   /** The levels of the product's category. */
@@ -18,16 +19,6 @@ export interface DetailPlanInput extends DetailData {
   requested_types?: DetailType[];
   /** The second one is less high. */
   canvas_version?: 1 | 2;
-}
-
-/** Whether a kind of detail image can be made. */
-export interface DetailDecision {
-  type: DetailType;
-  status: 'available' | 'needs_review' | 'not_requested';
-  fact_ids: string[];
-  reason?: string;
-  /** What the seller can do. */
-  message?: string;
 }
 
 /** A detail image of each kind that the product has data for. */
@@ -76,7 +67,7 @@ export function recipeFor(
     detail_type: type,
     primary_asset_id,
     fact_ids,
-    text: { title: TITLES[type], body },
+    text: { title: DETAIL_TITLES[type], body },
     ...(type === 'D4' && closeUp(closeUpPhoto(data.sources), fact_ids[0])),
     ...(structured && { structured }),
     ...(selected_points && { selected_points }),
@@ -121,7 +112,7 @@ export function textForDetail({
   text,
   fact_ids = [],
 }: SlotRecipe): Pick<ImageSlot, 'copy' | 'scene' | 'fact_ids'> {
-  if (!detail_type || text?.title !== TITLES[detail_type] || !isFilled(text.body))
+  if (!detail_type || text?.title !== DETAIL_TITLES[detail_type] || !isFilled(text.body))
     throw needsReview('text_invalid', '详情图的标题或正文不完整，请重新生成详情规划');
   return {
     copy: `${text.title}\n${text.body}`,

@@ -1,4 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { factPieces } from '../../../contract/fact-pieces.ts';
+import { factText, generalFacts } from '../../../contract/fact-texts.ts';
 import type {
   DetailRow,
   DetailType,
@@ -8,8 +10,6 @@ import type {
   SellingPoint,
 } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
-import { factPieces } from '../fact-pieces.ts';
-import { factText, generalFacts } from '../fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 
 /** What detail images are made from. */

@@ -1,17 +1,5 @@
 import type { DetailType } from '../../../contract/image-suite.ts';
 
-/** The headline of each kind of detail image. */
-export const TITLES: Readonly<Record<DetailType, string>> = {
-  D1: '产品总览',
-  D2: '核心卖点',
-  D3: '使用场景',
-  D4: '细节特写',
-  D5: '规格一览',
-  D6: '使用步骤',
-  D7: '材质与结构',
-  D8: '包装售后',
-};
-
 /** What somebody who checks a finished image compares. */
 export const QUALITY_RULES: Readonly<Record<DetailType, string>> = {
   D1: '核对商品名称与主体全貌，数量、颜色、结构与主锚点一致。',

@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import {
+  DETAIL_TITLES,
   DETAIL_TYPES,
   type ImageSlot,
   type SlotRecipe,
@@ -8,7 +9,6 @@ import {
 import { validateSlot } from '../sop-image-content-v2/validate-slot.ts';
 import { imageOf, recipeFor } from './plan.ts';
 import { type DetailData, needsReview } from './texts.ts';
-import { TITLES } from './types.ts';
 
 export interface DetailContext extends DetailData {
   style_references?: StyleReferences | null;
@@ -79,5 +79,5 @@ function withoutMode(recipe: SlotRecipe = {}): SlotRecipe {
 
 function legacyCloseUp(data: DetailData, primary_asset_id: string, canvas_version: 1 | 2): SlotRecipe {
   const recipe = recipeFor('D1', data, primary_asset_id, canvas_version);
-  return { ...recipe, detail_type: 'D4', text: { title: TITLES.D4, body: recipe.text?.body ?? '' } };
+  return { ...recipe, detail_type: 'D4', text: { title: DETAIL_TITLES.D4, body: recipe.text?.body ?? '' } };
 }

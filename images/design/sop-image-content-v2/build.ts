@@ -1,20 +1,20 @@
-import type {
-  ContentBundle,
-  DetailType,
-  Evidence,
-  ImageKind,
-  ImageSlot,
-  ImageSupport,
-  MissingReason,
-  StyleReferences,
-  ThemeKind,
+import { confirmedFacts } from '../../../contract/fact-texts.ts';
+import {
+  type ContentBundle,
+  DETAIL_TITLES,
+  type DetailType,
+  type Evidence,
+  type ImageKind,
+  type ImageSlot,
+  type ImageSupport,
+  type MissingReason,
+  type StyleReferences,
+  type ThemeKind,
 } from '../../../contract/image-suite.ts';
-import { confirmedFacts } from '../fact-texts.ts';
 import { NeedsReviewError } from '../needs-review.ts';
 import { primaryPhoto } from '../sop-detail-template/photos.ts';
 import { orReview } from '../sop-detail-template/plan.ts';
 import { type DetailText, detailText, lineOf } from '../sop-detail-template/texts.ts';
-import { TITLES } from '../sop-detail-template/types.ts';
 import { type EvidenceData, type EvidenceOption, evidenceOptions, sellingTheme } from './evidence.ts';
 import { skuImage } from './sku-image.ts';
 import { contentSlot, evidenceOf, isDetailType, type SlotContent } from './slot.ts';
@@ -166,7 +166,7 @@ function optionContents(type: DetailType, input: EvidenceData): Content[] {
 export function optionContent(type: SlotContent['type'], option: EvidenceOption): Content {
   return {
     type,
-    title: isDetailType(type) ? TITLES[type] : '',
+    title: isDetailType(type) ? DETAIL_TITLES[type] : '',
     body: option.text,
     evidence: [evidenceOf(option)],
     ...(option.source_asset_id && { closeUp: option }),
@@ -187,7 +187,7 @@ export function textContent(type: DetailType, text: DetailText, { facts }: Evide
   const { structured } = text;
   return {
     type,
-    title: TITLES[type],
+    title: DETAIL_TITLES[type],
     body: text.body,
     evidence,
     ...(structured && 'rows' in structured && { rows: structured as SlotContent['rows'] }),

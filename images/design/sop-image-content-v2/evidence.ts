@@ -1,4 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { factPieces } from '../../../contract/fact-pieces.ts';
+import { generalFacts } from '../../../contract/fact-texts.ts';
 import type {
   DetailType,
   Evidence,
@@ -9,8 +11,6 @@ import type {
   ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { factPieces } from '../fact-pieces.ts';
-import { generalFacts } from '../fact-texts.ts';
 import { closeUpFacts, fitsTemplate, lineOf, says } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */

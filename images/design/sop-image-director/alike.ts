@@ -1,4 +1,4 @@
-import { factText } from '../fact-texts.ts';
+import { factText } from '../../../contract/fact-texts.ts';
 import type { Message } from './messages.ts';
 
 /** Tells whether other images say the same as a message already, perhaps in other words. */

@@ -1,7 +1,7 @@
+import { factText } from '../../../contract/fact-texts.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
 import type { ImageKind, ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
-import { factText } from '../fact-texts.ts';
 import { actionIn } from './claims.ts';
 import type { contentDesign } from './content.ts';
 import { chooseFramework, compositionLabel } from './frameworks.ts';

@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { skuIdentity } from '../../../contract/fact-texts.ts';
 import type {
   CountContract,
   CountSource,
@@ -8,7 +9,6 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { skuIdentity } from '../fact-texts.ts';
 
 /** The plan that a seller has confirmed gets a contract even when nobody has asked for numbers. */
 const CONFIRMED_PLAN = 'confirmed_product_plan';

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { factPieces } from '../../../contract/fact-pieces.ts';
+import { factText, skuText } from '../../../contract/fact-texts.ts';
 import type { CountContract, ImageFact, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { factPieces } from '../fact-pieces.ts';
-import { factText, skuText } from '../fact-texts.ts';
 import {
   build,
   type DirectorInput,

@@ -1,5 +1,5 @@
+import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
-import { factText } from '../fact-texts.ts';
 import { alikeness, type IsShown, keyOf } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
 import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable.ts';

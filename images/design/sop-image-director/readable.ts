@@ -1,5 +1,5 @@
+import { factPieces } from '../../../contract/fact-pieces.ts';
 import type { ImageFact } from '../../../contract/image-suite.ts';
-import { factPieces } from '../fact-pieces.ts';
 
 /** In characters; two narrow ones need the room of one Chinese character. */
 const LONGEST_LINE = 20;

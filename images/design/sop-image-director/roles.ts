@@ -1,5 +1,5 @@
+import { FORBIDDING } from '../../../contract/fact-pieces.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { FORBIDDING } from '../fact-pieces.ts';
 
 /** The image's name for the seller. It also reads well in "缺少…的商品事实或素材". */
 export const ROLE_LABELS: Record<ImageRole, string> = {

@@ -1,6 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { skuText, skuValues } from '../../../contract/fact-texts.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
-import { skuText, skuValues } from '../fact-texts.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable.ts';
 import { addSlot, type Suite } from './slot.ts';

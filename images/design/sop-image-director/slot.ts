@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { EXTREME, factText, skuIdentity } from '../../../contract/fact-texts.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {
@@ -12,7 +13,6 @@ import type {
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
-import { EXTREME, factText, skuIdentity } from '../fact-texts.ts';
 import { designFor } from './composition.ts';
 import { type Content, contentDesign } from './content.ts';
 import type { Usage } from './frameworks.ts';

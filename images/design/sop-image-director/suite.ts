@@ -1,4 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { confirmedFacts, factText, generalFacts } from '../../../contract/fact-texts.ts';
 import type { VisualDna } from '../../../contract/image-designs.ts';
 import type {
   CountContract,
@@ -11,7 +12,6 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { confirmedFacts, factText, generalFacts } from '../fact-texts.ts';
 import { styleReferences } from '../sop-image-content-v2/index.ts';
 import { validateCounts } from './count-contract.ts';
 import { addDetailImages } from './detail-images.ts';

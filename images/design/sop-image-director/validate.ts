@@ -1,11 +1,11 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { EXTREME, skuText } from '../../../contract/fact-texts.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
 import type { CountContract, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { EXTREME, skuText } from '../fact-texts.ts';
 import { validateCounts } from './count-contract.ts';
 import { METHODS, ROLE_LABELS } from './roles.ts';
 import { skusIn } from './sku-images.ts';

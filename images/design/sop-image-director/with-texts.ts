@@ -1,6 +1,6 @@
+import { factPieces } from '../../../contract/fact-pieces.ts';
+import { confirmedFacts, EXTREME, factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
-import { factPieces } from '../fact-pieces.ts';
-import { confirmedFacts, EXTREME, factText } from '../fact-texts.ts';
 import { factsBehind, isSupported } from './claims.ts';
 import { contentDesign } from './content.ts';
 import { suitsAnyText } from './main-images.ts';

@@ -1,8 +1,8 @@
+import { EXTREME, factText } from '../../../contract/fact-texts.ts';
 import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
-import { EXTREME, factText } from '../fact-texts.ts';
 import {
   factsFor,
   type PromptContext,

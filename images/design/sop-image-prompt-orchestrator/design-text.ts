@@ -1,5 +1,5 @@
+import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
-import { factText } from '../fact-texts.ts';
 import { compositionLabel, directionOf } from '../sop-image-director/frameworks.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
 import { CONTACT_RULE, visualExecution } from './execution.ts';

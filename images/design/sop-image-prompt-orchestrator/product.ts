@@ -1,9 +1,9 @@
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import { confirmedFacts, factText, holdsFor, skuValues } from '../../../contract/fact-texts.ts';
 import type { PromptReference } from '../../../contract/image-prompts.ts';
 import type { Audience, ImageFact, SellingPoint, StyleReferences } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { confirmedFacts, factText, holdsFor, skuValues } from '../fact-texts.ts';
 
 /** A product as its images are planned, or as they were ordered. */
 export interface PromptInput {

@@ -1,6 +1,6 @@
+import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
-import { factText } from '../fact-texts.ts';
 
 /** What a second attempt has to change in the design of an image. */
 export interface Repair {

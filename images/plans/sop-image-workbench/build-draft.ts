@@ -1,7 +1,7 @@
+import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
 import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { confirmedFacts, factText, skuValues } from '../../design/fact-texts.ts';
 import { only } from '../fields.ts';
 import {
   audiencesOf,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import { confirmedFacts, factText, skuText, skuValues } from '../../../contract/fact-texts.ts';
 import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/image-plans.ts';
 import type {
   Audience,
@@ -12,7 +13,6 @@ import type {
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { confirmedFacts, factText, skuText, skuValues } from '../../design/fact-texts.ts';
 import { adoptedAudiences, type PlannedProduct, skusOf } from '../planned-product.ts';
 
 /** In characters. */

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
+import { generalFacts } from '../../../contract/fact-texts.ts';
 import { isSameCopy } from '../../../contract/image-copy.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal } from '../../../platform/refusal.ts';
-import { generalFacts } from '../../design/fact-texts.ts';
 import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
 import { belongsTo } from '../../design/sop-image-director/index.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';

@@ -1,6 +1,6 @@
+import { skuValues } from '../../../contract/fact-texts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { skuValues } from '../../design/fact-texts.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
 import { audiencesOf, imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';

@@ -1,7 +1,7 @@
+import { factPieces } from '../../../contract/fact-pieces.ts';
+import { EXTREME } from '../../../contract/fact-texts.ts';
 import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { factPieces } from '../../design/fact-pieces.ts';
-import { EXTREME } from '../../design/fact-texts.ts';
 import {
   contentType,
   type EvidenceData,

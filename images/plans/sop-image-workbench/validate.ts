@@ -1,9 +1,9 @@
+import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import type { AssetRole, ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot, ReferenceKind } from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { confirmedFacts } from '../../design/fact-texts.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { checkDraft } from '../sop-image-plan-capacity.ts';
 import { roleOf, showsProduct } from './photo-roles.ts';

@@ -6,11 +6,11 @@ import {
   type CopyWarning,
 } from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
+import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { RuleHit } from '../../../contract/rule-hits.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
-import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { factConflictWarnings } from '../../sources/sop-sku-copy/index.ts';

@@ -1,3 +1,4 @@
+import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { sellerText } from '../../../contract/phrases.ts';
@@ -5,7 +6,6 @@ import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
 import type { SkuCombination } from '../../../contract/sku-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
-import { confirmedFacts } from '../../../images/design/fact-texts.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { verifySkus } from '../planning.ts';
 import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';

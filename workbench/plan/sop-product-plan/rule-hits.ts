@@ -1,8 +1,8 @@
+import { skuValues } from '../../../contract/fact-texts.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { RuleHit, RuleWords } from '../../../contract/rule-hits.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/services.ts';
-import { skuValues } from '../../../images/design/fact-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 const LAW = '中华人民共和国广告法（2021修正）第九条第三项';

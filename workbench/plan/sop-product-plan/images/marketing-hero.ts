@@ -1,9 +1,9 @@
 import type { ReferenceBinding } from '../../../../contract/attachments.ts';
+import { generalFacts } from '../../../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/image-suite.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import type { FactText, T1Recipe } from '../../../../contract/t1-recipe.ts';
-import { generalFacts } from '../../../../images/design/fact-texts.ts';
 import { NeedsReviewError } from '../../../../images/design/needs-review.ts';
 import { orReview } from '../../../../images/design/sop-detail-template/plan.ts';
 import { says } from '../../../../images/design/sop-detail-template/texts.ts';

@@ -6,11 +6,11 @@ import {
   type CopySkill,
   type CopyValues,
 } from '../../../../contract/copy-skills.ts';
+import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
 import type { JobView } from '../../../../contract/jobs.ts';
 import type { PlanContext } from '../../../../contract/plan-proposal.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
-import { confirmedFacts, factText } from '../../../../images/design/fact-texts.ts';
 import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';

@@ -1,13 +1,13 @@
 import { categoryNames } from '../../../../contract/drafts.ts';
 import {
   DETAIL_TYPES,
+  type DetailDecision,
   type DetailPlan,
   type DetailType,
   type ImageSlot,
 } from '../../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import type { DetailDecision } from '../../../../images/design/sop-detail-template/index.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import {

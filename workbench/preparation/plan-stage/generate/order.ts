@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs';
 import { extname } from 'node:path';
 import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
+import { confirmedFacts } from '../../../../contract/fact-texts.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { confirmedFacts } from '../../../../images/design/fact-texts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';

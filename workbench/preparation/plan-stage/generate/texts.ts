@@ -1,7 +1,7 @@
 import { COPY_SKILLS, type CopySkill, type CopySkills } from '../../../../contract/copy-skills.ts';
+import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
 import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
-import { confirmedFacts, factText, skuValues } from '../../../../images/design/fact-texts.ts';
 import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
 import { factsDigest, isOutdated, SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { type Copy, noteAdopted, usableCopy } from '../../adopted-copy.ts';

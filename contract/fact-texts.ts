@@ -1,5 +1,5 @@
-import type { DraftSku } from '../../contract/drafts.ts';
-import type { ImageFact } from '../../contract/image-suite.ts';
+import type { DraftSku } from './drafts.ts';
+import type { ImageFact } from './image-suite.ts';
 
 /** Words that promise more than anybody can keep. They never stand on an image. */
 export const EXTREME = /全网最低价?|最强|顶级|零风险|无敌|绝无仅有|百分百有效|100%有效|绝对安全/;
