@@ -27,7 +27,7 @@ const prices = ({ form }: ProductView) => form?.skus?.map(({ price }) => price);
 const errors = ({ form }: ProductView) => form?.skus?.map(sku => sku.pricing_errors);
 
 test('with a source table, no price comes from the page', async t => {
-  const { save, skus, workflow, read, store } = await openSourced(t);
+  const { act, save, skus, workflow, read, store } = await openSourced(t);
   assert.deepEqual(prices(await read()), [31, 31]);
   const cheap = skus.map(sku => ({ ...sku, price: 0.01 }));
   assert.deepEqual(prices(await save({ skus: cheap })), [31, 31]);
@@ -36,6 +36,9 @@ test('with a source table, no price comes from the page', async t => {
   const dearer = await save({ skus: cheap }, { pricing });
   assert.deepEqual(prices(dearer), [46.5, 46.5]);
   assert.equal(dearer.preparation.source_refresh?.needs_pricing_review, false);
+  const cheaper = await act('save', { data: { pricing: { mode: 'source_plus', multiplier: 2 } } });
+  assert.deepEqual(prices(cheaper), [31, 31]);
+  await save({}, { pricing });
 
   const other = { ...workflow, mapping: { ...workflow?.mapping, freight_field: 'spu_code' } };
   const added = { ...emptySku('new'), price: 0.01 };
@@ -254,6 +257,8 @@ test('a check of store and category lapses with them, and only the program confi
   const kept = await stored({}, { ...again, oneclick_intake_pending: null, oneclick_intake_receipt: {} });
   assert.deepEqual(kept, { ...again, oneclick_intake_pending });
   assert.deepEqual(await stored({}, { mode: 'operator', verified: false }), kept);
+  const image_intake = { sku_candidates: [{ id: 's1', confirmed: true }] };
+  assert.deepEqual(await stored({}, { mode: 'operator', image_intake }), { ...kept, image_intake });
   const elsewhere = await stored({ store_id: 'recstore02' }, { ...manual, checked_at: '4' });
   assert.equal(elsewhere?.verified, false);
 });

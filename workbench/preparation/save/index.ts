@@ -10,6 +10,7 @@ import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
 import { optionSignature } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
+import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { viewProduct } from '../view.ts';
@@ -41,7 +42,11 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   if (!next.name.trim() && !next.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
 
   let saved = draft;
-  const form = await formToSave({ ...work, job: { ...job, preparation: next } }, services);
+  const form = await formToSave(
+    { ...work, job: { ...job, preparation: next } },
+    services,
+    data.pricing !== undefined,
+  );
   if (form) {
     await noteRemovedSkus(work);
     const removed = removedSkus({ before: draft.form.skus, after: form.skus, named, facts });
@@ -65,10 +70,23 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   return viewProduct(services, job, saved);
 };
 
-/** The client's form, or the draft's own with a SKU that comes back. Undefined when the draft stays as it is. */
-async function formToSave(work: Work, services: Services): Promise<ProductForm | undefined> {
-  const { draft, body } = work;
-  const sent = body.restore_sku_id === undefined ? body.form : await formWithRestored(work, services);
+/**
+ * The client's form, or the draft's own: with a SKU that comes back, or with the prices that a new rule gives it. Undefined
+ * when the draft stays as it is.
+ */
+async function formToSave(
+  work: Work,
+  services: Services,
+  hasNewRule: boolean,
+): Promise<ProductForm | undefined> {
+  const { job, draft, body } = work;
+  const { preparation } = job;
+  const isRepriced =
+    hasNewRule && preparation.pricing.mode === 'source_plus' && currentMatrix(preparation) !== undefined;
+  const sent =
+    body.restore_sku_id === undefined
+      ? (body.form ?? (isRepriced ? draft.form : undefined))
+      : await formWithRestored(work, services);
   if (sent === undefined) return undefined;
   const form = readForm(sent, draft);
   return priceSkus(work, services, form);
@@ -112,13 +130,19 @@ function checkedOptions(
   stored: ProductOptions,
   form: ProductForm,
 ): ProductOptions {
-  const options = sent && sent.mode !== 'operator' ? withIntakeRecords(sent, stored) : stored;
+  const options = sent ? allowedOptions(sent, stored) : stored;
   const { mode, store_id, checked_at, verified } = options;
   const signature = optionSignature(form);
   const isNew = mode === 'manual' && store_id === form.store_id && checked_at !== stored.checked_at;
   if (stored.verified && !isNew && stored.signature !== signature)
     return { ...options, verified: false, checked_at: '', error: '店铺、类目或规格需重新核实' };
   return verified ? { ...options, signature, store_id: form.store_id } : options;
+}
+
+/** Only a confirmation says that the seller has checked the store. What is known about the SKUs can still be changed. */
+function allowedOptions(sent: ProductOptions, stored: ProductOptions): ProductOptions {
+  if (sent.mode !== 'operator') return withIntakeRecords(sent, stored);
+  return sent.image_intake ? { ...stored, image_intake: sent.image_intake } : stored;
 }
 
 /** The recognition of photos was paid for. What is remembered about it isn't the client's to change. */
