@@ -218,3 +218,21 @@ test('what an action saves is no longer unsaved, unless the seller has typed on'
   assert.equal(await product.mayLeave(), true);
   assert.deepEqual([questions, product.state().unsaved], [1, {}]);
 });
+
+test('typed prices count, and are confirmed with the last one, unless a source table has the prices', async () => {
+  stored = { ...stored, form: { skus: [sku('a', 0), sku('b', 0)] } };
+  change(stored.form, { pricing: { mode: 'source_plus', confirmed: false, source: '' } });
+  const product = await open();
+  const pricing = () => Object.values(shown(product)?.preparation.pricing ?? {});
+  product.editForm({ title: 'new' });
+  assert.equal(pricing()[0], 'source_plus');
+  product.editForm(priced('a', 5));
+  assert.deepEqual(pricing(), ['direct', false, '手动填写']);
+  product.editForm(priced('b', 6));
+  assert.deepEqual(pricing(), ['direct', true, '手动填写']);
+
+  change(stored.form, { pricing: { mode: 'source_plus' }, matrix: {} });
+  const sourced = await open();
+  sourced.editForm(priced('a', 7));
+  assert.deepEqual(shown(sourced)?.preparation.pricing, { mode: 'source_plus' });
+});

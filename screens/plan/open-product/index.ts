@@ -32,6 +32,7 @@ import {
   shownContent,
   type UnsavedInput,
 } from './state.ts';
+import { pricingAfter } from './typed-prices.ts';
 
 export type { LongWork, Outcome, PlannedJob, ProductState, UnsavedInput } from './state.ts';
 
@@ -293,7 +294,11 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     subscribe,
     read,
     editForm(patch) {
-      edit(({ form }) => ({ form: patchedForm(form, patch) as DraftForm }));
+      edit(({ form, pricing }) => {
+        const next: DraftForm = patchedForm(form, patch);
+        const hasSource = facts().stored?.preparation.matrix !== undefined;
+        return { form: next, pricing: pricingAfter(pricing, form, next, hasSource) };
+      });
     },
     editData(patch) {
       edit(({ form, ...data }) => (patch instanceof Function ? patch(data) : patch));

@@ -36,7 +36,7 @@ export interface Outcome {
  * opened.
  */
 export interface UnsavedInput extends Partial<CopyValues> {
-  attributes?: DraftAttribute[];
+  attributes?: UnsavedAttributes;
   /** The next ones belong to the plan editor. */
   instruction?: string;
   final_title?: string;
@@ -45,6 +45,12 @@ export interface UnsavedInput extends Partial<CopyValues> {
   sale_contents?: Record<string, string>;
   spec_types?: string[];
   spec_names?: string[];
+}
+
+export interface UnsavedAttributes {
+  edited: DraftAttribute[];
+  /** Those that the seller saw when they began. When others are stored now, somebody else has changed them. */
+  before: DraftAttribute[];
 }
 
 /** All that is known. What the pages show is computed from it. */
