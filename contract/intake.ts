@@ -25,8 +25,8 @@ export interface IntakeRequest {
   images: {
     ref_key?: string;
     name: string;
-    /** Base64. */
-    data: string;
+    /** Base64. Without it, `sha256` names a photo that was handed over before. */
+    data?: string;
     sha256?: string;
     role?: PhotoRole;
     sku_ids?: string[];

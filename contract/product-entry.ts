@@ -1,5 +1,6 @@
 import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './intake.ts';
 import type { ProductTemplate } from './product-template.ts';
+import type { ImageDimensions } from './source-images.ts';
 
 /** What the seller looks at before a product is created. Its token brings it into the product. */
 export interface SourcePreview {
@@ -60,5 +61,28 @@ export interface EntryPhotoNotes {
 
 export interface EntryPhoto extends EntryPhotoNotes {
   /** Base64. */
+  data?: string;
+  /** Names a photo that was handed over before. */
+  sha256?: string;
+}
+
+/** A part of a photo. Photos are handed over in parts, because a large message would keep all others waiting. */
+export interface PhotoPart {
+  /** Of the product's start. */
+  request_id: string;
+  ref_key: string;
+  /** Where the part begins, in bytes. */
+  offset: number;
+  /** Base64. */
   data: string;
+  isLast: boolean;
+}
+
+/** A photo that was handed over. From then on, its digest is enough. */
+export interface HandedPhoto {
+  sha256: string;
+  dimensions: ImageDimensions;
+  /** A small version of it, as a data URL. */
+  preview: string;
+  path: string;
 }

@@ -9,6 +9,7 @@ import {
   realpath,
   rename,
   rm,
+  stat,
   writeFile,
 } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
@@ -102,6 +103,19 @@ export async function removeUnfinished(path: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter(name => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'));
   await Promise.all(unfinished.map(name => rm(join(folder, name)).catch(() => {})));
+}
+
+/** Removes what was last changed longer ago. Files that are in use stay. */
+export async function removeOld(folder: string, keptMs: number): Promise<void> {
+  const oldest = Date.now() - keptMs;
+  for (const name of await readdir(folder).catch(() => [])) {
+    const path = join(folder, name);
+    const isOld = await stat(path).then(
+      ({ mtimeMs }) => mtimeMs < oldest,
+      () => false,
+    );
+    if (isOld) await rm(path, { recursive: true }).catch(() => {});
+  }
 }
 
 /**

@@ -3,7 +3,7 @@ import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
-import type { PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
+import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
 import type { ProductReference, ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
 import type { ProductionModule, ProductionRequest } from '../production.ts';
@@ -20,6 +20,8 @@ export const preparationCommands = {
   >(),
   'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
+  /** Takes a photo of a new product. The answer to its last part is the photo, earlier ones are null. */
+  'sop.product_photo': page.toHost<PhotoPart, HandedPhoto | null>(),
   'sop.product_template_download': page.toHost(),
   'sop.product_reference_preview': page.toHost<{ url: string }, ReferencePreview>(),
   'sop.benchmark_preview': page.toHost<ShownProduct & { url: string; rerun?: boolean }, JobView>(),

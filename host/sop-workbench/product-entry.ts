@@ -20,6 +20,7 @@ const NO_SOURCE = '请打开“新建商品方案”，选择飞书商品或直�
 export const productEntryCommands = {
   'sop.product_sources': (request, { entry }) => entry.source(request),
   'sop.product_template_preview': (file, { entry }) => entry.templatePreview(file),
+  'sop.product_photo': (part, { entry }) => entry.takePhoto(part),
   'sop.product_reference_preview': (request, { entry }) => entry.referencePreview(request),
   'sop.plan_start': (request, { entry }) => entry.start(request),
   'sop.product_entry': enterProduct,

@@ -64,8 +64,9 @@ export default function linkPage<Settings>(
     return unsent === '' ? new Promise(resolve => (answerCall = resolve)) : nextPiece();
   };
 
-  /** Returns what was known of the question before. */
+  /** Returns what was known of the question before. Nobody polls with a long one, and it would only take up memory. */
   function remember(question: string): Asked | undefined {
+    if (question.length > pieceLength) return undefined;
     const at = performance.now();
     for (const [earlier, last] of asked) {
       if (at - last.at < pollMs) break;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { PlanStart } from '../../contract/product-entry.ts';
@@ -111,6 +111,32 @@ test('a product starts from a source that was found, with its photos', async t =
 
   const unclear = { warnings: ['找到多个商品'] };
   assert.deepEqual(await entry(t, unclear).source({}), unclear);
+});
+
+test('a photo that was handed over in parts needs only its digest afterwards', async t => {
+  const { root, takePhoto, start } = entry(t);
+  const hand = async (ref_key: string, data: string) => {
+    const part = { request_id: 'q1', ref_key };
+    const half = 4 * Math.ceil(data.length / 8);
+    const rest = { offset: (half / 4) * 3, data: data.slice(half), isLast: true };
+    assert.equal(await takePhoto({ ...part, offset: 0, data: data.slice(0, half), isLast: false }), null);
+    return takePhoto({ ...part, ...rest });
+  };
+  const handed = await hand('p1', photo.data);
+  assert.deepEqual([handed?.sha256, handed?.dimensions], [sha256, { width: 800, height: 800 }]);
+  assert.match(handed?.preview ?? '', /^data:image\/jpeg;/);
+
+  const { recognize } = createIntake({ root, invoke: async () => ({}) });
+  const image = { name: '网上保存的.jpg', ref_key: 'p1', sha256 };
+  const intake_receipt = await recognize({ request_id: 'q1', images: [image] });
+  const body = await start({ attachments: [image], intake_receipt });
+  assert.deepEqual(body?.reference_paths, [handed?.path]);
+  await assert.rejects(start({ request_id: 'q2', attachments: [image] }), /图片已不在软件里/);
+
+  const faulty = [Buffer.from('%PDF-1.7 '.repeat(9)), Buffer.from(photo.data, 'base64').subarray(0, 200)];
+  for (const bytes of faulty) await assert.rejects(hand('p2', bytes.toString('base64')), /请换一张/);
+  await assert.rejects(hand('../p2', photo.data), /没有传完整/);
+  assert.deepEqual(readdirSync(dirname(handed?.path ?? '')), [`${sha256}.png`]);
 });
 
 test('with a receipt, the SKUs of the photos come from the receipt', async t => {

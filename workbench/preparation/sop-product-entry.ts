@@ -9,6 +9,7 @@ import type {
   EntryPhoto,
   EntryPhotoNotes,
   ImagePlanStart,
+  PhotoPart,
   PlanStart,
   SourcePreview,
   TemplatePreview,
@@ -23,6 +24,7 @@ import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { isPhotoRole } from '../sources/photo-roles.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
+import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
 import { photoExtension, uploadedBytes } from './files/uploaded-photos.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
 
@@ -50,16 +52,16 @@ interface UploadedPhoto {
   bytes: Buffer;
   sha256: string;
   extension: string;
+  /** Where it is already, when it was handed over before. */
+  path?: string;
 }
 
-/** Below the project root. Each request has a folder in it. */
-const ENTRIES = 'runtime/sop-api/entries';
 const START_MODES: unknown[] = ['blank', 'system_default', 'from_existing'] satisfies ImagePlanStart[];
 
 /** Creates products from what the seller has looked at before: a source, a template or a reference, and photos. */
 export function create({ root, invoke, startPlan, references }: Surroundings) {
   const previews = new Map<unknown, Preview>();
-  return { source, start, templatePreview };
+  return { source, start, templatePreview, takePhoto: (part: PhotoPart) => takePhotoPart(root, part) };
 
   /** Without a token, the search has not led to one product. The answer then says what is missing. */
   async function source(request: Payload): Promise<SourcePreview | ProductSource> {
@@ -100,12 +102,14 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
     if (source_token && !source) throw refuse('来源预览已过期，重新读取后继续；已填写内容保留');
     if (!source && !isFilled(name)) throw refuse('请填写商品名称', 400);
     const request_id = asText(request.request_id);
-    if (!/^[\w-]{1,80}$/.test(request_id)) throw refuse('本次商品请求标识无效，请重新打开表单', 400);
+    const folder = entryFolder(root, request_id);
     if (!Array.isArray(attachments) || attachments.length > MOST_PHOTOS)
       throw refuse(`最多添加 ${MOST_PHOTOS} 张图片，请减少图片`, 400);
 
     const notes = attachments.map(imageMeta);
-    const photos = await readPhotos(attachments);
+    const photos = await readPhotos(attachments, ({ sha256 }) =>
+      handedPhotoPath(root, request_id, asText(sha256)),
+    );
     const digests = photos.map(({ sha256 }) => sha256);
     const intake_receipt = verifyEntryReceipt(request.intake_receipt, digests);
     const { content, confirmed_params } = request;
@@ -133,7 +137,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
           external_request_id: `product-entry-${request_id}`,
         };
     // They stay after a failure: another start of the same product may need them.
-    const reference_paths = await storePhotos(insideFolder(root, ENTRIES, request_id), photos);
+    const reference_paths = await storePhotos(folder, photos);
     return startPlan({ ...body, reference_paths });
   }
 }
@@ -172,14 +176,20 @@ function imageMeta(photo: unknown): EntryPhotoNotes {
   };
 }
 
-async function readPhotos(attachments: EntryPhoto[]): Promise<UploadedPhoto[]> {
+/** `find` tells where a photo is that was handed over before. */
+async function readPhotos(
+  attachments: EntryPhoto[],
+  find: (photo: EntryPhoto) => Promise<string>,
+): Promise<UploadedPhoto[]> {
   const unusable = (index: number) => refuse(`第${index + 1}张图片无法使用，请换成PNG、JPG或WebP图片`, 400);
-  const photos = attachments.map((photo, index) => {
-    const extension = photoExtension(asText(photo.name));
-    const bytes = uploadedBytes(photo.data);
+  const photos: UploadedPhoto[] = [];
+  for (const [index, photo] of attachments.entries()) {
+    const path = photo.data === undefined && photo.sha256 ? await find(photo) : undefined;
+    const bytes = path ? await readFile(path) : uploadedBytes(photo.data);
+    const extension = photoExtension(path ?? asText(photo.name));
     if (!extension || !bytes?.length) throw unusable(index);
-    return { bytes, sha256: bytesDigest(bytes), extension };
-  });
+    photos.push({ bytes, sha256: bytesDigest(bytes), extension, path });
+  }
   const sizes = photos.map(({ bytes }) => bytes.length);
   if (Math.max(...sizes) > LARGEST_IMAGE || sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
     throw refuse('参考图片超过大小范围', 400);
@@ -193,10 +203,10 @@ async function readPhotos(attachments: EntryPhoto[]): Promise<UploadedPhoto[]> {
 /** Returns the path of each photo. The same photo twice is one file. */
 async function storePhotos(folder: string, photos: UploadedPhoto[]): Promise<string[]> {
   const paths: string[] = [];
-  for (const { bytes, sha256, extension } of photos) {
-    const path = insideFolder(folder, `${sha256}.${extension}`);
-    await replaceFile(path, bytes);
-    paths.push(path);
+  for (const { bytes, sha256, extension, path } of photos) {
+    const place = path ?? insideFolder(folder, `${sha256}.${extension}`);
+    if (!path) await replaceFile(place, bytes);
+    paths.push(place);
   }
   return paths;
 }

@@ -1,4 +1,7 @@
+import { readFile } from 'node:fs/promises';
 import type { IntakeReceipt } from '../../../contract/intake.ts';
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import { handedPhotoPath } from '../files/entry-photos.ts';
 import { openModel, type Surroundings } from './ask-model.ts';
 import { issueReceipt } from './issued-receipts.ts';
 import { createReceipt } from './receipt.ts';
@@ -18,7 +21,8 @@ export function create(surroundings: Surroundings) {
   return { recognize, recognizeChecked };
 
   async function recognize(request: SentRequest): Promise<IntakeReceipt> {
-    return recognizeChecked(await normalizedInput(request));
+    const images = asList(request.images).map(image => withContent(surroundings.root, request, image));
+    return recognizeChecked(await normalizedInput({ ...request, images }));
   }
 
   async function recognizeChecked(request: CheckedRequest): Promise<IntakeReceipt> {
@@ -53,4 +57,12 @@ export function create(surroundings: Surroundings) {
     const aboutSkus = await ask(question, order);
     return issueReceipt(createReceipt(request, photos, answered, aboutSkus));
   }
+}
+
+/** A photo that was handed over before is read when it is needed. */
+function withContent(root: string, { request_id }: SentRequest, image: unknown): unknown {
+  if (!isRecord(image) || image.data !== undefined || !image.sha256) return image;
+  const read = async () =>
+    readFile(await handedPhotoPath(root, asText(request_id), asText(image.sha256)), 'base64');
+  return { ...image, data: read };
 }

@@ -1,7 +1,5 @@
-import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isRecord } from '../../../contract/payload.ts';
-import { DamagedFileError, insideFolder, readJson, replaceFile } from '../../../platform/files.ts';
+import { DamagedFileError, insideFolder, readJson, removeOld, replaceFile } from '../../../platform/files.ts';
 import type { Answered } from './seen-photos.ts';
 
 type Answer = Answered['answer'];
@@ -20,7 +18,7 @@ export function openAnswers(root: string) {
   let cleared: Promise<void> | undefined;
   return {
     async find(question: string): Promise<Answer | undefined> {
-      cleared ??= removeOld(insideFolder(root, ANSWERS));
+      cleared ??= removeOld(insideFolder(root, ANSWERS), KEPT_MS);
       await cleared;
       return unwritten.get(question) ?? readAnswer(fileOf(question));
     },
@@ -41,16 +39,4 @@ async function readAnswer(file: string): Promise<Answer | undefined> {
     if (!(error instanceof DamagedFileError)) throw error;
   });
   return isRecord(answer) ? answer : undefined;
-}
-
-async function removeOld(folder: string): Promise<void> {
-  const oldest = Date.now() - KEPT_MS;
-  for (const name of await readdir(folder).catch(() => [])) {
-    const file = join(folder, name);
-    const isOld = await stat(file).then(
-      ({ mtimeMs }) => mtimeMs < oldest,
-      () => false,
-    );
-    if (isOld) await rm(file).catch(() => {});
-  }
 }

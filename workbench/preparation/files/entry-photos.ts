@@ -1,0 +1,91 @@
+import { open, readdir, readFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import { imageFormat } from '../../../contract/image-formats.ts';
+import type { HandedPhoto, PhotoPart } from '../../../contract/product-entry.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
+import {
+  insideFolder,
+  removeIfPresent,
+  removeOld,
+  renameSafely,
+  replaceFile,
+  whenFree,
+} from '../../../platform/files.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { cachedThumbnail } from '../../../platform/thumbnails.ts';
+import { photoExtension, uploadedBytes } from './uploaded-photos.ts';
+
+/** Below the project root. Each new product has a folder in it, named by the request that starts it. */
+const ENTRIES = 'runtime/sop-api/entries';
+/** A product that was created has its own copies. */
+const KEPT_MS = 7 * 24 * 60 * 60_000;
+
+const cleared = new Set<string>();
+
+/** Takes a photo of a product that doesn't exist yet. Only what can be drawn is kept. */
+export async function takePhotoPart(root: string, part: PhotoPart): Promise<HandedPhoto | null> {
+  const { request_id, ref_key, offset, isLast } = part;
+  const folder = entryFolder(root, request_id);
+  const bytes = uploadedBytes(part.data);
+  if (!isKey(ref_key) || !bytes || !(offset >= 0)) throw refuse('图片没有传完整，请重新添加', 400);
+  if (offset + bytes.length > LARGEST_IMAGE) throw refuse('图片超过20MB，请换一张', 400);
+  if (!cleared.has(root)) {
+    cleared.add(root);
+    await removeOld(join(root, ENTRIES), KEPT_MS);
+  }
+
+  const unfinished = insideFolder(folder, `${ref_key}.part`);
+  if (offset === 0) await replaceFile(unfinished, bytes);
+  else await addTo(unfinished, bytes, offset);
+  if (!isLast) return null;
+  try {
+    return await keep(unfinished, folder);
+  } catch (error) {
+    await removeIfPresent(unfinished);
+    throw error;
+  }
+}
+
+async function addTo(path: string, bytes: Buffer, offset: number): Promise<void> {
+  await using file = await whenFree(path, () => open(path, 'r+'));
+  await file.write(bytes, 0, bytes.length, offset);
+}
+
+async function keep(unfinished: string, folder: string): Promise<HandedPhoto> {
+  const bytes = await readFile(unfinished);
+  // Photos from the web are often named like another format. What they hold counts.
+  const extension = photoExtension(`.${imageFormat(bytes)?.extensions[0]}`);
+  if (!extension) throw refuse('不是PNG、JPG或WebP图片，请换一张', 400);
+  const unusable = () => refuse('图片打不开，请换一张', 400);
+  const dimensions = await nativeImage.size(bytes).catch(() => {
+    throw unusable();
+  });
+  const sha256 = bytesDigest(bytes);
+  const path = insideFolder(folder, `${sha256}.${extension}`);
+  await renameSafely(unfinished, path);
+  const preview = await cachedThumbnail(path, sha256);
+  if (preview) return { sha256, dimensions, preview, path };
+  await removeIfPresent(path);
+  throw unusable();
+}
+
+/** Where a photo is that was handed over before. */
+export async function handedPhotoPath(root: string, request_id: string, sha256: string): Promise<string> {
+  const folder = entryFolder(root, request_id);
+  const names = await readdir(folder).catch(() => []);
+  const name = names.find(name => parse(name).name === sha256);
+  if (!name) throw refuse('图片已不在软件里，请删除后重新添加', 400);
+  return insideFolder(folder, name);
+}
+
+/** The folder for the photos of a new product. */
+export function entryFolder(root: string, request_id: unknown): string {
+  if (!isKey(request_id)) throw refuse('本次商品请求标识无效，请重新打开表单', 400);
+  return insideFolder(root, ENTRIES, request_id);
+}
+
+function isKey(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w-]{1,80}$/.test(value);
+}
