@@ -22,7 +22,10 @@ export const preparationCommands = {
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
   /** Takes a photo of a new product. The answer to its last part is the photo, earlier ones are null. */
   'sop.product_photo': page.toHost<PhotoPart, HandedPhoto | null>(),
-  'sop.product_template_download': page.toHost(),
+  'sop.product_template_download': page.toHost<
+    { format: 'xlsx' },
+    { ok: true; path: string } | { cancelled: true }
+  >(),
   'sop.product_reference_preview': page.toHost<{ url: string }, ReferencePreview>(),
   'sop.benchmark_preview': page.toHost<ShownProduct & { url: string; rerun?: boolean }, JobView>(),
   'sop.product_classification_recommend': host.toHost(),
@@ -76,7 +79,7 @@ export const preparationCommands = {
   >(),
   'sop.preparation_attribute_ai_fill': page.toHost<
     ShownProduct & { model_id?: string; refill?: boolean; overwrite_ai?: boolean },
-    JobView & { attribute_ai_result: { applied_count: number; notice: string } }
+    JobView & { applied_count: number; notice: string }
   >(),
   'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, JobView>(),
   'sop.preparation_product_classification_recommend': page.toHost<ShownProduct, JobView>(),

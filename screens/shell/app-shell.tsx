@@ -7,6 +7,7 @@ import { LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
+import { keepMissedOpening } from '../plan/intake/openings.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { NavigationBar } from './menu/navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
@@ -22,6 +23,7 @@ import { useNavigation } from './use-navigation.ts';
 const FeishuTemplatePanel = whenIdle(
   async () => (await import('./settings/feishu-template-panel.tsx')).FeishuTemplatePanel,
 );
+const ProductPlanDialog = whenIdle(async () => (await import('../plan/intake/index.tsx')).ProductPlanDialog);
 const StoresPage = onDemand(async () => (await import('../stores/stores-page.tsx')).StoresPage);
 
 /** The frame around every page. */
@@ -31,6 +33,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   useCloseGuard();
   useConflictDialogs();
   useFeedbackTargets(navigate);
+  useEffect(keepMissedOpening, []);
 
   // The menu follows a click at once. The old page stays on show until the new one is ready.
   const shownPage = useDeferredValue(page);
@@ -63,8 +66,13 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         aria-busy={shownPage !== page}
       >
         <PageHeader page={shownPage} />
-        {/* These two, and the stores page after its first visit, stay mounted when the page changes. */}
+        {/* These three, and the stores page after its first visit, stay mounted when the page changes. */}
         <CommanderUiBridge navigate={navigate} />
+        <RegionErrorBoundary region="商品方案弹窗">
+          <Suspense>
+            <ProductPlanDialog navigate={navigate} />
+          </Suspense>
+        </RegionErrorBoundary>
         {shownPage !== 'agent' && (
           <RegionErrorBoundary region="飞书模板">
             <Suspense>

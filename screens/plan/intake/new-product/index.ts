@@ -1,0 +1,353 @@
+import { message } from 'antd';
+import { leavesDoubt, NOT_OPEN_YET } from '../../../../contract/phrases.ts';
+import type { PlanStart } from '../../../../contract/product-entry.ts';
+import type { Ask } from '../../../kit/actions/index.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { userErrorText } from '../../../kit/error-text.ts';
+import { type Followed, followedState } from '../../../kit/followed-state.ts';
+import type { Navigate } from '../../../kit/navigate.ts';
+import { onlyNewest } from '../../../kit/only-newest.ts';
+import { readStored, SELECTED_PLAN, writeStored } from '../../../kit/storage.ts';
+import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
+import { failureText } from '../../../kit/ui-report.ts';
+import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts';
+import type { Guarded } from '../../../kit/window-guard.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import { openProduct } from '../../open-product/open-products.ts';
+import { GENERATE, PLAN_INSTRUCTION } from '../../plan-steps.ts';
+import { readAttachmentFile } from '../../shared.ts';
+import { createIntakePhotos, type IntakePhotos } from '../photos/index.ts';
+import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
+import { missingParts, type NewProductState, NOTHING_ENTERED, type Place } from './state.ts';
+
+export { missingParts, type NewProductState } from './state.ts';
+
+/** What the seller enters in the dialog. */
+type Entry = Partial<Pick<NewProductState, 'name' | 'materials' | 'link' | 'imageStart' | 'origin'>>;
+
+/**
+ * A product while the seller describes it, until it exists and has its first plan. Nothing here throws: the state tells
+ * what has failed.
+ */
+export interface NewProduct extends Followed<NewProductState>, Guarded {
+  photos: IntakePhotos;
+  /** Shows the dialog for a new product. Asks first when another one would be lost. */
+  open(intake?: PlanIntake): Promise<void>;
+  /** Asks first when something would be lost. A plan that is being generated goes on. */
+  close(): Promise<void>;
+  enter(entry: Entry): void;
+  /** The seller has left a text field. */
+  leaveField(): void;
+  chooseSource(source: NewProductState['source']): Promise<void>;
+  readReference(): Promise<void>;
+  downloadTemplate(): Promise<void>;
+  /** Takes the place of an earlier template, also when it can't be used. */
+  uploadTemplate(file: File): Promise<void>;
+  /** Creates the product and has its plan generated. After a failure, it does only what is missing. */
+  create(navigate: Navigate): Promise<void>;
+  /** Waits no longer for a plan that can't be stopped, and shows the product without it. */
+  leaveGeneration(navigate: Navigate): Promise<void>;
+}
+
+const LARGEST_TEMPLATE = 10 * 1024 * 1024;
+
+const IN_DOUBT = '软件没有回应，商品是否已创建还未知。请再试一次，不会重复创建。';
+
+const DROP_INPUT = {
+  title: '放弃这个新商品？',
+  content: '刚才填写的内容和添加的照片不会保留。',
+  okText: '放弃',
+  cancelText: '继续填写',
+  danger: true,
+};
+
+/** `ask` answers true when the seller agrees. */
+export function createNewProduct(ask: Ask): NewProduct {
+  const { state, subscribe, change } = followedState<NewProductState>({ open: false, ...NOTHING_ENTERED });
+  const openings = onlyNewest();
+  /** Says whether the dialog is still open for the same product. */
+  let isCurrent = openings.begin();
+  let request_id = '';
+  let given: IntakeSkuRow[] = [];
+  /** What the assistant's records were when the dialog opened. */
+  let epoch: string | undefined;
+  /** What was sent to create the product, as long as nobody knows whether that has worked. */
+  let sent: PlanStart | undefined;
+  /** The texts that the photos were last recognised with. */
+  let recognizedTexts = '';
+
+  const photos = createIntakePhotos(() => {
+    const { name, materials, skus } = state();
+    return { request_id, name, materials, skus };
+  });
+
+  function texts(): string {
+    const { name, materials } = state();
+    return `${name}\n${materials}`;
+  }
+
+  function factsChanged(): void {
+    recognizedTexts = texts();
+    photos.factsChanged();
+  }
+
+  async function open(intake: PlanIntake = {}): Promise<void> {
+    if (state().busy || !(await mayLeave())) return;
+    isCurrent = openings.begin();
+    request_id = crypto.randomUUID();
+    sent = undefined;
+    given = givenRows(intake.skus ?? []);
+    const { name = '', content: materials = '' } = intake;
+    change({ ...NOTHING_ENTERED, open: true, name, materials, skus: given });
+    recognizedTexts = texts();
+    photos.open(intake.attachments);
+    await Promise.all([readEpoch(), !name && readSelectedName(isCurrent)]);
+  }
+
+  async function readEpoch(): Promise<void> {
+    epoch = undefined;
+    // Without it, the assistant still remembers the product.
+    const records = invokeInBackground('agent.records', { action: 'list' }, READ_LIMIT);
+    ({ epoch } = await records.catch(() => ({ epoch: undefined })));
+  }
+
+  /** The seller may want a product like the one that they have worked on. */
+  async function readSelectedName(isWanted: () => boolean): Promise<void> {
+    const id = readStored(SELECTED_PLAN);
+    if (!id) return;
+    const product = await invokeInBackground('sop.get', { id }, READ_LIMIT).catch(() => null);
+    const name = product?.preparation?.name;
+    if (!name || !isWanted() || state().name !== '' || state().nameFrom !== 'opening') return;
+    change({ name, nameFrom: 'selected' });
+    factsChanged();
+  }
+
+  function hasUnsavedEdits(): boolean {
+    const { open, product, name, nameFrom, materials, link, template } = state();
+    if (!open || product) return false;
+    const typed = [nameFrom === 'seller' && name, materials, link].some(Boolean);
+    return typed || template !== null || photos.state().photos.length > 0;
+  }
+
+  async function mayLeave(): Promise<boolean> {
+    return !hasUnsavedEdits() || ask(DROP_INPUT);
+  }
+
+  function hide(): void {
+    openings.dropOpen();
+    photos.close();
+    change({ open: false, busy: null });
+  }
+
+  /** Runs one piece of work at a time. What it finds doesn't count when the dialog was closed meanwhile. */
+  async function run(
+    busy: NewProductState['busy'],
+    place: Place,
+    work: (isWanted: () => boolean) => Promise<void>,
+  ): Promise<void> {
+    if (state().busy) return;
+    const isWanted = isCurrent;
+    change({ busy, failures: { ...state().failures, [place]: '' } });
+    try {
+      await work(isWanted);
+    } catch (failure) {
+      if (isWanted()) fail(place, userErrorText(failure));
+    }
+    if (isWanted()) change({ busy: null });
+  }
+
+  function fail(place: Place, reason: string): void {
+    change({ failures: { ...state().failures, [place]: reason } });
+  }
+
+  function setRows(skus: IntakeSkuRow[]): void {
+    change({ skus });
+    factsChanged();
+  }
+
+  async function chooseSource(source: NewProductState['source']): Promise<void> {
+    if (source === 'reference') {
+      const closed = await reasonWithoutLinks();
+      fail('reference', closed);
+      if (!closed) change({ source });
+      return;
+    }
+    const { template, reference } = state();
+    change({ source, link: '', reference: null });
+    fail('reference', '');
+    if (reference && !template) setRows(given);
+  }
+
+  async function readReference(): Promise<void> {
+    const { link: url } = state();
+    await run('reading', 'reference', async isWanted => {
+      change({ reference: null });
+      const reference = await invokeInBackground('sop.product_reference_preview', { url }, NO_LIMIT);
+      if (!isWanted()) return;
+      change({ reference });
+      const { specifications, title } = reference.reference;
+      // The seller's own SKUs count more.
+      if (!state().template) setRows(referenceRows(specifications, title));
+    });
+  }
+
+  /** The seller chooses the place in a dialog of the host. */
+  async function downloadTemplate(): Promise<void> {
+    try {
+      const wish = { format: 'xlsx' } as const;
+      const saved = await invokeInBackground('sop.product_template_download', wish, NO_LIMIT);
+      if ('path' in saved) change({ downloadedTo: saved.path });
+    } catch (failure) {
+      fail('template', userErrorText(failure));
+    }
+  }
+
+  async function uploadTemplate(file: File): Promise<void> {
+    if (state().busy) return;
+    const refusal = templateRefusal(file);
+    change({ template: null });
+    fail('template', refusal);
+    if (refusal) return;
+    await run('checking', 'template', async isWanted => {
+      const { name, data } = await readAttachmentFile(file);
+      const template = await invokeInBackground(
+        'sop.product_template_preview',
+        { name, data },
+        SERVICE_READ_LIMIT,
+      );
+      if (!isWanted()) return;
+      const isNamed = state().nameFrom === 'seller' && state().name.trim() !== '';
+      change({
+        template,
+        ...(template.name && !isNamed && { name: template.name, nameFrom: 'template' }),
+      });
+      setRows(templateRows(template.skus));
+    });
+  }
+
+  async function create(navigate: Navigate): Promise<void> {
+    if (state().busy || (!state().product && missingParts(state()).length > 0)) return;
+    const product = state().product ?? (await start());
+    if (product) await generate(product, navigate);
+  }
+
+  /** Undefined when it has failed. Sent twice, it is still one product. */
+  async function start(): Promise<OpenProduct | undefined> {
+    change({ busy: 'creating' });
+    fail('creation', '');
+    try {
+      sent ??= await order();
+      const { id } = await invokeInBackground('sop.plan_start', sent, {
+        ...STEP_LIMIT,
+        unanswered: IN_DOUBT,
+      });
+      writeStored(SELECTED_PLAN, id);
+      const product = openProduct(id);
+      change({ product });
+      fireWindowEvent('plan-list-changed');
+      return product;
+    } catch (failure) {
+      const inDoubt = leavesDoubt(failureText(failure));
+      if (!inDoubt) sent = undefined;
+      change({ busy: null, inDoubt });
+      fail('creation', inDoubt ? IN_DOUBT : `商品没有创建：${userErrorText(failure)}`);
+      return undefined;
+    }
+  }
+
+  async function order(): Promise<PlanStart> {
+    const { name, materials, source, template, reference, imageStart, origin } = state();
+    return {
+      request_id,
+      name: name.trim(),
+      template_token: template?.token,
+      reference_token: source === 'reference' ? reference?.token : undefined,
+      reference_strategy: 'optimized',
+      materials,
+      content: PLAN_INSTRUCTION,
+      product_plan_mode: true,
+      unified_image_system: true,
+      image_content_version: 2,
+      image_system_version: 2,
+      image_plan_start: imageStart,
+      ...(await photos.forCreation()),
+      ...(origin && { origin_product_id: origin.product_id, origin_plan_id: origin.image_plan_id }),
+    };
+  }
+
+  async function generate(product: OpenProduct, navigate: Navigate): Promise<void> {
+    const isWanted = isCurrent;
+    change({ busy: 'generating' });
+    await product.read();
+    remember(product);
+    const { readFailure } = product.state();
+    if (!readFailure && !hasPlan(product)) await GENERATE.take(product, navigate);
+    if (isWanted()) change({ busy: null });
+    if (!hasPlan(product)) return;
+
+    remember(product);
+    fireWindowEvent('plan-list-changed');
+    if (isWanted()) {
+      hide();
+      await navigate('plan-basic');
+    } else void message.success(`商品方案已生成：${product.state().job?.preparation.name}`);
+  }
+
+  /** The assistant can then name the product. When that fails, the seller misses nothing. */
+  function remember({ id, state }: OpenProduct): void {
+    const name = state().job?.preparation.name ?? '';
+    invokeInBackground('agent.records', { action: 'reference', id, name, epoch }).catch(() => {});
+  }
+
+  return {
+    state,
+    subscribe,
+    photos,
+    open,
+    async close() {
+      if (state().busy !== 'creating' && (await mayLeave())) hide();
+    },
+    enter(entry) {
+      change({ ...entry, ...(entry.name !== undefined && { nameFrom: 'seller' }) });
+      if (entry.link !== undefined) change({ reference: null });
+    },
+    leaveField() {
+      if (texts() !== recognizedTexts) factsChanged();
+    },
+    chooseSource,
+    readReference,
+    downloadTemplate,
+    uploadTemplate,
+    create,
+    async leaveGeneration(navigate) {
+      state().product?.leaveWork();
+      hide();
+      await navigate('plan-basic');
+    },
+    hasUnsavedEdits,
+    mayLeave,
+    end() {},
+  };
+}
+
+/** Asks without a link. The answer is empty when the seller can read one. */
+async function reasonWithoutLinks(): Promise<string> {
+  try {
+    await invokeInBackground('sop.product_reference_preview', { url: '' }, READ_LIMIT);
+    return '';
+  } catch (failure) {
+    const reason = failureText(failure);
+    return reason.includes(NOT_OPEN_YET) ? `${userErrorText(failure)}，请直接提供产品资料` : '';
+  }
+}
+
+function templateRefusal({ name, size }: File): string {
+  if (!name.toLowerCase().endsWith('.xlsx'))
+    return `“${name}”不是 .xlsx 文件。请填写下载的模板，或在Excel里另存为 .xlsx，再上传。`;
+  return size > LARGEST_TEMPLATE ? `“${name}”超过 10 MB。请删除模板里的图片，再上传。` : '';
+}
+
+function hasPlan({ state }: OpenProduct): boolean {
+  const { proposed, adopted } = state().job?.preparation.operation_plan ?? {};
+  return Boolean(proposed ?? adopted);
+}

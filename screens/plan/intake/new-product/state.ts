@@ -1,0 +1,67 @@
+import type { ListedImagePlan } from '../../../../contract/image-plans.ts';
+import type { ImagePlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
+import type { ReferencePreview } from '../../../../contract/product-reference.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
+
+export interface NewProductState {
+  /** The dialog is shown. */
+  open: boolean;
+  name: string;
+  /** A name that the seller has typed is never replaced. "selected" is that of the plan that was open last. */
+  nameFrom: 'seller' | 'template' | 'selected' | 'opening';
+  /** What the seller adds in their own words. */
+  materials: string;
+  /** "reference" learns from another product of the marketplace. The template can then be left out. */
+  source: 'materials' | 'reference';
+  link: string;
+  reference: ReferencePreview | null;
+  /** Where the empty template was saved. */
+  downloadedTo: string;
+  template: TemplatePreview | null;
+  skus: readonly IntakeSkuRow[];
+  imageStart: ImagePlanStart;
+  /** The image plan that "from_existing" begins with. */
+  origin: ListedImagePlan | null;
+  /** What runs now. Nothing else can be begun meanwhile. */
+  busy: 'reading' | 'checking' | 'creating' | 'generating' | null;
+  /** Why the last work has failed, at the place where it was begun. */
+  failures: Readonly<Record<Place, string>>;
+  /** Nobody knows whether the product was created. Only the same request can be sent again. */
+  inDoubt: boolean;
+  /** Set once the product exists. From then on, only its plan is missing. */
+  product: OpenProduct | null;
+}
+
+export type Place = 'template' | 'reference' | 'creation';
+
+export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
+  name: '',
+  nameFrom: 'opening',
+  materials: '',
+  source: 'materials',
+  link: '',
+  reference: null,
+  downloadedTo: '',
+  template: null,
+  skus: [],
+  imageStart: 'system_default',
+  origin: null,
+  busy: null,
+  failures: { template: '', reference: '', creation: '' },
+  inDoubt: false,
+  product: null,
+};
+
+/** What the seller still has to bring before the product can be created. */
+export function missingParts(state: NewProductState): string[] {
+  const { source, template, reference, name, imageStart, origin } = state;
+  const needsTemplate = source === 'materials' && !template;
+  return [
+    source === 'reference' && !reference && '参考商品',
+    needsTemplate && '填好的资料模板',
+    template?.valid === false && '改好的资料模板',
+    name.trim() === '' && '商品名称',
+    imageStart === 'from_existing' && !origin && '要沿用的图片规划',
+  ].filter(part => part !== false);
+}

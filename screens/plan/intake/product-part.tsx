@@ -1,0 +1,116 @@
+import { DownloadOutlined, UploadOutlined } from '@ant-design/icons';
+import { Input } from 'antd';
+import { type FocusEvent, useId, useRef } from 'react';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import type { NewProduct, NewProductState } from './new-product/index.ts';
+import { ReferencePart } from './reference-part.tsx';
+import { TemplateResult } from './template-result.tsx';
+
+interface Props {
+  intake: NewProduct;
+  state: NewProductState;
+  /** The product is being created. */
+  locked: boolean;
+}
+
+/** What the product is: its template, its name and the seller's own words. */
+export function ProductPart({ intake, state, locked }: Props) {
+  const { source, name, nameFrom, materials, template, downloadedTo, failures, busy } = state;
+  const id = useId();
+  const picker = useRef<HTMLInputElement>(null);
+  const fromReference = source === 'reference';
+  const disabled = locked || busy !== null;
+
+  return (
+    <section className="intake-part" aria-labelledby={`${id}-title`}>
+      <header className="intake-head">
+        <h3 id={`${id}-title`}>商品资料</h3>
+        <RunButton
+          type="text"
+          size="small"
+          disabled={disabled}
+          run={() => intake.chooseSource(fromReference ? 'materials' : 'reference')}
+        >
+          {fromReference ? '直接提供产品资料' : '参考拼多多商品'}
+        </RunButton>
+      </header>
+      {fromReference ? (
+        <ReferencePart intake={intake} state={state} disabled={disabled} />
+      ) : (
+        failures.reference && <p className="hint">{failures.reference}</p>
+      )}
+
+      <div className="intake-field">
+        <span>本款商品资料模板{fromReference && '（可与上方参考商品一起使用）'}</span>
+        <div className="controls">
+          <RunButton icon={<DownloadOutlined />} disabled={disabled} run={intake.downloadTemplate}>
+            下载模板
+          </RunButton>
+          <ActionButton
+            uiRole="functional"
+            icon={<UploadOutlined />}
+            loading={busy === 'checking'}
+            disabled={disabled}
+            onClick={() => picker.current?.click()}
+          >
+            上传已填写模板
+          </ActionButton>
+          <input
+            ref={picker}
+            type="file"
+            accept=".xlsx"
+            hidden
+            aria-label="已填写模板"
+            onChange={({ target }) => {
+              const [file] = target.files ?? [];
+              if (file) void intake.uploadTemplate(file);
+              // The same file can be chosen again.
+              target.value = '';
+            }}
+          />
+        </div>
+        <p className="hint">
+          {downloadedTo
+            ? `模板已保存到 ${downloadedTo}，填好后在这里上传。`
+            : '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。'}
+        </p>
+        {failures.template && (
+          <p className="intake-failure" role="alert">
+            {failures.template}
+          </p>
+        )}
+        {template && <TemplateResult template={template} />}
+      </div>
+
+      <div className="intake-field">
+        <label htmlFor={`${id}-name`}>商品名称</label>
+        <Input
+          id={`${id}-name`}
+          placeholder="已选商品自动带入，也可填写新商品"
+          value={name}
+          disabled={locked}
+          onChange={({ target }) => intake.enter({ name: target.value })}
+          onBlur={event => leave(event, intake)}
+        />
+        {nameFrom === 'selected' && <p className="hint">带入了已选商品的名称，新商品请修改。</p>}
+      </div>
+      <div className="intake-field">
+        <label htmlFor={`${id}-materials`}>补充商品资料</label>
+        <Input.TextArea
+          id={`${id}-materials`}
+          rows={3}
+          placeholder="模板里没有的卖点、材质或用法，可以不填"
+          value={materials}
+          disabled={locked}
+          onChange={({ target }) => intake.enter({ materials: target.value })}
+          onBlur={event => leave(event, intake)}
+        />
+      </div>
+    </section>
+  );
+}
+
+/** Whoever goes on to the dialog's buttons doesn't wait until the photos are recognised once more. */
+function leave({ relatedTarget }: FocusEvent, intake: NewProduct): void {
+  if (!relatedTarget?.closest('.ant-modal-footer')) intake.leaveField();
+}

@@ -1,0 +1,103 @@
+import { Alert, Input, Table, type TableColumnsType } from 'antd';
+import { useId } from 'react';
+import type { ReferencePreview, ReferenceSpecification } from '../../../contract/product-reference.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { NewProduct, NewProductState } from './new-product/index.ts';
+
+const COLUMNS: TableColumnsType<ReferenceSpecification> = [
+  {
+    title: '参考规格',
+    dataIndex: 'values',
+    render: (values: ReferenceSpecification['values']) =>
+      values.map(({ name, value }) => `${name}：${value}`).join('，'),
+  },
+  {
+    title: '参考价',
+    dataIndex: 'reference_price_yuan',
+    align: 'right',
+    render: yuan => (Number.isFinite(yuan) ? `¥${yuan.toFixed(2)}` : '—'),
+  },
+];
+
+interface Props {
+  intake: NewProduct;
+  state: NewProductState;
+  disabled: boolean;
+}
+
+/** Another product of the marketplace, from which the plan learns. */
+export function ReferencePart({ intake, state, disabled }: Props) {
+  const { link, reference, failures, busy } = state;
+  const id = useId();
+  return (
+    <div className="intake-field">
+      <label htmlFor={id}>参考商品链接</label>
+      <div className="intake-link">
+        <Input
+          id={id}
+          placeholder="粘贴拼多多参考商品链接"
+          value={link}
+          disabled={disabled}
+          onChange={({ target }) => intake.enter({ link: target.value })}
+          onPressEnter={() => void intake.readReference()}
+        />
+        <ActionButton
+          loading={busy === 'reading'}
+          disabled={disabled || link.trim() === ''}
+          disabledReason={link.trim() === '' ? '请先粘贴链接' : undefined}
+          onClick={() => void intake.readReference()}
+        >
+          读取参考商品
+        </ActionButton>
+      </div>
+      <p className="hint">只参考它的结构和差评。价格、库存和品牌都用你自己的。</p>
+      {failures.reference && (
+        <p className="intake-failure" role="alert">
+          {failures.reference}
+        </p>
+      )}
+      {reference && <ReferenceResult {...reference} />}
+    </div>
+  );
+}
+
+function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
+  const { title, specifications, negative_reviews: reviews } = reference;
+  return (
+    <div className="intake-result">
+      <Alert
+        type={valid ? 'info' : 'warning'}
+        showIcon
+        title={title}
+        description={issues.map(({ message }) => message).join('；')}
+      />
+      {coverage && (
+        <p className="hint">
+          已提取 {coverage.sku_count} 个SKU，其中 {coverage.priced_sku_count} 个有价格；主图{' '}
+          {coverage.main_images} 张，详情图 {coverage.detail_images} 张；属性 {coverage.attribute_count}{' '}
+          项。图片内容尚待生成方案时全量分批分析。
+        </p>
+      )}
+      <Table
+        size="small"
+        rowKey={specification => specifications.indexOf(specification)}
+        columns={COLUMNS}
+        dataSource={specifications}
+        pagination={{ pageSize: 6, hideOnSinglePage: true, showSizeChanger: false }}
+      />
+      <p className="hint">
+        价格按本次页面数据中的组合对应；未折算多件优惠，不作为本款售价。库存、视频和全部评论未读取；差评读取状态：
+        {reviews?.status || '未知'}。
+      </p>
+      {reviews?.tags?.length > 0 && (
+        <p className="hint">
+          买家常说的不足：
+          {reviews.tags
+            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
+            .join('、')}
+          。
+        </p>
+      )}
+    </div>
+  );
+}

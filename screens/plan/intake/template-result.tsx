@@ -1,0 +1,85 @@
+import { Alert, Table, type TableColumnsType, Tooltip } from 'antd';
+import { isRecord } from '../../../contract/payload.ts';
+import type { TemplatePreview } from '../../../contract/product-entry.ts';
+import type { TemplateIssue, TemplateSku } from '../../../contract/product-template.ts';
+
+const TO_ADD = <span className="intake-open">待补</span>;
+
+const COLUMNS: TableColumnsType<TemplateSku> = [
+  { title: '规格', dataIndex: 'specification', render: text => text || TO_ADD },
+  { title: '单位', dataIndex: 'unit' },
+  { title: '装数', dataIndex: 'quantity', align: 'right' },
+  { title: '产品成本', dataIndex: 'cost', align: 'right', render: money },
+  { title: '运费', dataIndex: 'shipping_fee', align: 'right', render: money },
+  { title: '加价系数', dataIndex: 'pricing_factor', align: 'right', render: text => text || TO_ADD },
+  { title: '售价', dataIndex: 'price', align: 'right', render: money },
+  {
+    title: '库存',
+    dataIndex: 'stock',
+    align: 'right',
+    render: (stock, { stock_source }) => <Tooltip title={stock_source}>{stock ?? '待核对'}</Tooltip>,
+  },
+];
+
+function money(yuan: number | null) {
+  return yuan === null ? TO_ADD : yuan.toFixed(2);
+}
+
+/** What was read from the seller's template, and what has to be changed in it. */
+export function TemplateResult({ template }: { template: TemplatePreview }) {
+  const { valid, source, skus, issues, reference } = template;
+  const errors = issues.filter(({ level }) => level === 'error');
+  const name = source.name || '商品资料模板';
+  return (
+    <div className="intake-result">
+      {valid ? (
+        <Alert type="success" showIcon title={`${name} · ${skus.length} 个SKU`} />
+      ) : (
+        <Alert
+          type="warning"
+          showIcon
+          title={`${name} 有 ${errors.length} 处要改`}
+          description="请在Excel里改好并保存，再上传一次。"
+        />
+      )}
+      {isRecord(reference) && <p className="hint">{referenceText(reference)}</p>}
+      {issues.length > 0 && (
+        <ul className="intake-issues">
+          {errors.map(({ field, message }) => (
+            <li key={field + message} className="intake-failure">
+              {field}：{message}
+            </li>
+          ))}
+          {[...alike(issues)].map(([message, fields]) => (
+            <li key={message}>
+              {fields[0]}
+              {fields.length > 1 && `等 ${fields.length} 处`}：{message}
+            </li>
+          ))}
+        </ul>
+      )}
+      {skus.length > 0 && (
+        <Table
+          size="small"
+          rowKey="row"
+          columns={COLUMNS}
+          dataSource={skus}
+          pagination={{ pageSize: 4, hideOnSinglePage: true, showSizeChanger: false }}
+          scroll={{ x: 'max-content' }}
+        />
+      )}
+    </div>
+  );
+}
+
+/** What can wait. Most rows lack the same. */
+function alike(issues: TemplateIssue[]): Map<string, string[]> {
+  const open = issues.filter(({ level }) => level !== 'error');
+  const groups = Map.groupBy(open, ({ message }) => message);
+  return new Map([...groups].map(([message, group]) => [message, group.map(({ field }) => field)]));
+}
+
+function referenceText({ title, specifications }: Record<string, unknown>): string {
+  const count = Array.isArray(specifications) ? specifications.length : 0;
+  return `${title} · ${count} 条参考SKU（未采用为本款规格）`;
+}
