@@ -1,9 +1,9 @@
 import { CheckCircleFilled, ClockCircleOutlined, LoadingOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
+import { Duration } from '../../kit/duration.tsx';
 import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { PLAN_PLACE } from '../plan-steps.ts';
-import { Duration } from '../work-line.tsx';
 
 /** The product exists. Shows what it has, and how its plan comes along. */
 export function Progress({ product }: { product: OpenProduct }) {
