@@ -257,7 +257,7 @@ export function categoryNames({ category1, category2, category3 }: DraftForm): s
 }
 
 /** The name of a SKU, such as "白色 / 大号". */
-export function skuLabel({ value1, value2 }: Partial<DraftSku>): string {
+export function skuLabel({ value1, value2 }: Partial<Pick<DraftSku, 'value1' | 'value2'>>): string {
   return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 

@@ -41,6 +41,8 @@ export interface UnsavedInput extends Partial<CopyValues> {
   instruction?: string;
   final_title?: string;
   execution_policy?: ExecutionPolicy;
+  /** The forbidden words that the seller has confirmed. They hold for this revision of the plan. */
+  rule_hits?: { plan_revision: number; ids: string[] };
   /** By the SKU's id. */
   sale_contents?: Record<string, string>;
   spec_types?: string[];

@@ -36,7 +36,7 @@ export function CheckSection({ product, navigate }: SectionProps) {
         <QualificationRow product={product} job={job} editable={editable} />
       </ul>
       <AdoptedVersion job={job} />
-      <PlanEditorDrawer id={product.id} open={open} close={() => setOpen(false)} />
+      <PlanEditorDrawer id={product.id} open={open} close={() => setOpen(false)} navigate={navigate} />
     </Card>
   );
 }

@@ -1,0 +1,45 @@
+import { Checkbox } from 'antd';
+import { Card } from '../../../kit/page/index.ts';
+import { ToneTag } from '../../../kit/tone-tag.tsx';
+import type { Editor } from '../editor.ts';
+import { HITS_FIELD } from '../steps.ts';
+
+/** The words that must not stand in a listing. The seller confirms those that mean something else in their text. */
+export function RuleHits({ editor }: { editor: Editor }) {
+  const { product, facts, editable } = editor;
+  const { hits, confirmedHits, isAdopted, record } = facts;
+  const { revision: plan_revision = 0, adopted_rule_hits } = record;
+  if (isAdopted)
+    return adopted_rule_hits?.length ? (
+      <p className="hint">采用时已确认 {adopted_rule_hits.length} 处违禁词或违规词。</p>
+    ) : null;
+  if (hits.length === 0) return null;
+
+  const tick = (id: string, confirmed: boolean) => {
+    const others = confirmedHits.filter(known => known !== id);
+    product.keepInput({ rule_hits: { plan_revision, ids: confirmed ? [...others, id] : others } });
+  };
+  return (
+    <Card title="文案命中违禁词或违规词" note={`已确认 ${confirmedHits.length}/${hits.length}`}>
+      <p className="hint">先改掉这些词；确实需要保留时，逐处勾选确认。</p>
+      <ul id={HITS_FIELD} tabIndex={-1} className="plan-editor-hits">
+        {hits.map(({ id, kind, label, word, text }) => (
+          <li key={id}>
+            <Checkbox
+              aria-label={`确认保留${label}「${word}」`}
+              disabled={!editable}
+              checked={confirmedHits.includes(id)}
+              onChange={({ target }) => tick(id, target.checked)}
+            />
+            <ToneTag color={kind === 'illegal' ? 'orange' : 'red'}>
+              {kind === 'illegal' ? '违规词' : '禁用词'}
+            </ToneTag>
+            <span>
+              {label}：「{word}」——{text}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </Card>
+  );
+}

@@ -1,0 +1,63 @@
+import { Select } from 'antd';
+import { targetStores } from '../../../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
+import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
+import { SpecTypeNamesEditor } from '../../../builder/sku-table/index.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { DateField } from '../../../kit/date-field.tsx';
+import { Card, FailedNotice } from '../../../kit/page/index.ts';
+import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
+import { READ_LIMIT } from '../../../kit/time-limit.ts';
+import { useAnswer } from '../../../kit/use-answer.ts';
+import type { Editor } from '../editor.ts';
+import { STORE_FIELD } from '../ways-out.ts';
+
+/** The store and the day for which the plan is adopted, and what the SKUs' texts are called there. */
+export function TargetCard({ editor }: { editor: Editor }) {
+  const { product, job, editable, navigate } = editor;
+  const { form } = job;
+  const {
+    content: stores,
+    failure,
+    reading,
+    read,
+  } = useAnswer('stores', () => invokeInBackground('stores.list', {}, READ_LIMIT));
+  const chosen = targetStores(form);
+  return (
+    <Card title="上架店铺">
+      <div className="plan-editor-form">
+        <label htmlFor={STORE_FIELD}>目标店铺</label>
+        <Select
+          id={STORE_FIELD}
+          placeholder={chosen.length > 1 ? `已选 ${chosen.length} 家，请只留 1 家` : '选择要上架的店铺'}
+          notFoundContent={stores ? '没有找到这家店铺' : '正在读取店铺列表…'}
+          loading={reading}
+          disabled={!editable}
+          showSearch={{ optionFilterProp: 'label' }}
+          options={stores?.map(store => ({
+            value: store.record_id,
+            label: storeLabel(store),
+            disabled: !storeEnabled(store),
+          }))}
+          value={chosen.length === 1 ? chosen[0] : undefined}
+          onChange={id => product.editForm({ store_id: id, store_ids: [id] })}
+        />
+        <label htmlFor="plan-editor-date">发布日期</label>
+        <DateField
+          id="plan-editor-date"
+          label="发布日期"
+          placeholder="如：2027-01-05"
+          disabled={!editable}
+          value={form.publish_date ?? ''}
+          change={publish_date => product.editForm({ publish_date })}
+        />
+      </div>
+      {failure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
+      {failure && failure !== SETUP_REQUIRED_PHRASE && (
+        <FailedNotice inForm title="店铺列表没有读取成功" reason={failure} reading={reading} retry={read} />
+      )}
+      <SpecTypeNamesEditor form={form} editable={editable} change={product.editForm} />
+      <p className="hint">一个方案先上架到 1 家店铺。其他店铺在采用后，到商品填写页复制商品再上架。</p>
+    </Card>
+  );
+}

@@ -1,0 +1,69 @@
+import { Input } from 'antd';
+import { useState } from 'react';
+import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
+import type { ProductPlan, TitleSource } from '../../../../contract/product-plan.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { useTypedText } from '../../../kit/typed-text.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { PLACES, proposeTitle, saveTitle } from '../actions.ts';
+import type { Editor } from '../editor.ts';
+import { TITLE_FIELD } from '../steps.ts';
+
+/** The title under which the product is listed. It is settled before the plan is adopted. */
+export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  const { product, job, state, facts, editable } = editor;
+  const { original_title, ai_suggested_title } = plan.title_decision ?? {};
+  const [requests, count] = useState(1);
+  const [source, setSource] = useState<TitleSource>('manual');
+  const change = (title: string, from: TitleSource) => {
+    setSource(from);
+    product.keepInput({ final_title: title === plan.title ? undefined : title });
+  };
+  const typed = useTypedText({ value: facts.title, send: text => change(text, 'manual'), pauseMs: 300 });
+  const length = [...typed.value].length;
+  const isFinal = length === TITLE_LENGTH;
+  return (
+    <Card title="最终标题">
+      <dl className="plan-editor-facts">
+        <dt>原标题</dt>
+        <dd>{original_title || job.preparation.name || '—'}</dd>
+        <dt>AI建议</dt>
+        <dd>{ai_suggested_title || '还没有生成'}</dd>
+      </dl>
+      <Input {...typed} id={TITLE_FIELD} aria-label="最终标题" maxLength={60} disabled={!editable} />
+      <p className="hint" data-warning={!isFinal || undefined}>
+        标题需要正好 {TITLE_LENGTH} 个字，现在 {length} 字。{facts.isAdopted && '方案已采用。'}
+      </p>
+      {!facts.isAdopted && (
+        <div className="controls">
+          <RunButton
+            uiRole="functional"
+            disabled={!editable || !isFinal || typed.value === plan.title}
+            disabledReason={isFinal ? '标题没有改动' : `标题需要正好 ${TITLE_LENGTH} 个字`}
+            run={() => saveTitle(product, typed.value, source)}
+          >
+            保存标题
+          </RunButton>
+          <RunButton
+            disabled={!editable}
+            run={() => {
+              count(requests + 1);
+              return proposeTitle(product, requests);
+            }}
+          >
+            {ai_suggested_title ? '重新生成AI标题' : 'AI生成标题'}
+          </RunButton>
+          <ActionButton
+            disabled={!editable || !original_title}
+            disabledReason={original_title ? undefined : '没有原标题'}
+            onClick={() => change(original_title ?? '', 'restore_original')}
+          >
+            恢复原标题
+          </ActionButton>
+        </div>
+      )}
+      <OutcomeLine outcome={state.outcomes[PLACES.title]} />
+    </Card>
+  );
+}

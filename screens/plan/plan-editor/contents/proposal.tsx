@@ -1,0 +1,76 @@
+import { Input, Radio } from 'antd';
+import { useState } from 'react';
+import type { ReferenceStrategy } from '../../../../contract/product-plan.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { useTypedText } from '../../../kit/typed-text.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { generate, PLACES } from '../actions.ts';
+import type { Editor } from '../editor.ts';
+
+const STRATEGIES: { value: ReferenceStrategy; label: string }[] = [
+  { value: 'optimized', label: '更优方案' },
+  { value: 'mirror', label: '1:1对标' },
+];
+
+/** What the seller wants the plan to be like, and how closely it follows a reference product. */
+export function Proposal({ editor }: { editor: Editor }) {
+  const { product, job, state, facts } = editor;
+  const { product_reference, reference_strategy = 'optimized' } = job.preparation;
+  // What was proposed for a wish may still be mended with a similar one.
+  const [lastWish, keepWish] = useState('');
+  const wish = useTypedText({
+    value: state.unsaved.instruction ?? lastWish,
+    send: text => product.keepInput({ instruction: text || undefined }),
+    pauseMs: 300,
+    sentence: true,
+  });
+  const locked = !state.editable;
+  const propose = async () => {
+    const text = wish.value;
+    if (await generate(product, text, facts)) keepWish(text);
+  };
+  return (
+    <Card title={facts.plan ? '修改方案' : '生成方案'}>
+      {product_reference && (
+        <div className="controls">
+          <span id="plan-strategy">当前对标方案</span>
+          <Radio.Group
+            aria-labelledby="plan-strategy"
+            disabled={locked}
+            options={STRATEGIES}
+            value={reference_strategy}
+            onChange={({ target }) =>
+              void product.act(
+                'sop.preparation_plan_strategy',
+                { reference_strategy: target.value },
+                { place: PLACES.strategy },
+              )
+            }
+          />
+        </div>
+      )}
+      <OutcomeLine outcome={state.outcomes[PLACES.strategy]} />
+      {facts.isOtherStrategy && (
+        <p className="plan-editor-fault">现有方案是按另一种对标方式做的，请重新生成，或改回原来的选择。</p>
+      )}
+      <Input.TextArea
+        {...wish}
+        aria-label="对方案的要求"
+        rows={3}
+        placeholder="描述本款经营方向或局部修改，例如：保留容量和装数，仅为带盖SKU补充已确认的密封说明。"
+      />
+      <div className="controls">
+        <RunButton
+          uiRole="functional"
+          disabled={locked || !wish.value.trim()}
+          disabledReason={locked ? undefined : '先写一句要求'}
+          run={propose}
+        >
+          {facts.plan ? '按要求修改' : '按要求生成'}
+        </RunButton>
+        <span className="hint">写“标题”“主图”或“SKU文案”时，只改那一部分。</span>
+      </div>
+    </Card>
+  );
+}

@@ -1,0 +1,113 @@
+import type { PageKey } from '../../../contract/pages.ts';
+import type { BuilderHandoff, ProductPlanRecord, TaskHandoff } from '../../../contract/product-plan.ts';
+import { groupedErrorText } from '../../kit/error-text.ts';
+import type { Tone } from '../../kit/tones.tsx';
+import type { PlannedJob } from '../open-product/index.ts';
+
+/** A step on the way from an adopted plan to its publish tasks. */
+export interface ListingStep {
+  name: string;
+  state: string;
+  kind: Tone;
+  text: string;
+  /** Where the seller settles it. */
+  way?: { label: string; page: PageKey };
+  /** Nobody knows whether it was done. Only the seller can find out. */
+  isUncertain?: boolean;
+}
+
+type Step = Omit<ListingStep, 'name'>;
+
+const LOOK = { label: '去核对', page: 'builder' } as const;
+const MEND = { label: '去修改', page: 'builder' } as const;
+const WAITING: Step = { state: '未开始', kind: 'neutral', text: '' };
+
+const RECORD: Record<BuilderHandoff['status'], (handoff: BuilderHandoff) => Step> = {
+  snapshot_drift: ({ reason = '' }) => ({ state: '待核对', kind: 'warning', text: reason, way: MEND }),
+  check_blocked: ({ errors }) => ({
+    state: '需要处理',
+    kind: 'warning',
+    text: groupedErrorText(errors),
+    way: MEND,
+  }),
+  manual_confirmation_required: ({ warnings }) => ({
+    state: '待确认',
+    kind: 'warning',
+    text: groupedErrorText(warnings),
+    way: { label: '去确认', page: 'builder' },
+  }),
+  commit_requested: () => uncertain('商品记录可能已经创建。请先到商品填写页核对，再继续上架。'),
+  commit_uncertain: () => uncertain('商品记录可能已经创建。请先到商品填写页核对，再继续上架。'),
+  committed: () => ({ state: '已创建', kind: 'success', text: '' }),
+};
+
+const TASKS: Record<TaskHandoff['status'], (handoff: TaskHandoff) => Step> = {
+  authorize_requested: () => uncertain('商品可能已经加入上架列表。请先到商品填写页核对，再继续上架。'),
+  authorize_failed: ({ reason }) => ({
+    state: '失败',
+    kind: 'error',
+    text: `没有加入上架列表：${groupedErrorText(reason)}`,
+    way: LOOK,
+  }),
+  authorize_uncertain: () => uncertain('商品可能已经加入上架列表。请先到商品填写页核对，再继续上架。'),
+  sync_requested: () => ({ state: '处理中', kind: 'info', text: '正在生成上架任务' }),
+  sync_blocked: ({ reason }) => ({
+    state: '待核对',
+    kind: 'warning',
+    text: groupedErrorText(reason),
+    way: LOOK,
+  }),
+  synced: ({ publish_date = '', task_keys = [] }) => ({
+    state: '已生成',
+    kind: 'success',
+    text: `${publish_date} · ${task_keys.length} 条任务`,
+    way: { label: '去上架', page: 'tasks' },
+  }),
+};
+
+/** How far the listing of an adopted plan is. */
+export function listingSteps(job: PlannedJob): ListingStep[] {
+  const { operation_plan: plan = {} } = job.preparation;
+  const { builder_handoff: record, task_handoff: tasks } = plan;
+  const creates = plan.adopted?.execution_policy?.auto_task_generation === true;
+  return [
+    { name: '商品图片', ...imagesStep(job, plan) },
+    { name: '商品记录', ...(record ? RECORD[record.status](record) : WAITING) },
+    ...(creates ? [{ name: '上架任务', ...(tasks ? TASKS[tasks.status](tasks) : WAITING) }] : []),
+  ];
+}
+
+function imagesStep(
+  { preparation }: PlannedJob,
+  { adopted, image_request_id = '' }: ProductPlanRecord,
+): Step {
+  const { image_layers: layers, issues = [], requests = {} } = preparation;
+  if (layers?.output.state === 'accepted')
+    return { state: '已完成', kind: 'success', text: `${layers.output.count} 张图片` };
+  if (adopted?.execution_policy?.ai_image_generation === false) {
+    const missing = issues.filter(({ field }) => isImageField(field));
+    return {
+      state: '待补齐',
+      kind: 'warning',
+      text: groupedErrorText(missing),
+      way: { label: '添加图片', page: 'builder' },
+    };
+  }
+  const order = requests[image_request_id];
+  if (!order) return WAITING;
+  const isTaken = order.state === 'claimed';
+  return {
+    state: isTaken ? '制作中' : '待制作',
+    kind: isTaken ? 'info' : 'warning',
+    text: isTaken ? '图片交回后再继续上架' : '图片订单已建好，等待制作方领取',
+  };
+}
+
+/** The issues that only images of the listing can settle. */
+export function isImageField(field: string): boolean {
+  return field === 'main' || field === 'detail' || /^skus\.\d+\.image$/.test(field);
+}
+
+function uncertain(text: string): Step {
+  return { state: '待核对', kind: 'warning', text, way: LOOK, isUncertain: true };
+}
