@@ -18,7 +18,10 @@ import type {
   AppliedSkuCopy,
   ImportedClaim,
   SentSkuCopy,
+  SkuCopyCandidate,
+  SkuCopyEditorState,
   SkuCopyPreview,
+  SkuDimension,
   SkuValues,
 } from './sku-copy.ts';
 import type { PricingRule, SingleSpuMapping, SingleSpuMatrix, SkuMapping, SkuMatrix } from './sku-matrix.ts';
@@ -93,6 +96,11 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   sku_copy_sent?: SentSkuCopy;
   /** Texts that wait for the seller's decision. */
   sku_copy_preview?: SkuCopyPreview;
+  /** The next three are only on the links of a round. The first is what the seller has entered, but not applied. */
+  sku_copy_editor_state?: SkuCopyEditorState;
+  sku_copy_candidates?: Partial<Record<SkuDimension, SkuCopyCandidate[]>>;
+  /** Changes when there are new proposals. */
+  candidate_receipts?: Partial<Record<SkuDimension, { status: string; request_id: string }>>;
   copy_claims?: AcceptedClaim[];
   imported_copy_claims?: ImportedClaim[];
   copy_skills?: CopySkills;

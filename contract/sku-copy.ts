@@ -171,7 +171,7 @@ export interface SkuCopyOrder {
     /** In the seller's words. */
     requirement?: string;
     candidate_count?: number;
-    position?: 'prefix' | 'suffix' | 'both';
+    position?: WordsPosition;
   };
 }
 
@@ -185,3 +185,46 @@ export interface SkuCopyCandidates {
   candidates: SkuCopyCandidate[];
   length_budget: LengthBudget;
 }
+
+/** Where words are added to the original texts. */
+export type WordsPosition = 'prefix' | 'suffix' | 'both';
+
+/** A rule while the seller works on it. */
+export interface SkuCopyRuleDraft extends Omit<SkuCopyRule, 'sku_id'> {
+  /** Empty for all SKUs, "__selected__" for the ticked ones, "__saved__" for those in `sku_ids`, or the id of one SKU. */
+  sku_id: string;
+}
+
+/** Words that a model has proposed for one of the two texts. */
+export interface ProposedWords extends SkuCopyCandidate {
+  dimension: SkuDimension;
+}
+
+/** What the seller has entered in the editor of the SKU texts. */
+export interface SkuCopyEditorState {
+  /** One for each of the two texts. */
+  rules: SkuCopyRuleDraft[];
+  /** The texts that get words. */
+  enabled: SkuDimension[];
+  position: WordsPosition;
+  approach: string;
+  /** What the model is told, in the seller's words. */
+  requirement: string;
+  searchText: string;
+  replacementText: string;
+  replacementScope: 'all' | 'selected';
+  candidates: ProposedWords[];
+  /** Ids of the ticked SKUs. */
+  selected: string[];
+}
+
+/** One change in that editor. */
+export type SkuCopyEdit =
+  | { kind: 'rule_scope'; dimension: SkuDimension; sku_id: string }
+  | { kind: 'dimensions'; value: SkuDimension[] }
+  | { kind: 'approach' | 'position' | 'requirement'; value: string }
+  | { kind: 'search_text' | 'replace_text' | 'replace_scope' | 'generate' }
+  | { kind: 'generated'; candidate_count: number }
+  | { kind: 'candidate_edit'; dimension: SkuDimension; prefix?: string; suffix?: string };
+
+export type SkuCopyDraftChange = SkuCopyEdit & { editor_state: SkuCopyEditorState };

@@ -53,7 +53,11 @@ export const sourcesCommands = {
     ShownProduct & ({ rules: SkuCopyRule[] } | { restore: true }),
     SkuCopyPreview
   >(),
-  'sop.preparation_sku_copy_apply': page.toHost<ShownProduct & { token: string }, JobView>(),
+  /** The keys are those of the claims that the seller has confirmed in the preview. */
+  'sop.preparation_sku_copy_apply': page.toHost<
+    ShownProduct & { token: string; confirmed_claims?: string[] },
+    JobView
+  >(),
   /** Changes only what is shown of the SKUs. */
   'sop.preparation_sku_copy_replace': page.toHost<
     ShownProduct & { search: string; replacement: string; scope: 'all' | 'selected'; sku_ids?: string[] },

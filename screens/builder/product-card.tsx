@@ -142,6 +142,7 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
       }),
     [editor],
   );
+  const [copyProps] = useState({ act: editor.runBuilderAction, accept: editor.acceptBuilderItem });
   return (
     <div inert={looksEditable && !editable}>
       <SkuTableEditor
@@ -154,6 +155,7 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
         pickImages={pickImages}
         selected={selected}
         onSelectedChange={select}
+        copyProps={copyProps}
       />
     </div>
   );

@@ -32,17 +32,20 @@ export type RunSkuCopy = <T extends SkuCopyCommand>(
   content: SkuCopyContent<T>,
 ) => Promise<ResultOf<T> | null | undefined>;
 
-/**
- * How the SKU texts of a page's product are read and changed. The page of a product plan gives `getJob` and `runAction`,
- * and takes over the answers itself. The listing builder gives `act` and `accept`.
- */
-export interface SkuCopyHost {
-  /** Runs a request when the draft is saved, and shows why it can't. Without it, requests are sent at once. */
-  act?: RunAction;
+/** How the editor reads and changes the SKU texts of the page's product. */
+export type SkuCopyHost = DraftHost | ProductHost;
+
+/** The listing builder has a draft. */
+export interface DraftHost {
+  /** Runs a request when the draft is saved, and shows why it can't be. */
+  act: RunAction;
   /** Takes over the draft with its new texts. */
-  accept?(draft: Draft): void;
-  /** Without it, what is known about the SKU texts of a draft is read. */
-  getJob?(item: SkuTableItem): Promise<SkuCopyJob>;
-  /** Without it, requests are about the SKU texts of a draft. */
-  runAction?: RunSkuCopy;
+  accept(draft: Draft): void;
+}
+
+/** A product plan has a job. Its page takes over the answers itself. */
+export interface ProductHost {
+  /** The job as it is now. It is asked for when the item has another revision. */
+  getJob(item: SkuTableItem): Promise<SkuCopyJob>;
+  runAction: RunSkuCopy;
 }

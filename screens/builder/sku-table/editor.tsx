@@ -1,12 +1,13 @@
 import { Alert } from 'antd';
-import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
-import type { SkuCopyHost } from '../sku-copy/host.ts';
+import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
 import { BatchImage } from './batch-image.tsx';
 import { BatchPrice } from './batch-price.tsx';
 import type { SkuTableItem } from './item.ts';
@@ -45,7 +46,9 @@ export const SkuTableEditor = memo((props: Props) => {
   const full = skus.length >= MOST_SKUS;
   const table = useRef<HTMLDivElement>(null);
 
-  const copy = item.preparation?.sku_copy?.display ?? {};
+  const [projection, setProjection] = useState<SkuTexts>({});
+  const project = useCallback((texts: SkuTexts) => setProjection(before => keepEqual(before, texts)), []);
+  const copy = item.preparation ? (item.preparation.sku_copy?.display ?? {}) : projection;
   const [typedOver, setTypedOver] = useState<SkuTexts>({});
   const rows = skuRows(item, form, unchangedTexts(copy, typedOver), planned);
   const { groups, area } = useRowGroups(item.id, rows);
@@ -124,6 +127,15 @@ export const SkuTableEditor = memo((props: Props) => {
           act={act}
           apply={apply}
           selected={selected}
+        />
+      )}
+      {props.copyProps && (
+        <BuilderSkuCopyPanel
+          item={item}
+          editable={editable}
+          selected={selected}
+          host={props.copyProps}
+          onProjection={project}
         />
       )}
     </div>

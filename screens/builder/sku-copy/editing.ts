@@ -1,0 +1,276 @@
+import { leavesDoubt } from '../../../contract/phrases.ts';
+import type {
+  ProposedWords,
+  SkuCopyDraftChange,
+  SkuCopyEdit,
+  SkuCopyEditorState,
+  SkuCopyOrder,
+  SkuCopyPreview,
+  SkuCopyRule,
+  SkuCopyRuleDraft,
+  SkuDimension,
+  WordsPosition,
+} from '../../../contract/sku-copy.ts';
+import { originalValues } from '../../../contract/sku-texts.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { same } from '../../kit/record-parts.ts';
+import { settleTyping } from '../../kit/typed-text.ts';
+import type { RunSkuCopy, SkuCopyJob } from './host.ts';
+import { appliedRules, openingState, proposalsOf } from './opening.ts';
+import {
+  ALL,
+  atPosition,
+  POSITION_NAMES,
+  sentRule,
+  TICKED,
+  type WordedProduct,
+  wordedSkus,
+} from './words.ts';
+
+/** What the page around the editor gives to it. */
+export interface Surroundings extends Pick<WordedProduct, 'form' | 'selected'> {
+  job: SkuCopyJob;
+  action: RunSkuCopy;
+  /** Gets every change, and keeps it. What it has kept comes back in the job. */
+  onDraftChange?(change: SkuCopyDraftChange): void;
+  defaultDimensions: readonly SkuDimension[];
+  defaultPosition: WordsPosition;
+  /** How many proposals there are for each of the two texts. */
+  candidateCount: number;
+  /** New texts wait until the seller adopts them beside the editor. */
+  explicitAdoption: boolean;
+}
+
+export type Work = 'preview' | 'apply' | 'generate' | 'replace' | 'import';
+
+export interface EditingState extends SkuCopyEditorState {
+  /** The request that runs, and since when, in milliseconds since the epoch. */
+  running: { work: Work; label: string; since: number } | null;
+  /** The new texts, until the seller has decided. */
+  preview: SkuCopyPreview | null;
+  /** How the last request has ended. */
+  outcome: (Outcome & { work: Work }) | null;
+}
+
+interface Outcome {
+  kind: 'success' | 'info' | 'warning' | 'error';
+  text: string;
+  /** What the seller has to check. */
+  notes?: string[];
+}
+
+/** What the seller has entered in the editor of the SKU texts, and what is done with it. Nothing here throws. */
+export interface SkuCopyEditing extends Followed<EditingState> {
+  /** Takes over what the page has now. */
+  follow(now: Surroundings): void;
+  /** Changes what the seller has entered. */
+  edit(change: SkuCopyEdit, entered: Partial<SkuCopyEditorState>): void;
+  editRule(dimension: SkuDimension, change: SkuCopyEdit, rule: Partial<SkuCopyRuleDraft>): void;
+  editProposal(
+    proposal: ProposedWords,
+    words: Pick<SkuCopyRule, 'prefix'> | Pick<SkuCopyRule, 'suffix'>,
+  ): void;
+  previewRules(): Promise<void>;
+  previewProposal(proposal: ProposedWords): Promise<void>;
+  previewOriginals(): Promise<void>;
+  closePreview(): void;
+  /** Puts the texts of the preview into the product. */
+  apply(): Promise<void>;
+  /** Asks a model for words. */
+  generate(): Promise<void>;
+  /** Waits no longer for the model. Its words appear when they come after all. */
+  leaveGeneration(): void;
+  replace(): Promise<void>;
+  importClaims(): Promise<void>;
+}
+
+const NOT_DONE = '没有执行，请稍后再试。';
+const EXPIRED = '生成结果已过期，请按当前规格和要求重新生成。';
+
+export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
+  let page = opening;
+  const { state, subscribe, change } = followedState<EditingState>({
+    ...openingState(opening),
+    running: null,
+    preview: null,
+    outcome: null,
+  });
+
+  function edit(edited: SkuCopyEdit, entered: Partial<SkuCopyEditorState>): void {
+    change(entered);
+    const { running, preview, outcome, ...editor_state } = state();
+    page.onDraftChange?.({ ...edited, editor_state });
+  }
+
+  /** Does one thing at a time, and tells how it ended. The task answers what the seller reads when it has worked. */
+  async function run(work: Work, label: string, task: () => Promise<Outcome | undefined>): Promise<void> {
+    if (state().running) return;
+    settleTyping();
+    const own = { work, label, since: Date.now() };
+    change({ running: own, outcome: null, preview: null });
+    const outcome = await task().catch((failure): Outcome => {
+      const text = userErrorText(failure);
+      return { kind: leavesDoubt(text) ? 'warning' : 'error', text };
+    });
+    if (outcome) change({ outcome: { work, ...outcome } });
+    if (state().running === own) change({ running: null });
+  }
+
+  function preview(content: () => { rules: SkuCopyRule[] } | { restore: true }): Promise<void> {
+    return run('preview', '正在准备预览', async () => {
+      const preview = await page.action('sop.preparation_sku_copy_preview', content());
+      if (!preview) return { kind: 'warning', text: NOT_DONE };
+      change({ preview });
+    });
+  }
+
+  /** The words for one of the two texts, and what else the model has to know. */
+  function orderFor(rule: SkuCopyRuleDraft): SkuCopyOrder['request'] {
+    const { position, approach, requirement } = state();
+    const product = { ...page, originals: originalValues(page.job.preparation, page.form) };
+    const skus = wordedSkus(rule, product).map(({ value1, value2 }) =>
+      [value1, value2].filter(Boolean).join(' / '),
+    );
+    const empty = { prefix: 'suffix必须为空字符串。', suffix: 'prefix必须为空字符串。', both: '' }[position];
+    return {
+      dimension: rule.dimension,
+      approach,
+      candidate_count: page.candidateCount,
+      position,
+      requirement: [
+        requirement,
+        `只生成${POSITION_NAMES[position]}，不改原规格。${empty}`,
+        `适用的SKU：${skus.join('；')}`,
+      ].join('\n'),
+    };
+  }
+
+  /** Answers whether the SKUs and the wishes are still those that the words were written for. */
+  async function propose(rule: SkuCopyRuleDraft): Promise<boolean> {
+    const { dimension } = rule;
+    const request = orderFor(rule);
+    const reply = await page.action('sop.preparation_sku_copy_candidates', { request });
+    if (!reply) return false;
+    const { candidates, position } = state();
+    const proposed = reply.candidates
+      .slice(0, page.candidateCount)
+      .map(words => atPosition({ ...words, dimension }, position))
+      .filter(({ prefix, suffix }) => prefix || suffix);
+    edit(
+      { kind: 'generated', candidate_count: page.candidateCount },
+      { candidates: [...candidates.filter(other => other.dimension !== dimension), ...proposed] },
+    );
+    return same(request, orderFor(ruleOf(dimension)));
+  }
+
+  function ruleOf(dimension: SkuDimension): SkuCopyRuleDraft {
+    return state().rules.find(rule => rule.dimension === dimension) as SkuCopyRuleDraft;
+  }
+
+  function enabledRules(): SkuCopyRuleDraft[] {
+    return state().rules.filter(({ dimension }) => state().enabled.includes(dimension));
+  }
+
+  return {
+    state,
+    subscribe,
+
+    follow(now) {
+      const before = page;
+      page = now;
+      if (!same(now.selected, before.selected)) {
+        const scope = now.selected.length > 0 ? TICKED : ALL;
+        const followed = (rule: SkuCopyRuleDraft) =>
+          rule.sku_id === ALL || rule.sku_id === TICKED ? { ...rule, sku_id: scope } : rule;
+        change({ selected: [...now.selected], rules: state().rules.map(followed) });
+      }
+      const { preparation } = now.job;
+      if (!same(preparation.sku_copy?.rules, before.job.preparation.sku_copy?.rules))
+        change(appliedRules(now));
+      if (!same(preparation.candidate_receipts, before.job.preparation.candidate_receipts))
+        change({ candidates: proposalsOf(now.job) });
+    },
+
+    edit,
+    editRule(dimension, edited, rule) {
+      const rules = state().rules.map(other =>
+        other.dimension === dimension ? { ...other, ...rule } : other,
+      );
+      edit(edited, { rules });
+    },
+    editProposal(proposal, words) {
+      const candidates = state().candidates.map(other =>
+        other === proposal ? { ...other, ...words } : other,
+      );
+      edit({ kind: 'candidate_edit', dimension: proposal.dimension, ...words }, { candidates });
+    },
+
+    previewRules: () =>
+      preview(() => ({
+        rules: enabledRules().map(rule => sentRule(rule, page)),
+      })),
+    previewProposal: ({ dimension, prefix, suffix, conditions = '' }) =>
+      preview(() => {
+        const words = atPosition({ prefix, suffix }, state().position);
+        const others =
+          page.job.preparation.sku_copy?.rules.filter(rule => rule.dimension !== dimension) ?? [];
+        return { rules: [...others, sentRule({ ...ruleOf(dimension), ...words, conditions }, page)] };
+      }),
+    previewOriginals: () => preview(() => ({ restore: true })),
+    closePreview: () => change({ preview: null }),
+
+    async apply() {
+      const { preview } = state();
+      if (!preview) return;
+      await run('apply', '正在修改规格文字', async () => {
+        const confirmed_claims = preview.claims.filter(({ confirmed }) => !confirmed).map(({ key }) => key);
+        const { token } = preview;
+        const applied = await page.action('sop.preparation_sku_copy_apply', { token, confirmed_claims });
+        if (!applied) return { kind: 'warning', text: NOT_DONE };
+        if (!page.explicitAdoption) return { kind: 'success', text: '规格文字已修改。' };
+      });
+    },
+
+    async generate() {
+      edit({ kind: 'generate' }, {});
+      await run('generate', '正在生成文案', async () => {
+        let current = true;
+        for (const rule of enabledRules()) current = (await propose(rule)) && current;
+        if (!current) return { kind: 'warning', text: EXPIRED };
+      });
+    },
+    leaveGeneration: () => change({ running: null }),
+
+    replace: () =>
+      run('replace', page.explicitAdoption ? '正在预览替换，请稍候…' : '正在替换', async () => {
+        const {
+          searchText: search,
+          replacementText: replacement,
+          replacementScope: scope,
+          selected,
+        } = state();
+        if (!search) return;
+        const sku_ids = scope === 'selected' ? selected : [];
+        const content = { search, replacement, scope, sku_ids };
+        const replaced = await page.action('sop.preparation_sku_copy_replace', content);
+        if (!replaced) return { kind: 'warning', text: '未返回替换结果，请重试。' };
+        const { hit_sku_count: hits, replacement_count: places, fact_conflict_warnings = [] } = replaced;
+        if (hits === 0) return { kind: 'info', text: `没有找到“${search}”，规格文字没有变化。` };
+        const done = page.explicitAdoption ? '预览已修改' : '已修改';
+        const next = page.explicitAdoption ? '采用后才会生效。' : '';
+        return {
+          kind: 'success',
+          // When only the answer was lost, nobody has counted.
+          text: hits === undefined ? '规格文字已修改。' : `${done} ${hits} 个SKU，共 ${places} 处。${next}`,
+          notes: [...new Set(fact_conflict_warnings.map(({ message }) => message))],
+        };
+      }),
+
+    importClaims: () =>
+      run('import', '正在导入', async () => {
+        await page.action('sop.preparation_sku_claims_import', {});
+        return undefined;
+      }),
+  };
+}

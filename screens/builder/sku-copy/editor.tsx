@@ -1,0 +1,71 @@
+import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { SkuDimension } from '../../../contract/sku-copy.ts';
+import { originalValues } from '../../../contract/sku-texts.ts';
+import { AddedWords } from './added-words.tsx';
+import { Baseline } from './baseline.tsx';
+import { createSkuCopyEditing, type Surroundings } from './editing.ts';
+import { Preview } from './preview.tsx';
+import { Replacement } from './replacement.tsx';
+import './sku-copy.css';
+
+type Optional =
+  | 'selected'
+  | 'defaultDimensions'
+  | 'defaultPosition'
+  | 'candidateCount'
+  | 'explicitAdoption'
+  | 'onDraftChange';
+
+interface Props extends Omit<Surroundings, Optional>, Partial<Pick<Surroundings, Optional>> {
+  disabled?: boolean;
+}
+
+const NONE: readonly string[] = [];
+const FIRST: readonly SkuDimension[] = ['value1'];
+
+/**
+ * Changes the texts of a product's SKUs: what they say now, words to put around them, and a search with replacement. It
+ * belongs to one product: for another one, the page shows a new editor.
+ */
+export function SkuCopyEditor({ disabled = false, ...given }: Props) {
+  const page: Surroundings = {
+    selected: NONE,
+    defaultDimensions: FIRST,
+    defaultPosition: 'both',
+    candidateCount: 3,
+    explicitAdoption: false,
+    ...given,
+  };
+  const { job, form, selected, explicitAdoption } = page;
+  const [editing] = useState(() => createSkuCopyEditing(page));
+  useLayoutEffect(() => editing.follow(page));
+  const state = useSyncExternalStore(editing.subscribe, editing.state);
+  const { preparation } = job;
+  const originals = useMemo(() => originalValues(preparation, form), [preparation, form]);
+  const product = { form, originals, selected };
+  const closed = disabled || state.running !== null;
+
+  return (
+    <div className="sku-copy">
+      <Baseline preparation={preparation} form={form} originals={originals} />
+      <AddedWords
+        preparation={preparation}
+        product={product}
+        state={state}
+        editing={editing}
+        closed={closed}
+      />
+      <Replacement state={state} editing={editing} closed={closed} ticked={selected.length} />
+      <Preview
+        preview={state.preview}
+        job={job}
+        form={form}
+        // In this mode, the page changes the product with every edit.
+        keepsCurrent={page.onDraftChange !== undefined}
+        closed={closed}
+        okText={explicitAdoption ? '放入待采用' : '使用'}
+        editing={editing}
+      />
+    </div>
+  );
+}

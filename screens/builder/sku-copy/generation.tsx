@@ -1,0 +1,119 @@
+import { BulbOutlined, LoadingOutlined } from '@ant-design/icons';
+import { Input, Select } from 'antd';
+import type { WordsPosition } from '../../../contract/sku-copy.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { Duration } from '../../kit/duration.tsx';
+import { useTypedText } from '../../kit/typed-text.ts';
+import type { EditingState, SkuCopyEditing } from './editing.ts';
+import { APPROACHES } from './opening.ts';
+import { RequestLine } from './request-line.tsx';
+import { atPosition, DIMENSION_NAMES, POSITION_NAMES, type WordedProduct, wordedSkus } from './words.ts';
+import { WordsFields } from './words-fields.tsx';
+
+interface Props {
+  product: WordedProduct;
+  state: EditingState;
+  editing: SkuCopyEditing;
+  closed: boolean;
+}
+
+const LONGEST_REQUIREMENT = 1000;
+const PAUSE_MS = 500;
+const APPROACH_OPTIONS = APPROACHES.map(value => ({ value, label: value }));
+const POSITIONS = (Object.keys(POSITION_NAMES) as WordsPosition[]).map(value => ({
+  value,
+  label: POSITION_NAMES[value],
+}));
+
+/** Words that a model proposes. The seller can change them before they are used. */
+export function Generation({ product, state, editing, closed }: Props) {
+  const { approach, enabled, running, candidates, position, rules } = state;
+  const requirement = useTypedText({
+    value: state.requirement,
+    send: requirement => editing.edit({ kind: 'requirement', value: requirement }, { requirement }),
+    pauseMs: PAUSE_MS,
+    sentence: true,
+  });
+  const proposals = candidates.filter(words => {
+    const { prefix, suffix } = atPosition(words, position);
+    return enabled.includes(words.dimension) && (prefix || suffix);
+  });
+
+  return (
+    <>
+      <div className="controls sku-copy-order">
+        <span>推荐文案</span>
+        <Select
+          aria-label="文字位置"
+          value={position}
+          options={POSITIONS}
+          disabled={closed}
+          onChange={value => editing.edit({ kind: 'position', value }, { position: value })}
+        />
+        <Select
+          aria-label="文案方向"
+          value={approach}
+          options={APPROACH_OPTIONS}
+          disabled={closed}
+          onChange={value => editing.edit({ kind: 'approach', value }, { approach: value })}
+        />
+        <Input
+          {...requirement}
+          className="sku-copy-requirement"
+          aria-label="文案要求"
+          placeholder="对文案的要求，可以不填"
+          maxLength={LONGEST_REQUIREMENT}
+          disabled={closed}
+        />
+        <ActionButton
+          icon={<BulbOutlined />}
+          loading={running?.work === 'generate'}
+          disabled={closed || enabled.length === 0}
+          disabledReason={enabled.length === 0 ? '请先勾选要加文字的规格' : undefined}
+          onClick={() => void editing.generate()}
+        >
+          生成文案
+        </ActionButton>
+      </div>
+      {running?.work === 'generate' ? (
+        <div className="controls sku-copy-running" role="status">
+          <LoadingOutlined aria-hidden />
+          <span>
+            {running.label} · 已用 <Duration since={running.since} />
+          </span>
+          <span className="hint">可以先填写其他内容。</span>
+          <ActionButton size="small" onClick={() => editing.leaveGeneration()}>
+            不再等待
+          </ActionButton>
+        </div>
+      ) : (
+        <RequestLine state={state} of={['generate']} />
+      )}
+      {proposals.map((words, index) => {
+        const base = rules.find(({ dimension }) => dimension === words.dimension);
+        if (!base) return null;
+        const { prefix, suffix, conditions = '' } = words;
+        const rule = { ...base, prefix, suffix, conditions };
+        return (
+          <div className="sku-copy-words" key={`${words.dimension} ${index}`}>
+            <span>
+              {DIMENSION_NAMES[words.dimension]} · {wordedSkus(rule, product).length} 个SKU
+            </span>
+            <WordsFields
+              name={`候选${index + 1}`}
+              rule={rule}
+              product={product}
+              position={position}
+              closed={closed}
+              change={edited => editing.editProposal(words, edited)}
+            >
+              <ActionButton disabled={closed} onClick={() => void editing.previewProposal(words)}>
+                预览并使用
+              </ActionButton>
+            </WordsFields>
+          </div>
+        );
+      })}
+    </>
+  );
+}

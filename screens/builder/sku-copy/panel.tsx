@@ -1,0 +1,84 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { SkuTexts } from '../../../contract/sku-copy.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { ReadContent } from '../../kit/page/index.ts';
+import type { SkuTableItem } from '../sku-table/item.ts';
+import { draftTextsRunner, readDraftTexts } from './draft-texts.ts';
+import { SkuCopyEditor } from './editor.tsx';
+import type { SkuCopyHost, SkuCopyJob } from './host.ts';
+
+interface Props {
+  item: SkuTableItem;
+  editable: boolean;
+  /** Ids of the ticked SKUs. */
+  selected: readonly string[];
+  host: SkuCopyHost;
+  /** Gets the texts that are shown in place of the draft's own. */
+  onProjection(display: SkuTexts): void;
+}
+
+/** A folded section below a table of SKUs, in which the seller changes the texts of many SKUs at once. */
+export function BuilderSkuCopyPanel({ item, editable, selected, host, onProjection }: Props) {
+  const [opened, setOpened] = useState(false);
+  const [job, setJob] = useState<SkuCopyJob>();
+  const [failure, setFailure] = useState('');
+  const [reads] = useState(onlyNewest);
+  const latest = useRef({ item, host });
+  useLayoutEffect(() => {
+    latest.current = { item, host };
+  });
+
+  const take = useCallback(
+    (job: SkuCopyJob) => {
+      reads.dropOpen();
+      setJob(job);
+      setFailure('');
+      onProjection(job.preparation.sku_copy?.display ?? {});
+    },
+    [reads, onProjection],
+  );
+  const read = useCallback(async () => {
+    const { item, host } = latest.current;
+    const isNewest = reads.begin();
+    try {
+      const job = await ('getJob' in host ? host.getJob(item) : readDraftTexts(item.id));
+      if (isNewest()) take(job);
+    } catch (failure) {
+      if (isNewest()) setFailure(userErrorText(failure));
+    }
+  }, [reads, take]);
+  useEffect(() => {
+    void read();
+    return reads.dropOpen;
+  }, [item.id, item.revision, item.preparation?.revision]);
+
+  const action = useMemo(
+    () => ('runAction' in host ? host.runAction : draftTextsRunner(host, take)),
+    [host, take],
+  );
+
+  const shown = job?.id === item.id ? job : undefined;
+  const ticked = selected.filter(id => item.form.skus?.some(sku => sku.id === id));
+  return (
+    <details className="builder-section" onToggle={() => setOpened(true)}>
+      <summary>
+        规格值文案<small>给规格文字加前缀、后缀，或替换其中的文字</small>
+      </summary>
+      {opened && (
+        <ReadContent name="规格文案" content={shown} failure={failure} read={read}>
+          {job => (
+            <SkuCopyEditor
+              key={item.id}
+              job={job}
+              form={item.form}
+              selected={ticked}
+              disabled={!editable}
+              action={action}
+            />
+          )}
+        </ReadContent>
+      )}
+    </details>
+  );
+}

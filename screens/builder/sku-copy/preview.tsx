@@ -1,0 +1,134 @@
+import { Alert, Checkbox, Table, type TableProps } from 'antd';
+import { useState } from 'react';
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
+import { ActionModal } from '../../kit/actions/index.ts';
+import { pairText, SkuIdentity } from './baseline.tsx';
+import type { SkuCopyEditing } from './editing.ts';
+import type { SkuCopyJob } from './host.ts';
+import { type LongestText, longestOf } from './words.ts';
+import { TextLength } from './words-fields.tsx';
+
+interface Props {
+  /** Null while there is nothing to decide. */
+  preview: SkuCopyPreview | null;
+  job: SkuCopyJob;
+  form: DraftForm;
+  /** The preview can be used although the product has a newer revision. */
+  keepsCurrent: boolean;
+  closed: boolean;
+  okText: string;
+  editing: SkuCopyEditing;
+}
+
+interface Row {
+  id: string;
+  number: number;
+  sku?: DraftSku;
+  original: string;
+  before: string;
+  after: string;
+  longest?: LongestText;
+}
+
+const COLUMNS: TableProps<Row>['columns'] = [
+  {
+    title: 'SKU身份',
+    width: 90,
+    render: (_, { sku, number }) => sku && <SkuIdentity sku={sku} number={number} />,
+  },
+  { title: '原规格', dataIndex: 'original' },
+  { title: '现在', dataIndex: 'before' },
+  { title: '改后', dataIndex: 'after', className: 'sku-copy-after' },
+  { title: '字数', width: 96, render: (_, { longest }) => longest && <TextLength {...longest} /> },
+];
+
+/** Shows the new texts before the seller decides. They answer for words that nobody has confirmed yet. */
+export function Preview(props: Props) {
+  const { preview, job, form, keepsCurrent, closed, okText, editing } = props;
+  /** The token of the preview whose words the seller answers for. */
+  const [accepted, accept] = useState('');
+  const rows = preview ? rowsOf(preview, form) : [];
+  const changed = rows.filter(isChanged);
+  const wrong = rows.filter(({ longest }) => longest && (longest.used > longest.max || !longest.allowed));
+  const others = rows.length - changed.length;
+  const claims = preview?.claims.filter(({ confirmed }) => !confirmed) ?? [];
+  const fits = preview?.length_check.can_apply ?? false;
+  const current = keepsCurrent || !preview || !isOlder(preview, job);
+  const answered = claims.length === 0 || accepted === preview?.token;
+
+  return (
+    <ActionModal
+      title={preview?.restore ? '恢复原规格' : '使用新的规格文字'}
+      width={800}
+      open={preview !== null}
+      okText={okText}
+      cancelText="取消"
+      okButtonProps={{ disabled: closed || !fits || !current || !answered || changed.length === 0 }}
+      onOk={() => void editing.apply()}
+      onCancel={editing.closePreview}
+    >
+      <div className="sku-copy-preview">
+        <p>
+          {changed.length === 0
+            ? '规格文字和现在一样，没有要修改的。'
+            : `将修改 ${changed.length} 个SKU的规格文字${others > 0 ? `，其余 ${others} 个不变` : ''}。`}
+        </p>
+        {!current && <Alert type="warning" showIcon title="预览后商品资料有改动，请取消后重新预览。" />}
+        {!fits && <Alert type="error" showIcon title="文案超出适用字数或包含禁止内容，请关闭预览后修改。" />}
+        <Table
+          size="small"
+          rowKey="id"
+          pagination={false}
+          scroll={{ y: 'max(120px, calc(100vh - 480px))' }}
+          columns={COLUMNS}
+          dataSource={[...new Set([...wrong, ...changed])]}
+        />
+        {claims.length > 0 && (
+          <div className="sku-copy-claims">
+            {claims.map(({ key, text, conditions }) => (
+              <p key={key}>
+                {text}：{conditions}
+              </p>
+            ))}
+            <Checkbox
+              checked={answered}
+              disabled={closed}
+              onChange={event => accept(event.target.checked ? (preview?.token ?? '') : '')}
+            >
+              我确认以上文字与实物相符
+            </Checkbox>
+          </div>
+        )}
+      </div>
+    </ActionModal>
+  );
+}
+
+function isChanged({ before, after }: Row): boolean {
+  return before !== after;
+}
+
+/** Whether the product has changed since the preview. */
+function isOlder({ revision, preparation_revision }: SkuCopyPreview, job: SkuCopyJob): boolean {
+  return revision < job.revision || preparation_revision < (job.preparation.revision ?? 0);
+}
+
+function rowsOf({ rows, originals, length_check }: SkuCopyPreview, form: DraftForm): Row[] {
+  const { skus = [] } = form;
+  return rows.map((row: SkuCopyRow) => {
+    const index = skus.findIndex(({ id }) => id === row.id);
+    return {
+      id: row.id,
+      number: index + 1,
+      sku: skus[index],
+      original: pairText(originals[row.id] ?? row),
+      before: pairText({ value1: row.before1, value2: row.before2 }),
+      after: pairText(row),
+      longest: longestOf(
+        length_check.checks.filter(({ id }) => id === row.id),
+        form,
+      ),
+    };
+  });
+}
