@@ -14,9 +14,9 @@ interface Props {
 /** What is missing, and the step that comes next. It always stays in sight. */
 export function DialogFooter({ intake, state, navigate }: Props) {
   const { busy, product, inDoubt, failures } = state;
-  const { recognizing, photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
+  const { waitsFor, photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
   const missing = product ? [] : missingParts(state);
-  const blocked = blockedBy(state, missing, recognizing !== null);
+  const blocked = blockedBy(state, missing, waitsFor);
   return (
     <div className="intake-footer">
       <div className="intake-footer-text" role="status">
@@ -25,7 +25,7 @@ export function DialogFooter({ intake, state, navigate }: Props) {
         ) : missing.length > 0 ? (
           <span className="intake-open">还差：{missing.join('、')}</span>
         ) : (
-          <span>{readyText(state, photos.length, recognizing !== null)}</span>
+          <span>{readyText(state, photos.length, waitsFor)}</span>
         )}
       </div>
       <div className="controls">
@@ -50,17 +50,17 @@ export function DialogFooter({ intake, state, navigate }: Props) {
   );
 }
 
-function blockedBy({ busy }: NewProductState, missing: string[], recognizing: boolean): string {
+function blockedBy({ busy }: NewProductState, missing: string[], waitsFor: string): string {
   if (busy) return '正在处理，请稍候';
   if (missing.length > 0) return `还差：${missing.join('、')}`;
-  return recognizing ? '正在识别照片，完成后就能创建' : '';
+  return waitsFor && `${waitsFor}，完成后就能创建`;
 }
 
-function readyText({ busy, product }: NewProductState, photos: number, recognizing: boolean): string {
+function readyText({ busy, product }: NewProductState, photos: number, waitsFor: string): string {
   if (busy === 'creating') return '正在创建商品…';
   if (product)
     return busy ? '' : '已建立本款任务。失败重试沿用同一任务；关闭窗口保留资料，不代表取消后台业务。';
-  if (recognizing) return '正在识别照片，完成后就能创建。';
+  if (waitsFor) return `${waitsFor}，完成后就能创建。`;
   return photos > 0 ? '资料齐了，生成方案约需两分钟。' : '还没有照片，也可以创建后再添加。';
 }
 

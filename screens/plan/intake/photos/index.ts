@@ -1,93 +1,242 @@
-import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
-import type { PlanStart } from '../../../../contract/product-entry.ts';
+import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/intake.ts';
+import { asText, isRecord } from '../../../../contract/payload.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
-import { type AttachmentFile, readAttachmentFile } from '../../shared.ts';
+import { onlyNewest } from '../../../kit/only-newest.ts';
+import { NO_LIMIT } from '../../../kit/time-limit.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
+import { type PhotosForCreation, photosForCreation } from './for-creation.ts';
+import { type ChosenImage, fromFile, fromText, handOver, refusalOf, refusalOfAll } from './hand-over.ts';
+import { type IntakePhoto, withRecognized, withRole } from './photo.ts';
+import type { ProductLook } from './product-look.ts';
 
+export type { PhotosForCreation } from './for-creation.ts';
+export type { IntakePhoto } from './photo.ts';
 export { PhotoSection } from './photo-section.tsx';
-
-/** A SKU of the new product, as far as photos are concerned. */
-export interface PhotoSku {
-  /** Photos name the SKU by it. */
-  value: string;
-  /** What the seller reads. */
-  label: string;
-  ref_key: string;
-}
 
 /** What is known about the new product beside its photos. */
 export interface PhotoSubject {
-  /** The same from one opening of the dialog to the next. */
+  /** Another one each time the dialog opens. */
   request_id: string;
   name: string;
   materials: string;
-  skus: readonly PhotoSku[];
-}
-
-export interface IntakePhoto {
-  ref_key: string;
-  name: string;
-  role: PhotoRole;
-  sku_ids: string[];
+  skus: readonly IntakeSkuRow[];
 }
 
 export interface PhotosState {
   photos: readonly IntakePhoto[];
-  /** When the recognition that runs has begun, in milliseconds since the epoch. The creation waits until it is null. */
+  /** Files that were not taken, each with its reason. */
+  refusals: readonly string[];
+  /** When the recognition that runs has begun, in milliseconds since the epoch. */
   recognizing: number | null;
+  /** Why the creation has to wait, for the seller. Empty when it needn't. */
+  waitsFor: string;
+  /** What was recognised last. */
   receipt: IntakeReceipt | null;
-  warnings: readonly string[];
+  /** Why the last recognition brought nothing. */
+  failure: string;
+  /** What the seller has written about the product's look. It takes the place of what was recognised. */
+  writtenLook: ProductLook | null;
+  /** What the seller has confirmed, as text. When something of it changes, it isn't confirmed any more. */
+  confirmedRoles: string;
+  confirmedLook: string;
 }
 
-/** What a new product is created with. */
-export interface PhotosForCreation
-  extends Pick<PlanStart, 'attachments' | 'intake_receipt' | 'confirmed_params'> {
-  request_digest?: string;
-}
-
-/** The photos of a new product. Nothing here throws but `forCreation`: the section shows what has failed. */
+/** The photos of a new product. Nothing here throws: the section shows what has failed. */
 export interface IntakePhotos extends Followed<PhotosState> {
   /** Begins with a new product. Of the attachments, the images are taken. */
   open(attachments?: readonly object[]): void;
   add(files: readonly File[]): Promise<void>;
+  forgetRefusals(): void;
+  remove(key: string): void;
+  setRole(key: string, role: PhotoRole): void;
+  setSkus(key: string, sku_ids: string[]): void;
+  writeLook(look: ProductLook): void;
+  confirm(part: Partial<Pick<PhotosState, 'confirmedRoles' | 'confirmedLook'>>): void;
   /** The seller has left a text field with another text, or the SKUs are others. */
   factsChanged(): void;
-  /** Fails when a photo can't be read any more. */
-  forCreation(): Promise<PhotosForCreation>;
+  /** Recognises what failed last time. */
+  recognizeAgain(): void;
+  /** The seller doesn't want to wait for the recognition. Its result counts when it still comes in time. */
+  goOn(): void;
+  forCreation(): PhotosForCreation;
   /** The dialog was closed. Answers that come later are ignored. */
   close(): void;
 }
 
-export function createIntakePhotos(_subject: () => PhotoSubject): IntakePhotos {
-  const { state, subscribe, change } = followedState<PhotosState>({
-    photos: [],
-    recognizing: null,
-    receipt: null,
-    warnings: [],
-  });
-  let contents = new Map<string, AttachmentFile>();
+const NO_PHOTOS: PhotosState = {
+  photos: [],
+  refusals: [],
+  recognizing: null,
+  waitsFor: '',
+  receipt: null,
+  failure: '',
+  writtenLook: null,
+  confirmedRoles: '',
+  confirmedLook: '',
+};
+
+export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
+  const { state, subscribe, change } = followedState(NO_PHOTOS);
+  const openings = onlyNewest();
+  const recognitions = onlyNewest();
+  /** Says whether the dialog is still open for the same product. */
+  let isOpen = openings.begin();
+  /** The last inputs that were sent to be recognised. */
+  let lastInputs = '';
+  /** The seller has been waiting for too long. They aren't asked to do so again until the model answers. */
+  let isPatient = true;
+  let lastHandOver: Promise<unknown> = Promise.resolve();
+
+  /** Every change goes through here, because the reason to wait follows from the rest. */
+  function update(part: Partial<PhotosState>): void {
+    const next = { ...state(), ...part };
+    const isArriving = next.photos.some(({ handed }) => !handed);
+    const isAwaited = next.recognizing !== null && isPatient;
+    change({ ...part, waitsFor: isArriving ? '正在读取照片' : isAwaited ? '正在识别照片' : '' });
+  }
+
+  async function add(images: readonly ChosenImage[]): Promise<void> {
+    const isWanted = isOpen;
+    const found = await Promise.all(images.map(refusalOf));
+    if (!isWanted()) return;
+    const usable = images.filter((_, index) => !found[index]);
+    const refusals = found.filter(Boolean);
+    const tooMany = refusalOfAll([...state().photos, ...usable]);
+    if (tooMany || usable.length === 0) return update({ refusals: tooMany ? [tooMany] : refusals });
+
+    const arriving = usable.map(image => ({ image, photo: newPhoto(image) }));
+    update({ photos: [...state().photos, ...arriving.map(({ photo }) => photo)], refusals });
+    const next = arriving.values();
+    const receiveAll = async () => {
+      for (const { image, photo } of next) await receive(image, photo, isWanted);
+    };
+    // While the host draws one, another is on its way.
+    lastHandOver = lastHandOver.then(() => Promise.all([receiveAll(), receiveAll()]));
+    await lastHandOver;
+    if (isWanted()) recognize();
+  }
+
+  async function receive(
+    image: ChosenImage,
+    { ref_key }: IntakePhoto,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    const isThere = () => isWanted() && state().photos.some(photo => photo.ref_key === ref_key);
+    if (!isThere()) return;
+    let refusal = '';
+    try {
+      const { request_id } = subject();
+      const handed = await handOver(image, { request_id, ref_key }, isThere);
+      if (!handed || !isThere()) return;
+      const { photos } = state();
+      const isKnown = photos.some(photo => photo.handed?.sha256 === handed.sha256);
+      if (!isKnown)
+        return update({
+          photos: photos.map(photo => (photo.ref_key === ref_key ? { ...photo, handed } : photo)),
+        });
+      refusal = `发现重复图片：${image.name}，只保留一张`;
+    } catch (failure) {
+      refusal = `“${image.name}”没有添加：${userErrorText(failure)}`;
+    }
+    if (!isThere()) return;
+    const { photos, refusals } = state();
+    update({ photos: photos.filter(photo => photo.ref_key !== ref_key), refusals: [...refusals, refusal] });
+  }
+
+  /** The same inputs are never sent twice, unless something of them wasn't recognised. */
+  function recognize(): void {
+    const { photos } = state();
+    if (photos.length === 0) {
+      recognitions.dropOpen();
+      lastInputs = '';
+      update({ recognizing: null, receipt: null, failure: '' });
+      return;
+    }
+    // The last one to arrive begins it.
+    if (photos.some(({ handed }) => !handed)) return;
+    const { name, materials, skus, request_id } = subject();
+    const text = `${name}\n${materials}`;
+    const inputs = JSON.stringify([text, photos.map(({ handed }) => handed?.sha256), skus]);
+    if (inputs === lastInputs) return;
+    lastInputs = inputs;
+    const images = photos.map(({ handed, size, ...photo }) => ({ ...photo, sha256: handed?.sha256 }));
+    void receiveAnswer({ request_id, images, skus: [...skus], text });
+  }
+
+  async function receiveAnswer(request: IntakeRequest): Promise<void> {
+    const isNewest = recognitions.begin();
+    update({ recognizing: Date.now(), failure: '' });
+    try {
+      const receipt = await invokeInBackground('sop.preparation_intake_recognize', request, NO_LIMIT);
+      if (!isNewest()) return;
+      isPatient = true;
+      update({ photos: withRecognized(state().photos, receipt), receipt, recognizing: null });
+    } catch (failure) {
+      if (isNewest()) update({ recognizing: null, failure: userErrorText(failure) });
+    }
+  }
+
   return {
     state,
     subscribe,
-    open() {
-      contents = new Map();
-      change({ photos: [], recognizing: null, receipt: null, warnings: [] });
+    open(attachments = []) {
+      isOpen = openings.begin();
+      recognitions.dropOpen();
+      lastInputs = '';
+      isPatient = true;
+      change(NO_PHOTOS);
+      const images = attachments.filter(isRecord).filter(({ kind }) => kind === 'image');
+      if (images.length > 0) void add(images.map(({ name, data }) => fromText(asText(name), asText(data))));
     },
     async add(files) {
-      const photos: IntakePhoto[] = [];
-      for (const file of files) {
-        const ref_key = crypto.randomUUID();
-        contents.set(ref_key, await readAttachmentFile(file));
-        photos.push({ ref_key, name: file.name, role: 'unused', sku_ids: [] });
-      }
-      change({ photos: [...state().photos, ...photos] });
+      if (files.length > 0) await add(files.map(fromFile));
     },
-    factsChanged() {},
-    async forCreation() {
-      const { photos } = state();
-      const attachments = photos.map(photo => ({ ...photo, data: contents.get(photo.ref_key)?.data ?? '' }));
-      const confirmed_params: ConfirmedIntake = { image_roles: [...photos] };
-      return { attachments, confirmed_params };
+    forgetRefusals: () => update({ refusals: [] }),
+    remove(key) {
+      update({ photos: state().photos.filter(({ ref_key }) => ref_key !== key), refusals: [] });
+      recognize();
     },
-    close() {},
+    setRole(key, role) {
+      update({ photos: withRole(state().photos, key, role) });
+    },
+    setSkus(key, sku_ids) {
+      const photos = state().photos.map(photo =>
+        photo.ref_key === key ? { ...photo, sku_ids, sku_manual_override: true } : photo,
+      );
+      update({ photos });
+    },
+    writeLook: writtenLook => update({ writtenLook }),
+    confirm: update,
+    factsChanged: recognize,
+    recognizeAgain() {
+      lastInputs = '';
+      isPatient = true;
+      recognize();
+    },
+    goOn() {
+      isPatient = false;
+      update({});
+    },
+    forCreation: () => photosForCreation(state(), subject().skus),
+    close() {
+      openings.dropOpen();
+      recognitions.dropOpen();
+      update({ recognizing: null });
+    },
+  };
+}
+
+function newPhoto({ name, size }: ChosenImage): IntakePhoto {
+  return {
+    ref_key: crypto.randomUUID(),
+    name,
+    size,
+    handed: null,
+    role: 'unused',
+    sku_ids: [],
+    manual_override: false,
+    sku_manual_override: false,
   };
 }

@@ -1,24 +1,118 @@
-import { useSyncExternalStore } from 'react';
-import type { IntakePhotos, PhotoSku } from './index.ts';
+import { PlusOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useRef, useState, useSyncExternalStore } from 'react';
+import { MOST_PHOTOS } from '../../../../contract/intake.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
+import { ACCEPTED } from './hand-over.ts';
+import type { IntakePhotos } from './index.ts';
+import { LargePhotos } from './large-photos.tsx';
+import { LookFields } from './look-fields.tsx';
+import { PhotoTile } from './photo-tile.tsx';
+import { AgainButton, RecognitionLine } from './recognition-line.tsx';
+import { useDrop } from './use-drop.ts';
+import './photos.css';
 
 interface PhotoSectionProps {
   photos: IntakePhotos;
-  skus: readonly PhotoSku[];
+  skus: readonly IntakeSkuRow[];
   /** The product is being created, or it exists already. */
   disabled: boolean;
 }
 
 /** The photos of a new product, with what each is used for. */
-export function PhotoSection({ photos, disabled }: PhotoSectionProps) {
-  const { photos: shown } = useSyncExternalStore(photos.subscribe, photos.state);
-  return (
-    <input
-      type="file"
-      multiple
-      accept=".png,.jpg,.jpeg,.webp"
-      disabled={disabled}
-      title={`${shown.length} 张图片`}
-      onChange={({ target }) => void photos.add([...(target.files ?? [])])}
-    />
+export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionProps) {
+  const state = useSyncExternalStore(intake.subscribe, intake.state);
+  const { photos, refusals, receipt, recognizing } = state;
+  const isWaiting = recognizing !== null || photos.some(({ handed }) => !handed);
+  const picker = useRef<HTMLInputElement>(null);
+  const [enlarged, setEnlarged] = useState<string | null>(null);
+  const dropped = useDrop(files => void intake.add(files), disabled);
+  const pick = (
+    <ActionButton
+      icon={<PlusOutlined />}
+      size={photos.length > 0 ? 'small' : undefined}
+      disabled={disabled || photos.length >= MOST_PHOTOS}
+      disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
+      onClick={() => picker.current?.click()}
+    >
+      添加照片
+    </ActionButton>
   );
+  const uncovered = skus.filter(({ value }) => !photos.some(({ sku_ids }) => sku_ids.includes(value)));
+  return (
+    <div className="photos" {...dropped}>
+      <header className="intake-head">
+        <h3>商品照片{photos.length > 0 && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
+        {photos.length > 0 && (
+          <div className="controls">
+            <AgainButton intake={intake} disabled={disabled} />
+            {pick}
+          </div>
+        )}
+      </header>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        accept={ACCEPTED}
+        hidden
+        aria-label="商品照片"
+        onChange={({ target }) => {
+          void intake.add([...(target.files ?? [])]);
+          // The same files can be chosen again.
+          target.value = '';
+        }}
+      />
+      {refusals.length > 0 && (
+        <Alert
+          type="warning"
+          showIcon
+          title={refusals.map(refusal => <div key={refusal}>{refusal}</div>)}
+          closable={{ onClose: intake.forgetRefusals }}
+        />
+      )}
+      {photos.length === 0 ? (
+        <div className="photos-empty">
+          <p>把商品照片拖到这里，会自动认出主照片、细节和资质。</p>
+          {pick}
+          <p className="hint">可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。</p>
+        </div>
+      ) : (
+        <>
+          <RecognitionLine intake={intake} state={state} disabled={disabled} />
+          <ul className="photo-grid">
+            {photos.map((photo, index) => (
+              <PhotoTile
+                key={photo.ref_key}
+                photo={photo}
+                position={index + 1}
+                receipt={receipt}
+                isWaiting={isWaiting}
+                skus={skus}
+                disabled={disabled}
+                intake={intake}
+                enlarge={setEnlarged}
+              />
+            ))}
+          </ul>
+          {skus.length > 0 && (
+            <p className="photos-line photos-open">
+              {!isWaiting && uncovered.length > 0 && <span>{withoutPhoto(uncovered)}</span>}
+            </p>
+          )}
+          <LookFields intake={intake} state={state} disabled={disabled} />
+        </>
+      )}
+      <LargePhotos photos={photos} shown={enlarged} show={setEnlarged} />
+    </div>
+  );
+}
+
+const MOST_NAMED = 3;
+
+function withoutPhoto(skus: IntakeSkuRow[]): string {
+  const names = skus.slice(0, MOST_NAMED).map(({ label }) => label);
+  const more = skus.length > MOST_NAMED ? ' 等' : '';
+  return `${skus.length} 个SKU没有对应的照片：${names.join('、')}${more}`;
 }

@@ -1,0 +1,53 @@
+import type { IntakeReceipt } from '../../../../contract/intake.ts';
+import type { PlanStart } from '../../../../contract/product-entry.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
+import type { PhotosState } from './index.ts';
+import type { IntakePhoto } from './photo.ts';
+import { lookByPhoto, lookOf, type ProductLook, withConfirmation } from './product-look.ts';
+
+/** What a new product is created with. */
+export interface PhotosForCreation
+  extends Pick<PlanStart, 'attachments' | 'intake_receipt' | 'confirmed_params'> {
+  request_digest?: string;
+}
+
+export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRow[]): PhotosForCreation {
+  const { photos, writtenLook, confirmedRoles, confirmedLook } = state;
+  const receipt = state.receipt && isAbout(state.receipt, photos, skus) ? state.receipt : undefined;
+  const look = lookOf(photos, state.receipt, writtenLook);
+  const roles = photos.map(({ handed, size, name, ...choice }) => choice);
+  const areRolesConfirmed = confirmedRoles === rolesText(photos);
+  const isLookConfirmed = confirmedLook === lookText(look);
+  return {
+    attachments: photos.map(({ handed, size, ...notes }) => ({ ...notes, sha256: handed?.sha256 })),
+    intake_receipt: receipt,
+    request_digest: receipt?.request_digest,
+    confirmed_params: {
+      image_roles: roles.map(choice => ({ ...choice, confirmed: areRolesConfirmed })),
+      product_metadata: withConfirmation(look, isLookConfirmed),
+      appearance_relations: lookByPhoto(photos, state.receipt, writtenLook, isLookConfirmed),
+    },
+  };
+}
+
+/**
+ * Only a receipt about exactly these photos and SKUs can be handed in. The seller's texts may have changed since: what the
+ * photos show is still better than nothing.
+ */
+function isAbout(
+  { images, sku_candidates }: IntakeReceipt,
+  photos: readonly IntakePhoto[],
+  skus: readonly IntakeSkuRow[],
+): boolean {
+  const keys = (entries: readonly { ref_key: string }[]) => entries.map(({ ref_key }) => ref_key).join();
+  return keys(images) === keys(photos) && keys(sku_candidates) === keys(skus);
+}
+
+/** What the seller confirms when they confirm the roles. */
+export function rolesText(photos: readonly IntakePhoto[]): string {
+  return JSON.stringify(photos.map(({ ref_key, role, sku_ids }) => [ref_key, role, sku_ids]));
+}
+
+export function lookText({ appearance, relations }: ProductLook): string {
+  return JSON.stringify([appearance, relations]);
+}

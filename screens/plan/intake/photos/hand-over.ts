@@ -1,0 +1,70 @@
+import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../../../contract/image-formats.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/intake.ts';
+import type { HandedPhoto } from '../../../../contract/product-entry.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { readBase64 } from '../../shared.ts';
+
+/** An image that the seller has chosen. */
+export interface ChosenImage {
+  name: string;
+  /** In bytes. */
+  size: number;
+  /** A part of it, in Base64. */
+  read(from: number, to: number): Promise<string>;
+}
+
+/** In bytes. Base64 has four characters for three of them. Larger parts would hold up what the seller does meanwhile. */
+const PART = 3 * 150_000;
+
+const { png, jpeg, webp } = IMAGE_FORMATS;
+/** For the file picker. */
+export const ACCEPTED = [png, jpeg, webp]
+  .flatMap(({ extensions }) => extensions.map(name => `.${name}`))
+  .join();
+const MEGABYTE = 1024 * 1024;
+
+export function fromFile(file: File): ChosenImage {
+  const { name, size } = file;
+  return { name, size, read: (from, to) => readBase64(file.slice(from, to), name) };
+}
+
+/** An image that came with the product, in Base64. */
+export function fromText(name: string, data: string): ChosenImage {
+  const size = (data.length * 3) / 4 - (/=*$/.exec(data)?.[0].length ?? 0);
+  return { name, size, read: async (from, to) => data.slice((from / 3) * 4, Math.ceil(to / 3) * 4) };
+}
+
+/** Why a file can't be taken, for the seller. Empty when it can. */
+export async function refusalOf({ name, size, read }: ChosenImage): Promise<string> {
+  const extension = /.\.([^.]+)$/.exec(name)?.[1]?.toLowerCase();
+  if (!ACCEPTED.split(',').includes(`.${extension}`)) return `“${name}”不能用，请换成 PNG、JPG 或 WebP 图片`;
+  if (size > LARGEST_IMAGE) return `“${name}”超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加`;
+  const start = size > 0 ? await read(0, 12).catch(() => '') : '';
+  const format = imageFormat(Uint8Array.from(atob(start), character => character.charCodeAt(0)));
+  const isImage = format === png || format === jpeg || format === webp;
+  return isImage ? '' : `“${name}”不是图片，或者已损坏`;
+}
+
+/** Why the photos can't all be taken. Empty when they can. */
+export function refusalOfAll(photos: readonly { size: number }[]): string {
+  if (photos.length > MOST_PHOTOS) return `本次最多${MOST_PHOTOS}张参考图片`;
+  const size = photos.reduce((sum, photo) => sum + photo.size, 0);
+  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS / MEGABYTE} MB` : '';
+}
+
+/** Gives an image to the host, part by part. Null when it isn't wanted any more. */
+export async function handOver(
+  { size, read }: ChosenImage,
+  product: { request_id: string; ref_key: string },
+  isWanted: () => boolean,
+): Promise<HandedPhoto | null> {
+  for (let offset = 0; ; offset += PART) {
+    const end = offset + PART;
+    const data = await read(offset, end);
+    if (!isWanted()) return null;
+    const part = { ...product, offset, data, isLast: end >= size };
+    const handed = await invokeInBackground('sop.product_photo', part);
+    if (part.isLast) return handed;
+  }
+}

@@ -1,0 +1,68 @@
+import { Checkbox, Input } from 'antd';
+import { useId } from 'react';
+import { useTypedText } from '../../../kit/typed-text.ts';
+import { lookText } from './for-creation.ts';
+import type { IntakePhotos, PhotosState } from './index.ts';
+import { inOneLine, lookOf, type ProductLook, reasonWithoutLook, splitRelations } from './product-look.ts';
+
+interface Props {
+  intake: IntakePhotos;
+  state: PhotosState;
+  disabled: boolean;
+}
+
+/** What the photos tell about the product, for the seller to correct. Their own words stay. */
+export function LookFields({ intake, state, disabled }: Props) {
+  const { photos, receipt, writtenLook, confirmedLook } = state;
+  const id = useId();
+  const look = lookOf(photos, receipt, writtenLook);
+  const write = (part: Partial<ProductLook>) => intake.writeLook({ ...look, ...part });
+  const appearance = useTypedText({
+    value: inOneLine(look.appearance),
+    send: text => write({ appearance: text.trim() }),
+    sentence: true,
+  });
+  const relations = useTypedText({
+    value: look.relations.map(inOneLine).filter(Boolean).join('、'),
+    send: text => write({ relations: splitRelations(text) }),
+    sentence: true,
+  });
+  const isClosed = disabled || !receipt;
+  const reason = reasonWithoutLook(receipt, look);
+  const current = lookText(look);
+  return (
+    <div className="photo-look">
+      <label htmlFor={`${id}-appearance`}>商品外观</label>
+      <label htmlFor={`${id}-relations`}>照片里的大小关系</label>
+      <Input.TextArea
+        id={`${id}-appearance`}
+        rows={2}
+        disabled={isClosed}
+        placeholder={
+          receipt ? '没识别出外观，可以手动补一句，例如：透明、长方形、带白色盖子' : '识别后显示在这里'
+        }
+        {...appearance}
+      />
+      <Input.TextArea
+        id={`${id}-relations`}
+        rows={2}
+        disabled={isClosed}
+        placeholder={receipt ? '例如：三只深浅不同的盒子' : '识别后显示在这里'}
+        {...relations}
+      />
+      <Checkbox
+        disabled={isClosed}
+        checked={confirmedLook === current}
+        onChange={({ target }) => intake.confirm({ confirmedLook: target.checked ? current : '' })}
+      >
+        外观已核对
+      </Checkbox>
+      {reason && (
+        <details>
+          <summary>查看识别说明</summary>
+          {reason}
+        </details>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
+import type { HandedPhoto } from '../../../../contract/product-entry.ts';
+
+/** A photo of the new product, and what the seller or a model says about it. */
+export interface IntakePhoto {
+  ref_key: string;
+  name: string;
+  /** In bytes. */
+  size: number;
+  /** Null while it is being handed over to the host. */
+  handed: HandedPhoto | null;
+  /** "unused" also as long as nobody has said anything about it. */
+  role: PhotoRole;
+  sku_ids: string[];
+  /** The seller has chosen the role. */
+  manual_override: boolean;
+  /** The seller has chosen the SKUs. */
+  sku_manual_override: boolean;
+}
+
+interface RoleTexts {
+  /** Below a photo. */
+  short: string;
+  /** In the list to choose from. */
+  long: string;
+}
+
+export const ROLES: Record<PhotoRole, RoleTexts> = {
+  product_primary: { short: '主照片', long: '真实产品主照片' },
+  product_front: { short: '正面照片', long: '真实产品正面' },
+  product_back: { short: '背面照片', long: '真实产品背面' },
+  product_side: { short: '侧面照片', long: '真实产品侧面' },
+  product_detail: { short: '细节照片', long: '真实产品细节' },
+  style_reference: { short: '参考图', long: '风格参考，不是本款产品' },
+  qualification: { short: '资质图', long: '资质证书、检测报告' },
+  unused: { short: '不用', long: '不用这张' },
+};
+
+/** The seller's choice of a role. There is one main photo: the earlier one still shows the product's front. */
+export function withRole(photos: readonly IntakePhoto[], key: string, role: PhotoRole): IntakePhoto[] {
+  return photos.map(photo => {
+    if (photo.ref_key === key) return { ...photo, role, manual_override: true };
+    const isReplaced = role === 'product_primary' && photo.role === 'product_primary';
+    return isReplaced ? { ...photo, role: 'product_front', manual_override: true } : photo;
+  });
+}
+
+/**
+ * What was recognised, where the seller has said nothing. They may have chosen the main photo meanwhile. A photo that
+ * wasn't recognised this time stays as it was.
+ */
+export function withRecognized(photos: readonly IntakePhoto[], { images }: IntakeReceipt): IntakePhoto[] {
+  const isMainChosen = photos.some(
+    ({ role, manual_override }) => manual_override && role === 'product_primary',
+  );
+  return photos.map(photo => {
+    const seen = images.find(({ ref_key }) => ref_key === photo.ref_key);
+    if (!seen || seen.error) return photo;
+    const proposed =
+      isMainChosen && seen.role_candidate === 'product_primary' ? 'product_front' : seen.role_candidate;
+    return {
+      ...photo,
+      role: photo.manual_override ? photo.role : proposed,
+      sku_ids: photo.sku_manual_override ? photo.sku_ids : seen.sku_ref_keys,
+    };
+  });
+}
+
+/** Smaller photos make poor listing images. In pixels. */
+const SMALL = 400;
+
+/** Why the seller should look at a photo, in a word or two. Empty when all is well. */
+export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): string {
+  const { ref_key, role, manual_override, handed } = photo;
+  if (!manual_override && !isRecognized(photo, receipt)) return '请选用途';
+  if (role === 'unused') return manual_override ? '' : '请核对';
+  if (role === 'qualification') return '';
+  if (receipt?.image_metadata_candidates[ref_key]?.is_blurry) return '有些模糊';
+  return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL ? '尺寸偏小' : '';
+}
+
+export function isRecognized({ ref_key }: IntakePhoto, receipt: IntakeReceipt | null): boolean {
+  return receipt?.images.some(seen => seen.ref_key === ref_key && !seen.error) ?? false;
+}
