@@ -10,12 +10,23 @@ interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   value: string;
   /** What is wrong with the value. */
   mark?: string;
+  /** What the seller can do in place of pasting several cells. */
+  insteadOfCells?: string;
   /** Saves the typed text, or throws when it isn't allowed. */
   send(text: string): void;
 }
 
 /** A text field of the table. It is a plain input, because a full table has hundreds of them. */
-export function TextCell({ sku, number, column, value, mark, send, ...input }: Props) {
+export function TextCell({
+  sku,
+  number,
+  column,
+  value,
+  mark,
+  insteadOfCells = '请用下方的“从表格批量添加SKU”',
+  send,
+  ...input
+}: Props) {
   const refused = useRef(false);
   const typed = useTypedText({
     value,
@@ -24,7 +35,7 @@ export function TextCell({ sku, number, column, value, mark, send, ...input }: P
       send(text);
       refused.current = false;
     },
-    insteadOfCells: '请用下方的“从表格批量添加SKU”',
+    insteadOfCells,
   });
   // While the seller types, the mark would be about the old value.
   const shownMark = typed.value === value ? mark : undefined;

@@ -4,7 +4,10 @@ import type { ListedImagePlan } from '../../../contract/image-plans.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/jobs.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
+import type { DetailWish } from '../plan-editor/image-recipes/detail-images.ts';
+import type { T1Form } from '../plan-editor/image-recipes/t1-form.ts';
 import { type Content, contentOf } from './content.ts';
 
 /** A product's job as the plan's pages show it. The two revisions belong to its draft and to its preparation. */
@@ -45,8 +48,11 @@ export interface UnsavedInput extends Partial<CopyValues> {
   rule_hits?: { plan_revision: number; ids: string[] };
   /** By the SKU's id. */
   sale_contents?: Record<string, string>;
-  spec_types?: string[];
   spec_names?: string[];
+  detail_images?: DetailWish;
+  marketing_image?: T1Form;
+  /** By the store's id. */
+  store_styles?: Record<string, StoreStyleVisual>;
 }
 
 export interface UnsavedAttributes {

@@ -1,5 +1,100 @@
-import type { OpenProduct } from '../../open-product/index.ts';
+import { useState } from 'react';
+import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../../../kit/page/index.ts';
+import { READ_LIMIT } from '../../../kit/time-limit.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import { useAnswer } from '../../../kit/use-answer.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
+import { useStoreNames } from '../../store-names.ts';
+import { shownPlan } from '../shown-plan.ts';
+import { saveStyle } from './actions.ts';
+import { Binding, FrozenStyles } from './binding.tsx';
+import { StoreList } from './store-list.tsx';
+import { StyleFields } from './style-fields.tsx';
+import { bindingState, planStoreIds, storeStyles } from './styles.ts';
+import './store-style.css';
 
+const TITLE = '店铺视觉风格';
+const BINDING_TAGS = {
+  none: <StatusTag kind="neutral">未绑定</StatusTag>,
+  current: <StatusTag kind="success">已绑定</StatusTag>,
+  outdated: <StatusTag kind="warning">待重新绑定</StatusTag>,
+};
+
+/** How the images of the listing's stores look, and whether the plan follows that. */
 export function StoreVisualStyleCard({ product }: { product: OpenProduct }) {
-  return <section className="panel card">{product.id}</section>;
+  const { job } = useProduct(product);
+  if (!job) return null;
+  const { plan, isAdopted } = shownPlan(job);
+  if (isAdopted)
+    return (
+      <Card title={TITLE}>
+        <FrozenStyles profiles={plan?.style_profiles ?? []} />
+      </Card>
+    );
+  const stores = planStoreIds(job.form);
+  if (stores.length === 0)
+    return (
+      <Card title={TITLE}>
+        <EmptyState
+          title="未选择目标店铺，不能绑定店铺视觉风格。"
+          text="选择目标店铺后，可以在这里统一图片风格。"
+        />
+      </Card>
+    );
+  return <StyleEditor key={stores.join()} product={product} job={job} stores={stores} />;
+}
+
+interface EditorProps {
+  product: OpenProduct;
+  job: PlannedJob;
+  stores: string[];
+}
+
+function StyleEditor({ product, job, stores }: EditorProps) {
+  const { unsaved } = useProduct(product);
+  const nameOf = useStoreNames();
+  const { id } = job;
+  const { content, failure, read } = useAnswer(id, () =>
+    invokeInBackground('sop.preparation_style_profiles', { id }, READ_LIMIT),
+  );
+  /** Those that were saved here since the last read. */
+  const [added, add] = useState<StoreStyleProfile[]>([]);
+  const [chosen, choose] = useState(stores[0]);
+
+  if (!content)
+    return (
+      <Card title={TITLE}>
+        {failure ? (
+          <FailedState title="店铺风格没有读取成功" reason={failure} retry={read} />
+        ) : (
+          <LoadingState text="正在读取店铺风格…" />
+        )}
+      </Card>
+    );
+
+  const styles = storeStyles(stores, [...content, ...added], unsaved.store_styles);
+  const binding = bindingState(styles, shownPlan(job).plan?.style_profiles ?? []);
+  const shown = styles.find(({ store }) => store === chosen) ?? styles[0];
+  if (!shown) return null;
+
+  async function save(targets: typeof styles): Promise<void> {
+    if (!shown) return;
+    const saved = await saveStyle(product, shown.visual, targets, nameOf);
+    add(known => [...known, ...saved]);
+    // Somebody else may have saved another revision meanwhile.
+    if (saved.length < targets.length) read();
+  }
+
+  return (
+    <Card title={TITLE} note={BINDING_TAGS[binding]}>
+      <p className="hint">图片的背景、商品大小和留白。多家店铺共用一套图片，风格要一致。</p>
+      <StoreList styles={styles} chosen={shown.store} choose={choose} nameOf={nameOf} />
+      <StyleFields product={product} style={shown} styles={styles} save={save} />
+      <Binding product={product} styles={styles} binding={binding} />
+      {failure && <FailedNotice inForm title="店铺风格没有更新" reason={failure} retry={read} />}
+    </Card>
+  );
 }

@@ -1,0 +1,106 @@
+import { Checkbox, Radio } from 'antd';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { same } from '../../../kit/record-parts.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import type { OpenProduct } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { whyClosed } from '../shown-plan.ts';
+import { type DetailWish, detailKinds, inOrder, otherDetails, savedWish } from './detail-images.ts';
+
+const PLACE = 'editor.detail_images';
+
+/** Which detail images the plan has. Each kind has its own task and takes its text from what is confirmed. */
+export function DetailImages({ product, plan }: { product: OpenProduct; plan: ProductPlan }) {
+  const state = useProduct(product);
+  const saved = savedWish(plan);
+  const wish = state.unsaved.detail_images ?? saved;
+  const { types, scene } = wish;
+  const isEdited = !same(wish, saved);
+  const closed = whyClosed(state);
+  const replaced = otherDetails(plan);
+
+  function change(part: Partial<DetailWish>): void {
+    const next = { ...wish, ...part };
+    product.keepInput({ detail_images: same(next, saved) ? undefined : next });
+  }
+
+  const save = () =>
+    product.act(
+      'sop.preparation_plan_copy_set',
+      { detail_plan: { version: 1, requested_types: types, visual: { D3: { mode: scene } } } },
+      { place: PLACE, done: '详情图已更新', saves: ['detail_images'] },
+    );
+
+  return (
+    <Card
+      title="类型化详情图计划（D1-D8）"
+      note={
+        <>
+          {types.length} 种{isEdited && <StatusTag status="未保存" />}
+        </>
+      }
+    >
+      <p className="hint">选择买家在详情页看到的图片。图上的文字只来自已确认的资料。</p>
+      <ul className="detail-kinds">
+        {detailKinds(plan).map(({ type, title, text, missing }) => {
+          const isChosen = types.includes(type);
+          return (
+            <li key={type}>
+              <Checkbox
+                disabled={Boolean(closed)}
+                checked={isChosen}
+                onChange={() =>
+                  change({
+                    types: isChosen ? types.filter(other => other !== type) : inOrder([...types, type]),
+                  })
+                }
+              >
+                <b>{title}</b> <small>{type}</small>
+                <span className="detail-text" data-missing={missing !== undefined && isChosen}>
+                  {missing ?? text}
+                </span>
+              </Checkbox>
+              {type === 'D3' && isChosen && (
+                <Radio.Group
+                  aria-label="D3场景底图模式"
+                  disabled={Boolean(closed)}
+                  value={scene}
+                  onChange={({ target }) => change({ scene: target.value })}
+                  options={[
+                    { value: 'local', label: '本机绘制背景' },
+                    { value: 'ai_background', label: 'AI仅制作无字背景' },
+                  ]}
+                />
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {replaced > 0 && !closed && (
+        <p className="hint">保存后，方案现有的 {replaced} 张详情图会换成这里选的图片。</p>
+      )}
+      {!closed && (
+        <div className="controls">
+          <RunButton
+            uiRole="functional"
+            disabled={types.length === 0 || (!isEdited && replaced === 0)}
+            disabledReason={types.length === 0 ? '请至少选择一种详情图' : '没有需要保存的改动'}
+            run={save}
+          >
+            保存类型化详情计划
+          </RunButton>
+          {isEdited && (
+            <ActionButton type="text" onClick={() => product.keepInput({ detail_images: undefined })}>
+              放弃修改
+            </ActionButton>
+          )}
+        </div>
+      )}
+      {closed && <p className="hint">{closed}。</p>}
+      <OutcomeLine outcome={state.outcomes[PLACE]} />
+    </Card>
+  );
+}

@@ -1,0 +1,58 @@
+import type { OpenProduct } from '../../open-product/index.ts';
+import { hasCategoryRules, type PlannedSku, type Spec } from './sku-plan.ts';
+
+export const NAMES_PLACE = 'editor.spec_names';
+export const UPDATE_PLACE = 'editor.sku_plan';
+
+export function saveNames(product: OpenProduct, specs: Spec[]) {
+  return product.act(
+    'sop.preparation_plan_spec_names_set',
+    { names: specs.map(({ name }) => name), source: 'manual' },
+    { place: NAMES_PLACE, done: '规格名称已保存', saves: ['spec_names'] },
+  );
+}
+
+export function restoreNames(product: OpenProduct, specs: Spec[]) {
+  return product.act(
+    'sop.preparation_plan_spec_names_set',
+    { names: specs.map(({ originalName }) => originalName), source: 'restore_original' },
+    { place: NAMES_PLACE, done: '已恢复原来的规格名称', saves: ['spec_names'] },
+  );
+}
+
+/** Each answer makes a new revision of the plan, so the next request is another one. One that got no answer is repeated. */
+export function suggestNames(product: OpenProduct) {
+  const revision = product.state().job?.preparation.operation_plan?.revision;
+  return product.act(
+    'sop.preparation_plan_generate',
+    { content: `按SKU内容，从平台规格类型中为每个规格选择名称（方案第${revision}版）`, scope: 'spec_names' },
+    { place: NAMES_PLACE, work: '正在生成规格名称', done: '规格名称已生成，请核对', saves: ['spec_names'] },
+  );
+}
+
+/** Plans the SKUs anew, as they are on screen. */
+export async function updateSkuPlan(
+  product: OpenProduct,
+  spec_types: string[],
+  specs: Spec[],
+  skus: PlannedSku[],
+): Promise<void> {
+  const { job } = product.state();
+  if (!job) return;
+  const place = UPDATE_PLACE;
+  // They hold for a day only. The seller needn't know them.
+  if (
+    !hasCategoryRules(job.preparation, job.form) &&
+    !(await product.act('sop.preparation_category_rules', {}, { place }))
+  )
+    return;
+  await product.act(
+    'sop.preparation_plan_sku_refresh',
+    {
+      spec_types,
+      spec_names: specs.map(({ name }) => name),
+      rows: skus.map(({ id, text }) => ({ sku_id: id, sale_content: text })),
+    },
+    { place, done: 'SKU规格方案已更新', saves: ['spec_names', 'sale_contents'] },
+  );
+}

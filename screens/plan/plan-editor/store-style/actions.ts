@@ -1,0 +1,59 @@
+import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import type { StoreStyle } from './styles.ts';
+
+export const SAVE_PLACE = 'editor.style.save';
+export const BIND_PLACE = 'editor.style.bind';
+
+/** What is noted with each revision. The seller confirms it by saving. */
+const EVIDENCE = '用户在店铺视觉风格配置中保存并确认';
+
+/** Keeps what the seller has chosen for a store. Undefined drops it. */
+export function keepVisual(product: OpenProduct, store: string, visual: StoreStyleVisual | undefined): void {
+  const { [store]: _, ...others } = product.state().unsaved.store_styles ?? {};
+  const store_styles = visual ? { ...others, [store]: visual } : others;
+  product.keepInput({ store_styles: Object.keys(store_styles).length > 0 ? store_styles : undefined });
+}
+
+/** Saves one style for these stores, one after the other. Returns the revisions that are saved now. */
+export async function saveStyle(
+  product: OpenProduct,
+  visual: StoreStyleVisual,
+  styles: StoreStyle[],
+  nameOf: (store: string) => string,
+): Promise<StoreStyleProfile[]> {
+  const saved: StoreStyleProfile[] = [];
+  for (const { store, saved: latest } of styles) {
+    const profile = await product.act(
+      'sop.preparation_style_profile_save',
+      { store_id: store, base_revision: latest?.revision ?? 0, visual, evidence: EVIDENCE },
+      { place: SAVE_PLACE },
+    );
+    if (!profile) {
+      tellWhichFailed(product, nameOf(store), saved.length, styles.length);
+      return saved;
+    }
+    saved.push(profile);
+    keepVisual(product, store, undefined);
+  }
+  const text = styles.length > 1 ? `${styles.length} 家店铺的风格已保存` : '风格已保存';
+  product.tell(SAVE_PLACE, { kind: 'success', text });
+  return saved;
+}
+
+function tellWhichFailed(product: OpenProduct, name: string, done: number, all: number): void {
+  const failure = product.state().outcomes[SAVE_PLACE];
+  if (!failure || all === 1) return;
+  const sum = done > 0 ? `已保存 ${done} 家店铺。` : '';
+  product.tell(SAVE_PLACE, { ...failure, text: `${sum}${name}没有保存：${failure.text}` });
+}
+
+/** Lets the plan's images follow the styles as they are saved now. Without any, they follow none. */
+export function bindStyles(product: OpenProduct, styles: StoreStyle[]) {
+  const style_profiles = styles.flatMap(({ saved }) => {
+    if (!saved) return [];
+    const { store_id, profile_id, revision, digest } = saved;
+    return { store_id, profile_id, revision, digest };
+  });
+  return product.act('sop.preparation_plan_copy_set', { style_profiles }, { place: BIND_PLACE });
+}

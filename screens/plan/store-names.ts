@@ -1,0 +1,15 @@
+import { useMemo } from 'react';
+import { storeLabel } from '../../contract/stores.ts';
+import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
+import { useAnswer } from '../kit/use-answer.ts';
+
+/** Names the stores of a listing, which knows only the ids of their records. */
+export function useStoreNames(): (id: string) => string {
+  const { content, failure } = useAnswer('stores', () => cachedInvoke('stores.list'));
+  const stores = content ?? cachedCommandResult('stores.list');
+  return useMemo(() => {
+    const names = new Map(stores?.map(store => [store.record_id, storeLabel(store)]));
+    const unknown = failure ? '店铺名称没有读取成功' : '正在读取店铺名称…';
+    return id => names.get(id) || (stores ? '已删除的店铺' : unknown);
+  }, [stores, failure]);
+}
