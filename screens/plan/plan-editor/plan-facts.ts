@@ -3,6 +3,7 @@ import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../c
 import type { RuleHit } from '../../../contract/rule-hits.ts';
 import { same } from '../../kit/record-parts.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
+import { shownPlan } from './shown-plan.ts';
 
 const DEFAULT_POLICY: ExecutionPolicy = {
   ai_image_generation: true,
@@ -44,10 +45,7 @@ type Shown = Pick<ProductState, 'unsaved'> & { job: PlannedJob };
 export function planFacts({ job, unsaved }: Shown, hasChannel: boolean): PlanFacts {
   const { preparation, revision } = job;
   const record = preparation.operation_plan ?? {};
-  const isAdopted = record.state === '已采用方案';
-  const proposed = followsStrategy(job) ? record.proposed : undefined;
-  // Once it is adopted, only its texts are there.
-  const plan = proposed && isAdopted ? { ...proposed, ...record.adopted } : proposed;
+  const { plan, isAdopted } = shownPlan(job);
 
   const saved = (isAdopted ? record.adopted : record.proposed)?.execution_policy ?? undefined;
   const usual = { ...DEFAULT_POLICY, ai_image_generation: hasChannel };
@@ -70,7 +68,7 @@ export function planFacts({ job, unsaved }: Shown, hasChannel: boolean): PlanFac
   return {
     record,
     plan,
-    isOtherStrategy: record.proposed !== undefined && !proposed,
+    isOtherStrategy: record.proposed !== undefined && !plan,
     isAdopted,
     policy,
     isPolicyChanged,
@@ -82,11 +80,6 @@ export function planFacts({ job, unsaved }: Shown, hasChannel: boolean): PlanFac
     title,
     isTitleChanged: title !== savedTitle,
   };
-}
-
-function followsStrategy({ preparation }: PlannedJob): boolean {
-  const { product_reference, reference_strategy = 'optimized', operation_plan } = preparation;
-  return !product_reference || (operation_plan?.reference_strategy ?? 'optimized') === reference_strategy;
 }
 
 /** Somebody else makes the images: they claim the order for them, and deliver. */

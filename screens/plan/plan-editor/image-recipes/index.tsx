@@ -12,22 +12,18 @@ export function ImageRecipes({ product }: { product: OpenProduct }) {
   if (!job) return null;
   const { plan } = shownPlan(job);
   if (!plan)
-    return <NothingToChoose title="还没有商品方案" text="生成商品方案后，可以在这里选择详情图和营销主图。" />;
+    return (
+      <Card title="图片规划">
+        <EmptyState title="还没有商品方案" text="生成商品方案后，可以在这里选择详情图和营销主图。" />
+      </Card>
+    );
   // The plan takes its images from there.
   if (job.preparation.operation_plan?.image_draft?.image_plan_id)
-    return <NothingToChoose title="图片已经逐张规划" text="每张图片的内容都在“商品图片”里，这里不用再选。" />;
+    return <p className="hint">这个方案的图片已逐张规划，详情图和营销主图不用在这里选。</p>;
   return (
     <>
       <DetailImages product={product} plan={plan} />
       <MarketingImage product={product} job={job} plan={plan} />
     </>
-  );
-}
-
-function NothingToChoose(state: { title: string; text: string }) {
-  return (
-    <Card title="图片规划">
-      <EmptyState {...state} />
-    </Card>
   );
 }
