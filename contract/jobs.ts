@@ -94,6 +94,8 @@ export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'
   revision?: Draft['revision'];
   assets?: DraftAsset[];
   runtime?: TaskExecutionStatus[];
+  /** Somebody works on the job now. Others who want to change it have to wait. */
+  in_work?: true;
   /** Only in the answer to a plan's adoption that was to start the plan's images. */
   image_auto_start?: ImageStart;
   /** Rows of the list that could not be read. */

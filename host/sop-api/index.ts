@@ -158,7 +158,8 @@ async function answerForProduct(
 async function openJob(service: Service, id: string): Promise<JobView> {
   await settleInterrupted(service.jobs, id);
   await waitAtMost(DELIVERY_WAIT_MS, service.preparation.finishDelivery(id));
-  return viewJob(service, id);
+  const view = await viewJob(service, id);
+  return service.jobs.idsInWork().has(id) ? { ...view, in_work: true } : view;
 }
 
 function describeService({ root, version }: Service): object {

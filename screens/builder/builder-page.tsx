@@ -1,8 +1,7 @@
-import { UndoOutlined } from '@ant-design/icons';
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Draft } from '../../contract/drafts.ts';
-import { ActionButton, ask, ClosedReasonContext } from '../kit/actions/index.ts';
+import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
@@ -18,6 +17,7 @@ import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
+import { UndoButton } from './undo-button.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
 
@@ -180,16 +180,7 @@ function DraftTools({
           apply={editor.applyWithUndo}
         />
       </RegionErrorBoundary>
-      <ActionButton
-        icon={<UndoOutlined />}
-        disabled={!canUndo}
-        disabledReason="没有可以撤销的整理或批量修改"
-        // When a field loses the focus, it sends its text. That edit would make the undo impossible.
-        onMouseDown={event => event.preventDefault()}
-        onClick={() => editor.undo()}
-      >
-        撤销上次整理或批量修改
-      </ActionButton>
+      <UndoButton canUndo={canUndo} editor={editor} />
     </div>
   );
 }

@@ -157,7 +157,12 @@ function StatusLine({ showHints, ...shown }: Shown & Pick<Props, 'showHints'>) {
   );
 }
 
-function statusOf({ draft, message, check, checkCurrent }: Shown): Omit<BuilderStatusMessage, 'id'> | null {
+function statusOf({
+  draft,
+  message,
+  check,
+  checkCurrent,
+}: Shown): Omit<BuilderStatusMessage, 'id' | 'label'> | null {
   if (message?.id === draft.id) return message;
   if (draft.state === 'syncing')
     return {

@@ -5,7 +5,7 @@ import type { Navigate } from '../kit/navigate.ts';
 import { writeStored } from '../kit/storage.ts';
 import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
-import { CREATE_TASK, type DraftEditor, JOIN_LIST } from './draft-editor/index.ts';
+import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
 export interface Listing {
@@ -21,6 +21,11 @@ interface ListingServices {
   editor: DraftEditor;
   ask: Ask;
   navigate: Navigate;
+  /**
+   * Only for the draft of an adopted plan. Called right before anything is created: it fails when the draft or its plan isn't
+   * what the seller sees.
+   */
+  requireAdopted?(): Promise<void>;
 }
 
 /** The name of the main action, for each state of the draft. */
@@ -34,12 +39,15 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
+/** Why the steps ended early: the check has found something, or the seller doesn't approve it. */
+type Stopped = DraftCheck | { declined: true };
+
 const CREATE_LIMIT = {
   ...STEP_LIMIT,
   unanswered: '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。',
 };
 
-export function createListing({ editor, ask, navigate }: ListingServices): Listing {
+export function createListing({ editor, ask, navigate, requireAdopted }: ListingServices): Listing {
   async function reread(id: string): Promise<Draft> {
     const draft = await invokeInBackground('builder.get', { id });
     editor.acceptBuilderItem(draft);
@@ -47,9 +55,11 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
   }
 
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
-  async function commit({ id }: Draft): Promise<DraftCheck | undefined> {
-    const check = await editor.checkWithApproval();
+  async function commit({ id }: Draft): Promise<Stopped | undefined> {
+    const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
+    if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
+    await requireAdopted?.();
     await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;
   }
@@ -67,7 +77,7 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
     return draft;
   }
 
-  async function createAndStart(open: Draft): Promise<DraftCheck | undefined> {
+  async function createAndStart(open: Draft): Promise<Stopped | undefined> {
     if (!isCreated(open)) {
       const check = await commit(open);
       if (check) return check;
@@ -85,17 +95,17 @@ export function createListing({ editor, ask, navigate }: ListingServices): Listi
     async createAndStart() {
       const { draft } = editor.state();
       if (!draft) return;
-      await editor.runBuilderAction(createAndStart, MAIN_ACTIONS[draft.state]);
+      await editor.runBuilderAction(createAndStart, requireAdopted ? PUBLISH : MAIN_ACTIONS[draft.state]);
     },
     async createTask() {
-      const again = editor.state().draft?.state === 'syncing';
+      const label = editor.state().draft?.state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK;
       await editor.runBuilderAction(
         async open => {
           const check = await commit(open);
           if (!check) await readCreated(open.id);
           return check;
         },
-        again ? CREATE_TASK_AGAIN : CREATE_TASK,
+        requireAdopted ? KEEP_AS_TASK : label,
       );
     },
     async joinList() {

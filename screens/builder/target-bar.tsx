@@ -3,7 +3,6 @@ import { type MenuProps, message, Select } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
-import { storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
 import type { Navigate } from '../kit/navigate.ts';
@@ -11,6 +10,7 @@ import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
 
 const STATE_LABELS: Record<DraftState, string> = {
@@ -136,13 +136,17 @@ function SaveStatus({ saveStatus }: Props) {
   return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
 }
 
-function Target({ draft, ...props }: Props & { draft: Draft }) {
-  const { editor, stores, storesFailure, editable } = props;
-  const unread = !stores && storesFailure && storesFailure !== SETUP_REQUIRED_PHRASE;
+function Target({ draft, editor, editable, ...stores }: Props & { draft: Draft }) {
   return (
     <div className="controls" id="builder-edit-target">
       <label htmlFor="builder-stores">任务店铺</label>
-      {unread ? <UnreadStores {...props} /> : <Stores {...props} draft={draft} />}
+      <StoresField
+        {...stores}
+        chosen={targetStores(draft.form)}
+        editable={editable}
+        choose={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
+        readStores={editor.readStores}
+      />
       <label htmlFor="builder-date">发布时间（日期）</label>
       <DateField
         key={draft.id}
@@ -155,53 +159,6 @@ function Target({ draft, ...props }: Props & { draft: Draft }) {
       />
     </div>
   );
-}
-
-/** In the place of the field, so that nothing moves. */
-function UnreadStores({ storesFailure, readingStores, editor }: Omit<Props, 'draft'>) {
-  return (
-    <div className="target-bar-stores target-bar-unread" role="alert">
-      <span title={storesFailure}>店铺列表没有读取成功</span>
-      <ActionButton size="small" loading={readingStores} onClick={() => void editor.readStores()}>
-        重新读取
-      </ActionButton>
-    </div>
-  );
-}
-
-function Stores({ draft, editor, stores, storesFailure, readingStores, editable }: Props & { draft: Draft }) {
-  const chosen = targetStores(draft.form);
-  return (
-    <Select
-      id="builder-stores"
-      className="target-bar-stores"
-      aria-label="任务店铺"
-      mode="multiple"
-      // The names of the chosen stores are known only when the list has been read.
-      maxTagCount={stores ? 'responsive' : 0}
-      maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
-      placeholder="选择要上架的店铺"
-      notFoundContent={noStores(stores, storesFailure)}
-      loading={readingStores}
-      disabled={!editable}
-      showSearch={{ optionFilterProp: 'label' }}
-      options={stores?.map(store => ({
-        value: store.record_id,
-        label: storeLabel(store),
-        // A chosen store that was disabled later can still be removed.
-        disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
-      }))}
-      value={chosen}
-      onChange={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
-      // Otherwise Tab would first choose or drop the store that is marked in the open list.
-      onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}
-    />
-  );
-}
-
-function noStores(stores: EditorState['stores'], failure: string): string {
-  if (stores) return stores.length > 0 ? '没有找到这家店铺' : '还没有店铺';
-  return failure || '正在读取店铺列表…';
 }
 
 /** The list of drafts. It always has the open draft, with its newest title. */

@@ -8,6 +8,7 @@ import type { Status } from './status.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
+const HandoffPage = onDemand(async () => (await import('../builder/handoff/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
 const ProductPlanWorkspace = onDemand(
@@ -37,7 +38,8 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   'plan-copy': planSection('plan-copy'),
   'plan-images': planSection('plan-images'),
   'plan-check': planSection('plan-check'),
-  builder: ({ navigate, leaveGuard }) => <BuilderPage navigate={navigate} leaveGuard={leaveGuard} />,
+  builder: ({ listingPlan, ...shell }) =>
+    listingPlan ? <HandoffPage handoff={listingPlan} {...shell} /> : <BuilderPage {...shell} />,
   tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
   materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
   runs: () => <RunRecordsPage />,

@@ -15,16 +15,16 @@ export function createActionRunner({ facts, change }: FactStore, afterwards: () 
     settleTyping();
     // Without a draft, the page has nothing else to show than that none could be opened.
     change({ busy: true, error: '', opening: draft ? null : opening });
-    if (label) change({ message: { id, kind: 'loading', text: `${label}中，请稍候…` } });
+    if (label) change({ message: { id, label, kind: 'loading', text: `${label}中，请稍候…` } });
     try {
       const result = await task();
-      if (label) change({ message: { id, ...successOutcome(label, result) } });
+      if (label) change({ message: { id, label, ...successOutcome(label, result) } });
       return result;
     } catch (failure) {
       const now = facts().draft;
       // The draft was read again. Its new state says what the lost answer would have said.
       const settled = leavesDoubt(failureText(failure)) && now?.id === id && now.state !== draft?.state;
-      if (label) change({ message: settled ? null : { id, ...failureOutcome(label, failure) } });
+      if (label) change({ message: settled ? null : { id, label, ...failureOutcome(label, failure) } });
       else change({ error: userErrorText(failure) });
       return undefined;
     } finally {

@@ -208,7 +208,8 @@ test('an action gets the saved draft, and a second one is ignored while it runs'
   const first = editor.runBuilderAction(({ revision }) => work.promise.then(done => done + revision), '整理');
   await pass();
   assert.equal(editor.state().editable, false);
-  assert.deepEqual(editor.state().message, { id: 'a', kind: 'loading', text: '整理中，请稍候…' });
+  const message = { id: 'a', label: '整理', kind: 'loading', text: '整理中，请稍候…' };
+  assert.deepEqual(editor.state().message, message);
   assert.equal(await editor.runBuilderAction(() => 'second'), undefined);
   work.resolve('first');
   assert.equal(await first, 'first2');

@@ -11,7 +11,7 @@ import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { createActionRunner } from './actions.ts';
-import { createCheck } from './check.ts';
+import { type Approval, createCheck } from './check.ts';
 import { fieldsChangedSince, forgetEdits, forgetOffer, keepEdits, withLostEdits } from './lost-edits.ts';
 import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, replaceNewer } from './questions.ts';
 import { createReads, isDeleted, isGone } from './reads.ts';
@@ -27,7 +27,8 @@ import {
   patchedForm,
 } from './state.ts';
 
-export { CREATE_TASK, checkOutcome, JOIN_LIST, SAVE_FORM } from './outcomes.ts';
+export { everyWarning } from './check.ts';
+export { CREATE_TASK, checkOutcome, JOIN_LIST, KEEP_AS_TASK, PUBLISH, SAVE_FORM } from './outcomes.ts';
 export {
   type BuilderStatusMessage,
   type ChangeForm,
@@ -48,8 +49,8 @@ export type RunAction = <R>(
 
 /** Holds the listing draft that the seller fills in. Saves it, runs actions on it, and loses no edits when they leave. */
 export interface DraftEditor extends Followed<EditorState> {
-  /** Reads the list of drafts, the stores and the draft that was open last. */
-  start(): Promise<void>;
+  /** Reads the list of drafts, the stores, and this draft or the one that was open last. */
+  start(id?: string): Promise<void>;
   /** Called when the page closes. Saves the last edits. */
   end(): void;
   /** False after the page was left. A running action must then open no page and write nothing for other pages. */
@@ -77,6 +78,8 @@ export interface DraftEditor extends Followed<EditorState> {
   /** Shows the draft that a command has answered. `undo` restores unsaved edits that it doesn't have. */
   acceptBuilderItem(draft: Draft): void;
   saveBuilderItem(): Promise<void>;
+  /** Shows what others have changed in the stored draft, unless there are unsaved edits. */
+  followStored(): Promise<void>;
   /** After a failed save: shows the stored draft. `undo` restores the seller's own edits. */
   showStored(): Promise<void>;
   /** When the draft was deleted elsewhere: saves the form as a new draft. */
@@ -86,7 +89,9 @@ export interface DraftEditor extends Followed<EditorState> {
   dropLostEdits(): void;
 
   runBuilderAction: RunAction;
-  checkWithApproval(): Promise<DraftCheck>;
+  checkWithApproval(approval?: Approval): Promise<DraftCheck>;
+  /** The same without a question. The seller can go on editing meanwhile. */
+  checkQuietly(): Promise<DraftCheck>;
   setAttributeState(state: AttributeState): void;
   /** A text that changes when the draft, the stores or the attribute rules change. */
   signature(): string;
@@ -106,9 +111,8 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   /** The form that the seller agreed not to save. */
   let abandonedForm: DraftForm | undefined;
 
-  async function start(): Promise<void> {
+  async function start(selected = readStored(SELECTED_DRAFT)): Promise<void> {
     change({ pageOpen: true, stores: cachedCommandResult('stores.list') ?? facts().stores });
-    const selected = readStored(SELECTED_DRAFT);
     await Promise.all([selected && open(selected), readRecords(), readKeptStores()]);
   }
 
@@ -232,6 +236,10 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     },
     acceptBuilderItem: accept,
     saveBuilderItem,
+    async followStored() {
+      const { draft } = facts();
+      if (draft) await reread(draft);
+    },
     async showStored() {
       settleTyping();
       await run(async () => {
@@ -278,7 +286,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }
       }, label),
-    checkWithApproval: createCheck(store, ask, accept),
+    ...createCheck(store, ask, accept),
     setAttributeState: attributeState => change({ attributeState }),
     signature,
   };

@@ -5,20 +5,25 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { BuilderStatusMessage } from './state.ts';
 
-type Outcome = Omit<BuilderStatusMessage, 'id'>;
+type Outcome = Omit<BuilderStatusMessage, 'id' | 'label'>;
 
 export const SAVE_FORM = '保存填写内容';
 export const CREATE_TASK = '创建上架任务';
 export const JOIN_LIST = '加入上架列表';
+export const PUBLISH = '确认发布';
+export const KEEP_AS_TASK = '保存为待上架任务';
 
 /** The messages of some actions that succeeded. All others say their label and 成功. */
 const SUCCESS_TEXTS: Readonly<Record<string, string>> = {
   [SAVE_FORM]: '保存成功：填写内容已保存到本机。',
   [CREATE_TASK]: '上架任务已创建，可以加入上架列表。',
   [JOIN_LIST]: '已加入上架列表，尚未执行发布。',
+  [PUBLISH]: '已交给上架任务，正在开始发布。',
+  [KEEP_AS_TASK]: '已保存为待上架任务，可以随时回来确认发布。',
 };
 
 export function successOutcome(label: string, result: unknown): Outcome {
+  if (isRecord(result) && result.declined) return { kind: 'warning', text: '已返回修改，未创建或发布任务。' };
   if (isRecord(result) && 'ok' in result) return checkOutcome(result as unknown as DraftCheck);
   return { kind: 'success', text: SUCCESS_TEXTS[label] ?? `${label}成功` };
 }

@@ -12,6 +12,8 @@ export type ChangeForm = (patch: FormPatch) => void;
 export interface BuilderStatusMessage {
   /** The id of the draft that the message is about. */
   id: string;
+  /** The name of the action. */
+  label: string;
   kind: 'loading' | 'success' | 'warning' | 'error';
   text: string;
   /** Shown in place of the text when the page lists the faults elsewhere. A screen reader reads the whole text. */
@@ -71,6 +73,8 @@ export interface Facts extends Shown {
 export interface EditorState extends Shown {
   /** The draft can be changed now. */
   editable: boolean;
+  /** The stored draft has all edits. */
+  saved: boolean;
   /** Whether the draft is saved, as a text for the seller. */
   saveStatus: string;
   /** Nothing has changed since the check. */
@@ -165,6 +169,7 @@ function stateOf(facts: Facts, signature: () => string): EditorState {
   return {
     ...known,
     editable,
+    saved: !hasUnsavedEdits(facts),
     saveStatus: saveStatus(facts),
     checkCurrent:
       facts.check !== null && (final || (checkedSignature !== '' && checkedSignature === signature())),

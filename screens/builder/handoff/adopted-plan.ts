@@ -1,0 +1,76 @@
+import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
+import type { PlanHandoff } from '../../kit/navigate.ts';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+
+/** The marketplace for which plans are made. */
+const PLATFORM = '拼多多';
+
+/** Why a listing can't be made of the plan that was handed over. */
+export interface Obstacle {
+  text: string;
+  /** How the seller goes on. "newer": with the version that was adopted since. "plan": in the product plan. */
+  way: 'newer' | 'plan';
+}
+
+/** What is wrong with the hand-off itself. Then no product is read. */
+export function handoffFault({ product_plan_id, frozen_version_id, target_platform }: PlanHandoff): string {
+  if (!/^[0-9a-f]{64}$/.test(product_plan_id)) return '没有找到这个商品方案，请从商品方案重新进入';
+  if (!frozen_version_id) return '这个商品方案还没有采用，请先在商品方案里采用';
+  return target_platform === PLATFORM ? '' : '目标平台与当前上架任务不一致';
+}
+
+/** The same as the host refuses when the seller publishes, before they try. */
+export function obstacleOf(job: PlannedJob, { frozen_version_id }: PlanHandoff): Obstacle | null {
+  const { operation_plan: plan = {}, listing_handoff: handoff } = job.preparation;
+  const { adopted_version: version, state } = plan;
+  if (version?.id !== frozen_version_id) {
+    const way = version && handoff?.ready ? 'newer' : 'plan';
+    return { way, text: '商品方案冻结版本与当前方案不一致，已拒绝开始上架' };
+  }
+  if (!job.builder_id || version.builder_id !== job.builder_id)
+    return { way: 'plan', text: '商品方案与上架资料绑定不一致，已拒绝开始上架' };
+  if (state !== '已采用方案') return { way: 'plan', text: '商品有新的方案还没有采用，请先在商品方案里采用' };
+  if (handoff?.ready) return null;
+  return { way: 'plan', text: handoff?.reason || '商品方案尚未准备好上架' };
+}
+
+/** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
+export interface Difference {
+  name: string;
+  adopted?: string;
+  draft?: string;
+}
+
+/** The texts that were changed in the draft since the plan was adopted. */
+export function differencesOf(
+  { preparation }: PlannedJob,
+  { title = '', skus = [] }: DraftForm,
+): Difference[] {
+  const { title: planned = '', sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
+  const display = preparation.sku_copy?.display ?? {};
+  const adopted = new Map(sku_copy.map(row => [row.id, row]));
+  const own = new Map(skus.map(sku => [sku.id, { ...sku, ...display[sku.id] }]));
+  const rows = [...new Set([...adopted.keys(), ...own.keys()])].map((id, index) => ({
+    name: `SKU ${index + 1}`,
+    adopted: textOf(adopted.get(id)),
+    draft: textOf(skus.find(sku => sku.id === id)),
+    shown: textOf(own.get(id)),
+  }));
+  return [
+    ...(title === planned ? [] : [{ name: '商品标题', adopted: planned, draft: title }]),
+    ...rows
+      .filter(({ adopted, draft, shown }) => adopted !== draft && adopted !== shown)
+      .map(({ shown: _, ...difference }) => difference),
+  ];
+}
+
+/** Gives the draft the adopted texts again. SKUs that were added or removed stay so. */
+export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm) => Partial<DraftForm> {
+  const { title, sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
+  const adopted = new Map(sku_copy.map(({ id, value1, value2 }) => [id, { value1, value2 }]));
+  return ({ skus = [] }) => ({ title, skus: skus.map(sku => ({ ...sku, ...adopted.get(sku.id) })) });
+}
+
+function textOf(sku: { value1: string; value2: string } | undefined): string | undefined {
+  return sku && skuLabel(sku);
+}

@@ -1,0 +1,56 @@
+import { ActionButton } from '../../kit/actions/index.ts';
+import type { Navigate } from '../../kit/navigate.ts';
+import { Card } from '../../kit/page/index.ts';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import type { ChangeForm } from '../draft-editor/index.ts';
+import { type Difference, withAdoptedTexts } from './adopted-plan.ts';
+
+interface Props {
+  differences: Difference[];
+  job: PlannedJob;
+  editable: boolean;
+  apply: ChangeForm;
+  navigate: Navigate;
+}
+
+/** The adopted plan says one thing and the draft another. The seller decides which of them counts. */
+export function ChangedTexts({ differences, job, editable, apply, navigate }: Props) {
+  const canTakeBack = differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined);
+  return (
+    <Card
+      title="方案和草稿不一致"
+      note={`${differences.length} 处`}
+      actions={
+        <>
+          {canTakeBack && (
+            <ActionButton disabled={!editable} onClick={() => apply(withAdoptedTexts(job))}>
+              改回方案内容
+            </ActionButton>
+          )}
+          <ActionButton uiRole="functional" onClick={() => void navigate('plan-check')}>
+            重新采用方案
+          </ActionButton>
+        </>
+      }
+    >
+      <table className="listing-table">
+        <thead>
+          <tr>
+            <th>内容</th>
+            <th>已采用的方案</th>
+            <th>现在的草稿</th>
+          </tr>
+        </thead>
+        <tbody>
+          {differences.map(({ name, adopted, draft }) => (
+            <tr key={name}>
+              <td>{name}</td>
+              <td>{adopted ?? '没有这个SKU'}</td>
+              <td>{draft ?? '已移除'}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </Card>
+  );
+}

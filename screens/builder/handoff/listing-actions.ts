@@ -1,0 +1,146 @@
+import { type Draft, productCode } from '../../../contract/drafts.ts';
+import type { Qualification } from '../../../contract/preparation.ts';
+import type { Ask } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
+import type {
+  ActionContent,
+  OpenProduct,
+  PlannedJob,
+  ProductCommand,
+} from '../../plan/open-product/index.ts';
+import { createListing } from '../create-and-start.ts';
+import { type DraftEditor, KEEP_AS_TASK } from '../draft-editor/index.ts';
+import { obstacleOf } from './adopted-plan.ts';
+
+/** What the seller can have done on the page. The page shows how it ended; nothing here throws. */
+export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, () => Promise<void>> {
+  /** The seller answers for the store, because its own page can't be read. */
+  answer(qualification: Qualification): Promise<void>;
+  /** Creates the product record, or only notes the listing as long as it isn't complete. */
+  keep(isComplete: boolean): Promise<void>;
+  publish(): Promise<void>;
+  /** Whether a product record may exist although the draft doesn't say so. */
+  isInDoubt(job: PlannedJob, draft: Draft): boolean;
+}
+
+interface Services {
+  editor: DraftEditor;
+  product: OpenProduct;
+  ask: Ask;
+  navigate: Navigate;
+  /** The plan that the page shows now. */
+  handoff(): PlanHandoff;
+}
+
+/** The actions that settle a step, with their names on the buttons. */
+export const ACTIONS = {
+  verify: '核对店铺要求',
+  answer: '自己确认',
+  certificate: '添加资质图片',
+  prepare: '准备内容',
+  prices: '确认价格',
+} as const;
+
+export type StepAction = keyof typeof ACTIONS;
+
+const PLACE = 'listing';
+
+export function createListingActions({ editor, product, ask, navigate, handoff }: Services): ListingActions {
+  let wasSent = false;
+  /** The last commit was refused, so there is no record that the seller has to look for. */
+  let wasRefused = false;
+
+  const listing = createListing({
+    editor,
+    ask,
+    navigate,
+    async requireAdopted() {
+      const { job } = await readProduct();
+      const obstacle = obstacleOf(job, handoff());
+      if (obstacle) throw new Error(obstacle.text);
+      if (job.revision !== editor.state().draft?.revision)
+        throw new Error('资料刚刚在别处有改动，请核对后再试');
+      wasSent = true;
+    },
+  });
+
+  async function readProduct(): Promise<{ job: PlannedJob }> {
+    await product.read();
+    const { job, readFailure } = product.state();
+    if (!job || readFailure) throw new Error(readFailure || '商品方案没有读取成功，请稍后重试');
+    return { job };
+  }
+
+  /** Sends an action on the product. Fails when it has failed. */
+  async function send<T extends ProductCommand>(type: T, content: ActionContent<T>): Promise<void> {
+    const answer = await product.act(type, content, { place: PLACE });
+    if (!answer) throw new Error(product.state().outcomes[PLACE]?.text);
+  }
+
+  /** The draft has just been saved, and actions on the product name its revision. */
+  async function onProduct(label: string, task: (draft: Draft) => Promise<void>): Promise<void> {
+    await editor.runBuilderAction(async draft => {
+      await readProduct();
+      await task(draft);
+      await editor.followStored();
+    }, label);
+  }
+
+  function isInDoubt({ commit_started }: PlannedJob, draft: Draft): boolean {
+    return commit_started === true && draft.state === 'editing' && !wasRefused;
+  }
+
+  async function create(take: () => Promise<void>): Promise<void> {
+    const { job } = product.state();
+    const { draft } = editor.state();
+    if (job && draft && isInDoubt(job, draft) && !(await ask(createAgain(draft)))) return;
+    wasSent = false;
+    await take();
+    await product.read();
+    // While an earlier commit is still awaited, a new one is refused, too.
+    if (wasSent) wasRefused = editor.state().message?.kind === 'error' && !product.state().job?.in_work;
+  }
+
+  return {
+    verify: () => onProduct(ACTIONS.verify, () => send('sop.preparation_verify_store', {})),
+    answer: qualification =>
+      onProduct(ACTIONS.answer, async ({ form }) => {
+        await send('sop.preparation_save', { data: { qualification } });
+        const { store_id, category1, category2, category3, spec1, spec2 } = form;
+        const selection = [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
+        await send('sop.preparation_confirm', { options_confirmation: { selection }, basics_only: true });
+      }),
+    async certificate() {
+      await editor.runBuilderAction(async ({ id, revision }) => {
+        const picked = { id, revision, category: 'qualification' } as const;
+        const changed = await invokeInBackground('builder.pick_images', picked, NO_LIMIT);
+        if (changed) editor.acceptBuilderItem(changed);
+      });
+    },
+    prepare: () => onProduct(ACTIONS.prepare, () => send('sop.preparation_plan_continue', {})),
+    prices: () =>
+      onProduct(ACTIONS.prices, () => {
+        const { pricing, matrix } = product.state().job?.preparation ?? {};
+        const isTyped = !matrix && pricing?.mode === 'direct';
+        return send(isTyped ? 'sop.preparation_sku_confirm' : 'sop.preparation_sku_produce', {});
+      }),
+    async keep(isComplete) {
+      if (isComplete) return create(listing.createTask);
+      const { frozen_version_id } = handoff();
+      await onProduct(KEEP_AS_TASK, () => send('sop.preparation_listing_save', { frozen_version_id }));
+    },
+    publish: () => create(listing.createAndStart),
+    isInDoubt,
+  };
+}
+
+function createAgain(draft: Draft) {
+  return {
+    title: '再次创建商品记录？',
+    content: `上次创建没有收到结果，商品可能已经存在。请先在飞书商品表里查找 ${productCode(draft)}，确认没有这条记录再继续。`,
+    okText: '没有，继续创建',
+    cancelText: '返回',
+  };
+}

@@ -1,0 +1,106 @@
+import { Tabs } from 'antd';
+import { useState } from 'react';
+import { categoryNames, type Draft, targetStores } from '../../../contract/drafts.ts';
+import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
+import { Card } from '../../kit/page/index.ts';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { AttributePanel, CategoryPathSelects } from '../attributes/index.ts';
+import type { DraftEditor } from '../draft-editor/index.ts';
+import { SkuTableEditor } from '../sku-table/index.ts';
+import { UndoButton } from '../undo-button.tsx';
+import { hasOwnImages } from './steps.ts';
+import { ownOffers } from './store-offers.ts';
+import { StorePrices } from './store-prices.tsx';
+
+interface Props {
+  job: PlannedJob;
+  draft: Draft;
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
+  editable: boolean;
+  canUndo: boolean;
+  editor: DraftEditor;
+}
+
+const ALL_STORES = '';
+
+/** The product's SKUs with their prices and stocks, for all stores and for single ones. */
+export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Props) {
+  const [chosen, choose] = useState(ALL_STORES);
+  const [selected, select] = useState<string[]>([]);
+  const { form } = draft;
+  const ids = targetStores(form);
+  const store = ids.length > 1 && ids.includes(chosen) ? chosen : ALL_STORES;
+  const category = categoryNames(form);
+  const nameOf = (id: string) => storeLabel(stores?.find(({ record_id }) => record_id === id)) || id;
+  return (
+    <Card
+      title="发布配置"
+      note={`${category.filter(Boolean).join(' / ') || '类目待选择'} · ${form.skus?.length ?? 0} 个SKU`}
+      actions={canUndo && <UndoButton canUndo editor={editor} />}
+    >
+      <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
+        {!category.every(Boolean) && (
+          <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />
+        )}
+        <details className="builder-section">
+          <summary>
+            查看全部资料 <small>类目属性 {form.attributes?.length ?? 0} 项</small>
+          </summary>
+          <AttributePanel
+            key={draft.id}
+            item={draft}
+            editable={editable}
+            change={editor.editBuilderForm}
+            onState={editor.setAttributeState}
+          />
+        </details>
+      </section>
+      <section id="builder-edit-sku" aria-label="价格与库存" className="listing-offers">
+        {ids.length > 1 && (
+          <Tabs
+            size="small"
+            activeKey={store}
+            onChange={choose}
+            items={[
+              { key: ALL_STORES, label: '全部店铺' },
+              ...ids.map(id => ({
+                key: id,
+                label: <StoreTab name={nameOf(id)} own={ownOffers(form, id)} />,
+              })),
+            ]}
+          />
+        )}
+        {store ? (
+          <StorePrices
+            key={store}
+            store={store}
+            name={nameOf(store)}
+            draft={draft}
+            editable={editable}
+            editor={editor}
+          />
+        ) : (
+          <SkuTableEditor
+            item={{ ...draft, preparation: job.preparation }}
+            form={form}
+            editable={editable}
+            change={editor.editBuilderForm}
+            apply={editor.applyWithUndo}
+            selected={selected}
+            onSelectedChange={select}
+            imagePlanOnly={!hasOwnImages(job)}
+          />
+        )}
+      </section>
+    </Card>
+  );
+}
+
+function StoreTab({ name, own }: { name: string; own: number }) {
+  return (
+    <>
+      {name} <small>{own > 0 ? `${own} 个SKU单独设置` : '使用默认值'}</small>
+    </>
+  );
+}

@@ -1,0 +1,125 @@
+import { useEffect, useRef, useState } from 'react';
+import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
+import { ask, ClosedReasonContext } from '../../kit/actions/index.ts';
+import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../../kit/navigate.ts';
+import { FailedState, LoadingState } from '../../kit/page/index.ts';
+import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
+import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
+import type { EditorState } from '../draft-editor/index.ts';
+import { ImageMaterialsCard } from '../image-materials/index.ts';
+import { Failures, LostEdits } from '../notices.tsx';
+import { useDraftEditor } from '../use-draft-editor.ts';
+import { differencesOf, obstacleOf } from './adopted-plan.ts';
+import { ChangedTexts } from './changed-texts.tsx';
+import { createListingActions } from './listing-actions.ts';
+import { OffersCard } from './offers-card.tsx';
+import { hasOwnImages, listingSteps, reviewStep } from './steps.ts';
+import { StepsCard } from './steps-card.tsx';
+import { TargetCard } from './target-card.tsx';
+import { useAutomaticCheck } from './use-automatic-check.ts';
+import { verdictOf } from './verdict.ts';
+import { VerdictBar } from './verdict-bar.tsx';
+import '../builder.css';
+import './handoff.css';
+
+interface Props {
+  handoff: PlanHandoff;
+  product: OpenProduct;
+  job: PlannedJob;
+  navigate: Navigate;
+  leaveGuard: LeaveGuardSlot;
+}
+
+/** The listing of an adopted plan: what is still to do for it, its stores, its prices, and its two final steps. */
+export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Props) {
+  const [editor, state] = useDraftEditor(ask, job.builder_id);
+  const { draft, stores, editable, busy, check, checkCurrent } = state;
+  const latest = useRef(handoff);
+  latest.current = handoff;
+  const [actions] = useState(() =>
+    createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
+  );
+  const { checkFailure, checkAgain } = useAutomaticCheck(editor, state);
+
+  useEffect(() => {
+    leaveGuard.current = editor.mayLeave;
+    return () => {
+      leaveGuard.current = null;
+    };
+  }, [leaveGuard, editor]);
+
+  // Draft and product are read apart from each other. Whichever is older is read again.
+  useEffect(() => {
+    if (!draft || busy || draft.revision === job.revision) return;
+    void (draft.revision < job.revision ? editor.followStored() : product.read());
+  }, [editor, product, busy, draft?.revision, job.revision]);
+
+  if (!draft) return <NoDraft {...state} read={() => editor.start(job.builder_id)} />;
+
+  const readiness = ListingCheckSections(draft, stores ?? [], state);
+  const hints = builderCheckHints(draft, readiness, check, { checkCurrent });
+  const obstacle = draft.state === 'editing' ? obstacleOf(job, handoff) : null;
+  const steps = listingSteps({ job, draft, hints });
+  const inDoubt = actions.isInDoubt(job, draft);
+  const verdict = verdictOf({ ...state, job, draft, obstacle, steps, checkFailure, inDoubt });
+  const differences = obstacle ? differencesOf(job, draft.form) : [];
+  const isLocked = draft.state !== 'editing';
+  return (
+    <ClosedReasonContext value={closedReason(busy, isLocked)}>
+      <div className="page builder handoff" inert={state.leaving}>
+        <VerdictBar
+          {...{ job, draft, state, verdict, obstacle, actions, navigate, handoff }}
+          checkAgain={checkFailure ? checkAgain : undefined}
+        />
+        <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
+        {differences.length > 0 && (
+          <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
+        )}
+        {!isLocked && (
+          <StepsCard {...{ state, actions, navigate }} steps={[...steps, reviewStep(state, hints)]} />
+        )}
+        <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
+          <TargetCard {...{ state, draft, editor, handoff, navigate }} />
+        </RegionErrorBoundary>
+        {hasOwnImages(job) && (
+          <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
+            <ImageMaterialsCard
+              item={draft}
+              editable={editable}
+              act={editor.runBuilderAction}
+              accept={editor.acceptBuilderItem}
+            />
+          </RegionErrorBoundary>
+        )}
+        <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
+          <OffersCard {...{ job, draft, stores, editable, editor }} canUndo={state.canUndo} />
+        </RegionErrorBoundary>
+        <Failures state={state} editor={editor} navigate={navigate} />
+      </div>
+    </ClosedReasonContext>
+  );
+}
+
+function closedReason(busy: boolean, isLocked: boolean): string {
+  if (busy) return '正在处理，请稍候';
+  return isLocked ? '商品已提交创建，不能再修改' : '';
+}
+
+function NoDraft({
+  opening,
+  error,
+  read,
+}: Pick<EditorState, 'opening' | 'error'> & { read(): Promise<void> }) {
+  const failure = opening?.failure || error;
+  return (
+    <div className="page builder">
+      <section className="panel appears-late">
+        {failure ? (
+          <FailedState title="未能读取商品方案对应的上架资料" reason={failure} retry={read} />
+        ) : (
+          <LoadingState text="正在读取上架资料…" />
+        )}
+      </section>
+    </div>
+  );
+}

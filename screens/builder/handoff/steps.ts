@@ -1,0 +1,224 @@
+import type { Draft } from '../../../contract/drafts.ts';
+import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
+import type { PlanPage } from '../../../contract/pages.ts';
+import type { ReadinessIssue } from '../../../contract/preparation.ts';
+import type { CheckIssue, IssueTarget } from '../../../contract/readiness/index.ts';
+import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { type EditorState, everyWarning } from '../draft-editor/index.ts';
+import type { StepAction } from './listing-actions.ts';
+
+/** What has to be done before the listing of an adopted plan can be published, in the order in which the seller does it. */
+export interface ListingStep {
+  key: StepKey;
+  name: string;
+  /**
+   * "later" can't begin before an earlier one is done. "working" goes on without the seller. "warned" doesn't stop the
+   * publication.
+   */
+  state: 'done' | 'open' | 'working' | 'later' | 'warned';
+  /** What is missing, or what happens next. */
+  text: string;
+  /** More of the same, each in a line. */
+  lines?: string[];
+  /** What settles it. */
+  ways?: readonly WayOut[];
+  /** The fields that are missing. */
+  hints?: CheckIssue[];
+}
+
+export type StepKey = 'fields' | 'store' | 'content' | 'images' | 'review';
+
+/** An action of this page, or the section of the plan where the seller goes on. */
+export type WayOut = StepAction | PlanPage;
+
+/** The fields of a product's issues, by the step that settles them. All others are fields that the seller fills in. */
+const STEP_FIELDS: [fields: RegExp, step: StepKey][] = [
+  [/^(options|qualification)$/, 'store'],
+  [/^(pricing|matrix|title|skus)$/, 'content'],
+  [/^(images|main|detail)$|\.image$/, 'images'],
+];
+
+/** Where the page shows a field of the draft. */
+const PLACES: [field: RegExp, place: IssueTarget][] = [
+  [/^store_id$/, 'target'],
+  [/^(category|attributes)$/, 'category'],
+  [/^skus/, 'sku'],
+];
+
+const NAMES_SHOWN = 4;
+
+interface Product {
+  job: PlannedJob;
+  draft: Draft;
+  /** What the page itself and the formal check have found in the draft. */
+  hints: CheckIssue[];
+}
+
+type Review = Pick<EditorState, 'check' | 'checkCurrent'>;
+type Found = Product & { issues: ReadinessIssue[] };
+
+export function listingSteps(product: Product): ListingStep[] {
+  const { job, draft } = product;
+  const found = Map.groupBy(job.preparation.issues ?? [], issue => stepOf(issue, draft));
+  const issuesOf = (step: StepKey): Found => ({ ...product, issues: found.get(step) ?? [] });
+  const fields = fieldStep(issuesOf('fields'));
+  const store = storeStep(issuesOf('store'));
+  const isWaiting = fields.state !== 'done' || store.state !== 'done';
+  const content = contentStep(issuesOf('content'), isWaiting);
+  return [fields, store, content, imageStep(issuesOf('images'), content.state !== 'done' || isWaiting)];
+}
+
+function stepOf({ field }: ReadinessIssue, { form }: Draft): StepKey {
+  // Without a SKU, there is nothing to make yet.
+  if (field === 'skus' && !form.skus?.length) return 'fields';
+  return STEP_FIELDS.find(([fields]) => fields.test(field))?.[1] ?? 'fields';
+}
+
+/** Whether the draft has the images that the seller has added. Otherwise they are made as the plan says. */
+export function hasOwnImages({ preparation }: PlannedJob): boolean {
+  return preparation.operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
+}
+
+function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
+  const step = { key: 'fields', name: '店铺与规格' } as const;
+  const missing = hints.filter(
+    ({ kind, target, message }) =>
+      (kind === '缺失' || kind === '冲突') &&
+      target !== 'formal' &&
+      target !== 'materials' &&
+      !message.endsWith(SKU_FAULTS.image),
+  );
+  // The product was read before the last edit.
+  const others = job.revision === draft.revision ? issues : [];
+  const ofPlan = others.filter(({ field }) => !PLACES.some(([known]) => known.test(field)));
+  if (ofPlan.length > 0) return { ...step, state: 'open', text: textOf(ofPlan), ways: ['plan-basic'] };
+  // The page finds almost all of them itself, while the seller types.
+  if (missing.length === 0) missing.push(...others.map(issue => hintOf(issue, draft)));
+  if (missing.length === 0) return { ...step, state: 'done', text: '已填写' };
+  return { ...step, state: 'open', text: namesOf(missing), hints: missing };
+}
+
+/** A message begins with the name of its field. */
+function namesOf(hints: CheckIssue[]): string {
+  const names = [...new Set(hints.map(({ message }) => message.split('：')[0]))];
+  const more = names.length > NAMES_SHOWN ? `等 ${names.length} 处` : '';
+  return `还没有填好：${names.slice(0, NAMES_SHOWN).join('、')}${more}`;
+}
+
+function hintOf({ field, message }: ReadinessIssue, { form }: Draft): CheckIssue {
+  const [, index = ''] = /^skus\.(\d+)\./.exec(field) ?? [];
+  const target = PLACES.find(([known]) => known.test(field))?.[1] ?? 'sku';
+  return { kind: '缺失', target, message, sku_id: form.skus?.[Number(index)]?.id };
+}
+
+function storeStep({ job, draft, issues }: Found): ListingStep {
+  const step = { key: 'store', name: '店铺要求' } as const;
+  const { store_id, category3, spec1 } = draft.form;
+  const { preparation } = job;
+  if (issues.length === 0) return { ...step, state: 'done', text: '类目、规格和资质都符合' };
+  if (!store_id || !category3 || !spec1)
+    return { ...step, state: 'later', text: '选好店铺、类目和规格名称后核对' };
+  const needsCertificate = preparation.qualification?.status === 'required';
+  if (needsCertificate && issues.every(({ message }) => message.includes('资质图片')))
+    return { ...step, state: 'open', text: '这个类目需要资质，请添加资质图片', ways: ['certificate'] };
+  const { store_verification_attempt: attempt, platform_qualification: found } = preparation;
+  if (!attempt)
+    return { ...step, state: 'open', text: '到店铺后台核对类目、规格和资质要求', ways: ['verify'] };
+  const demand = found?.status === 'blocked' ? found.issues.join('；') : '';
+  const text = demand || attempt.error || '店铺、类目或规格有改动，请重新核对';
+  // What the store's own page demands can't be answered otherwise.
+  return {
+    ...step,
+    state: 'open',
+    text,
+    ways: demand || attempt.matched ? ['verify'] : ['verify', 'answer'],
+  };
+}
+
+function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
+  const step = { key: 'content', name: '标题与SKU' } as const;
+  const { pricing, requests = {} } = job.preparation;
+  if (issues.length === 0) return { ...step, state: 'done', text: '已准备好，售价已确认' };
+  const length = [...(draft.form.title ?? '').trim()].length;
+  if (length !== TITLE_LENGTH)
+    return {
+      ...step,
+      state: 'open',
+      text: `标题要写满${TITLE_LENGTH}字，现在是 ${length} 字`,
+      ways: ['plan-copy'],
+    };
+  const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');
+  if (pricing?.mode === 'source_plus' && ofSource.length > 0)
+    return { ...step, state: 'open', text: textOf(ofSource), ways: ['plan-basic'] };
+  if (isWaiting) return { ...step, state: 'later', text: '前两步完成后，确认售价并准备内容' };
+  const wereAccepted = Object.values(requests).some(
+    ({ module, receipt_id }) => module === 'skus' && receipt_id,
+  );
+  if (wereAccepted && issues.every(({ field }) => field === 'skus'))
+    return { ...step, state: 'open', text: '价格、库存或编码有改动，请核对后确认', ways: ['prices'] };
+  return { ...step, state: 'open', text: '确认现在的售价，并按方案准备标题、SKU和图片', ways: ['prepare'] };
+}
+
+function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
+  const step = { key: 'images', name: '商品图片' } as const;
+  const { preparation } = job;
+  const { operation_plan: plan, requests = {}, image_layers: layers, listing_handoff: handoff } = preparation;
+  const made = draft.assets.filter(({ category }) => category !== 'unused' && category !== 'qualification');
+  if (issues.length === 0 && handoff?.ready && !handoff.publish_ready && handoff.reason)
+    return { ...step, state: 'open', text: handoff.reason, ways: ['plan-images'] };
+  if (issues.length === 0) return { ...step, state: 'done', text: `${made.length} 张图片已就绪` };
+  if (hasOwnImages(job)) {
+    const hints = issues.map(({ message }): CheckIssue => ({ kind: '缺失', target: 'materials', message }));
+    const once = [...Map.groupBy(hints, ({ message }) => message).values()].flatMap(([hint]) => hint ?? []);
+    return { ...step, state: 'open', text: '按方案使用你自己的图片，请在下面添加', hints: once };
+  }
+  const planned = `${layers?.plan.count ?? 0} 张图片`;
+  const order = requests[plan?.image_request_id ?? ''];
+  if (order?.state === 'pending')
+    return {
+      ...step,
+      state: 'open',
+      text: `${planned}等待制作，请选择图片通道并开始`,
+      ways: ['plan-images'],
+    };
+  if (order?.state === 'claimed') {
+    const { status } = order.progress ?? {};
+    if (status === 'failed' || status === 'manual_review') {
+      const text = status === 'failed' ? '图片制作没有完成，请查看原因' : '图片已做好，等你逐张验收';
+      return { ...step, state: 'open', text, ways: ['plan-images'] };
+    }
+    return {
+      ...step,
+      state: 'working',
+      text: `正在制作${planned}，完成后自动放入商品`,
+      ways: ['plan-images'],
+    };
+  }
+  if (isWaiting) return { ...step, state: 'later', text: `准备内容时安排制作${planned}` };
+  const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作${planned}`;
+  return { ...step, state: 'open', text, ways: ['prepare'] };
+}
+
+/** What the automatic check has found beside the fields. Other steps name those. */
+export function reviewStep({ check, checkCurrent }: Review, hints: CheckIssue[]): ListingStep {
+  const step = { key: 'review', name: '资料审核' } as const;
+  if (!check || !checkCurrent) return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
+  const others = hints.filter(({ kind, target }) => target === 'formal' && kind !== '建议');
+  const warnings = everyWarning(check);
+  if (check.errors.length > 0) {
+    const text = others.length > 0 ? '请先处理：' : `${check.errors.length} 处需要处理，见前面几步`;
+    return { ...step, state: 'open', text, lines: others.map(({ message }) => message) };
+  }
+  if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺审核通过` };
+  return {
+    ...step,
+    state: 'warned',
+    text: `${warnings.length} 条预警，创建前将一次性确认：`,
+    lines: warnings,
+  };
+}
+
+function textOf(issues: ReadinessIssue[]): string {
+  return [...new Set(issues.map(({ message }) => message))].join('；');
+}

@@ -1,0 +1,35 @@
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { FormPatch } from '../draft-editor/index.ts';
+
+type Offers = NonNullable<DraftForm['store_overrides']>;
+type Offer = Offers[string][string];
+
+/** Lists the product in these stores. A store that comes back later begins with the usual prices again. */
+export function inStores(ids: string[]): FormPatch {
+  return ({ store_overrides = {} }) => ({
+    store_ids: ids,
+    store_id: ids[0] ?? '',
+    store_overrides: filled(Object.fromEntries(ids.map(id => [id, store_overrides[id]]))),
+  });
+}
+
+/** Gives a SKU a price or a stock of its own in one store. With undefined, the usual one counts there again. */
+export function withStoreOffer(store: string, sku: string, change: Partial<Offer>): FormPatch {
+  return ({ store_overrides = {} }) => {
+    const offer = filled({ ...store_overrides[store]?.[sku], ...change });
+    const offers = filled({ ...store_overrides[store], [sku]: offer });
+    return { store_overrides: filled({ ...store_overrides, [store]: offers }) };
+  };
+}
+
+/** How many SKUs have a price or a stock of their own in this store. */
+export function ownOffers({ store_overrides, skus = [] }: DraftForm, store: string): number {
+  const offers = store_overrides?.[store] ?? {};
+  return skus.filter(({ id }) => offers[id]).length;
+}
+
+/** The record without empty entries. Undefined when nothing is left. */
+function filled<T>(record: Record<string, T | undefined>): Record<string, T> | undefined {
+  const entries = Object.entries(record).filter((entry): entry is [string, T] => entry[1] !== undefined);
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}

@@ -1,0 +1,105 @@
+import { SaveOutlined, SendOutlined } from '@ant-design/icons';
+import type { Draft } from '../../../contract/drafts.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
+import { shortTime } from '../../kit/short-time.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { BuilderAssetThumb } from '../asset-thumb.tsx';
+import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
+import type { Obstacle } from './adopted-plan.ts';
+import type { ListingActions } from './listing-actions.ts';
+import type { Verdict } from './verdict.ts';
+
+interface Props {
+  job: PlannedJob;
+  draft: Draft;
+  state: EditorState;
+  verdict: Verdict;
+  obstacle: Obstacle | null;
+  handoff: PlanHandoff;
+  actions: ListingActions;
+  navigate: Navigate;
+  /** Only when the automatic check has failed. */
+  checkAgain?(): void;
+}
+
+/** Which product it is, how far it is, and the two final steps. It stays in sight while the page scrolls. */
+export function VerdictBar({ job, draft, state, verdict, actions, ...props }: Props) {
+  const { busy } = state;
+  const image = draft.assets.find(({ category }) => category === 'main');
+  const { canKeep, canPublish } = verdict;
+  return (
+    <section className="panel verdict-bar" aria-label="上架商品">
+      <div className="verdict-product">
+        {image && <BuilderAssetThumb id={draft.id} asset={image} size={48} />}
+        <h2 title={draft.form.title}>{draft.form.title || '商品标题待填写'}</h2>
+      </div>
+      <div className="controls-end">
+        <RunButton
+          icon={<SaveOutlined />}
+          disabled={busy || !canKeep}
+          disabledReason={busy ? undefined : verdict.text}
+          run={() => actions.keep(canPublish)}
+        >
+          {KEEP_AS_TASK}
+        </RunButton>
+        <RunButton
+          type="primary"
+          uiRole="primary"
+          icon={<SendOutlined />}
+          disabled={busy || !canPublish}
+          disabledReason={busy ? undefined : verdict.text}
+          run={actions.publish}
+        >
+          {PUBLISH}
+        </RunButton>
+      </div>
+      <Standing {...props} job={job} verdict={verdict} />
+    </section>
+  );
+}
+
+function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
+  const { adopted_version: version } = job.preparation.operation_plan ?? {};
+  const isShown = version?.id === handoff.frozen_version_id;
+  return (
+    <p className="hint" title={`冻结版本：${handoff.frozen_version_id}`}>
+      冻结版本：
+      {isShown ? `第 ${version.revision} 版 · ${shortTime(version.adopted_at)} 采用` : '已不是当前方案'}
+    </p>
+  );
+}
+
+type StandingProps = Omit<Props, 'actions' | 'draft' | 'state'>;
+
+/** What the page says about the listing, and the way out when the plan holds it up. */
+function Standing({ job, verdict, obstacle, handoff, navigate, checkAgain }: StandingProps) {
+  const { adopted_version: version } = job.preparation.operation_plan ?? {};
+  return (
+    <div className="verdict-standing" role="status">
+      <StatusTag kind={verdict.tone}>{verdict.tag}</StatusTag>
+      <span>{verdict.text}</span>
+      {checkAgain && (
+        <ActionButton size="small" onClick={checkAgain}>
+          重新检查
+        </ActionButton>
+      )}
+      {obstacle?.way === 'newer' && version && (
+        <ActionButton
+          size="small"
+          uiRole="functional"
+          onClick={() => void navigate('builder', { ...handoff, frozen_version_id: version.id })}
+        >
+          按新方案继续
+        </ActionButton>
+      )}
+      {obstacle?.way === 'plan' && (
+        <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-check')}>
+          去商品方案
+        </ActionButton>
+      )}
+      <Version job={job} handoff={handoff} />
+    </div>
+  );
+}

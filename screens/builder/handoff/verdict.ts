@@ -1,0 +1,108 @@
+import { type Draft, productCode, targetStores } from '../../../contract/drafts.ts';
+import type { Tone } from '../../kit/tones.tsx';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { type BuilderStatusMessage, type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
+import type { Obstacle } from './adopted-plan.ts';
+import type { ListingStep } from './steps.ts';
+
+/** What the page says first about the listing, and which of its two final buttons can be used. */
+export interface Verdict {
+  tag: string;
+  tone: Tone;
+  text: string;
+  canKeep: boolean;
+  canPublish: boolean;
+}
+
+interface Situation extends Pick<EditorState, 'check' | 'checkCurrent' | 'message'> {
+  job: PlannedJob;
+  draft: Draft;
+  obstacle: Obstacle | null;
+  steps: ListingStep[];
+  /** Why the last automatic check has failed. */
+  checkFailure: string;
+  /** Nobody knows whether the product record was created. */
+  inDoubt: boolean;
+}
+
+type Saying = [tag: string, tone: Tone, text: string];
+
+export function verdictOf(situation: Situation): Verdict {
+  const { job, draft } = situation;
+  const message = finalMessage(situation);
+  if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
+  const sending = isBeingSent(job, draft);
+  if (sending) return verdict(sending);
+  const begun = BEGUN[draft.state];
+  if (begun) return verdict(begun, { canKeep: draft.state === 'syncing', canPublish: true });
+  const { obstacle, steps, check } = situation;
+  if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
+  const isComplete = steps.every(({ state }) => state === 'done');
+  const passes = situation.checkCurrent && check?.errors.length === 0;
+  const saying = sayingOf(situation, isComplete);
+  return verdict(situation.inDoubt ? doubt(draft) : message ? ending(message, saying) : saying, {
+    canPublish: isComplete && passes,
+    canKeep: targetStores(draft.form).length > 0 && (!isComplete || passes),
+  });
+}
+
+function verdict([tag, tone, text]: Saying, can: Partial<Verdict> = {}): Verdict {
+  return { tag, tone, text, canKeep: false, canPublish: false, ...can };
+}
+
+/** How the last use of a final button went. */
+function finalMessage({ draft, message }: Situation): BuilderStatusMessage | undefined {
+  const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label ?? '');
+  return isFinal ? message : undefined;
+}
+
+function ending({ kind, text }: BuilderStatusMessage, [tag, tone]: Saying): Saying {
+  return kind === 'error' ? ['没有完成', 'error', text] : [tag, tone, text];
+}
+
+/** What is left to do once the product record was asked for. The draft can't change any more. */
+const BEGUN: Partial<Record<Draft['state'], Saying>> = {
+  syncing: [
+    '创建未完成',
+    'warning',
+    '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。',
+  ],
+  created: ['已创建', 'success', '商品记录已创建，还没有加入上架列表。确认发布后授权并开始上架。'],
+  ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
+};
+
+/** A step was sent, maybe before the page was opened, and its answer is still awaited. */
+function isBeingSent(
+  { in_work, commit_started, authorize_started }: PlannedJob,
+  draft: Draft,
+): Saying | null {
+  const patience = '最长要等 15 分钟。可以先去其他页面，结果会显示在这里。';
+  if (in_work && commit_started && (draft.state === 'editing' || draft.state === 'syncing'))
+    return ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
+  if (in_work && authorize_started && draft.state === 'created')
+    return ['授权中', 'info', `正在等商品授权上架，${patience}`];
+  return null;
+}
+
+function doubt(draft: Draft): Saying {
+  const place = `请先在飞书商品表里查找 ${productCode(draft)}，再决定是否继续。`;
+  return ['待核对', 'warning', `上次创建没有收到结果，商品记录可能已经存在。${place}`];
+}
+
+function sayingOf(
+  { job, draft, steps, check, checkCurrent, checkFailure }: Situation,
+  isComplete: boolean,
+): Saying {
+  const open = steps.filter(({ state }) => state !== 'done');
+  if (open.length === 1 && open[0]?.key === 'images')
+    return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
+  if (!isComplete)
+    return ['待补齐', 'warning', `还差 ${open.length} 步才能发布，现在要处理：${open[0]?.name}`];
+  if (checkFailure) return ['待检查', 'warning', checkFailure];
+  if (!checkCurrent || !check || job.revision !== draft.revision)
+    return ['检查中', 'info', '正在按所选店铺审核资料…'];
+  if (check.errors.length > 0) return ['待补齐', 'warning', `资料审核发现 ${check.errors.length} 处需要处理`];
+  if (check.requires_confirmation || check.warnings.length > 0)
+    return ['待确认', 'warning', '资料审核发现预警，创建前将一次性确认'];
+  return ['可以发布', 'success', '所选店铺资料审核通过，可保存为待上架任务或确认发布。'];
+}
