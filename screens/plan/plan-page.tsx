@@ -62,8 +62,12 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
           </ActionButton>
           {job && <MainStep {...{ product, job, section, navigate }} locked={state.work !== null} />}
         </div>
-        {job && <Progress job={job} section={section} />}
-        {state.work && <WorkLine product={product} work={state.work} />}
+        {/* In the same place, so that the button that begins the work doesn't move. */}
+        {state.work ? (
+          <WorkLine product={product} work={state.work} />
+        ) : (
+          job && <Progress job={job} section={section} />
+        )}
         <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
         <UnsavedNotice product={product} {...state} />
       </section>

@@ -1,5 +1,71 @@
+import { useState } from 'react';
+import { ActionButton, ClosedReasonContext, RunButton } from '../../../kit/actions/index.ts';
+import { EmptyState } from '../../../kit/page/index.ts';
+import type { PlannedJob, ProductState } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
+import { GENERATE } from '../../plan-steps.ts';
 import type { SectionProps } from '../section.ts';
+import { WRITTEN } from './listing-text.ts';
+import { SkuCard } from './sku-card.tsx';
+import { WrittenTexts } from './written-texts.tsx';
+import './copy.css';
 
-export function CopySection({ product }: SectionProps) {
-  return <section className="panel card">{product.id}</section>;
+/** What the listing will say. The seller reads it, chooses among proposals, and writes it anew. */
+export function CopySection({ product, navigate }: SectionProps) {
+  const state = useProduct(product);
+  const { job, work } = state;
+  const [writing, write] = useState(false);
+  if (!job) return null;
+  const parts = { product, state, job };
+  return (
+    <ClosedReasonContext value={work ? `${work.label}，请稍候` : ''}>
+      {writing || hasTexts(state, job) ? (
+        <WrittenTexts {...parts} />
+      ) : (
+        <NothingWritten
+          product={product}
+          navigate={navigate}
+          editable={state.editable}
+          write={() => write(true)}
+        />
+      )}
+      <SkuCard {...parts} />
+    </ClosedReasonContext>
+  );
+}
+
+/** Whether anything was proposed or written. A description can also come from the material that the seller has handed in. */
+function hasTexts({ unsaved }: ProductState, { preparation }: PlannedJob): boolean {
+  const { operation_plan: plan, copy_skills = {} } = preparation;
+  if (plan?.proposed || plan?.adopted) return true;
+  return WRITTEN.some(
+    skill => unsaved[skill] !== undefined || (copy_skills[skill] && skill !== 'description'),
+  );
+}
+
+interface NothingProps extends SectionProps {
+  editable: boolean;
+  /** Lets the seller write the texts. */
+  write(): void;
+}
+
+function NothingWritten({ product, navigate, editable, write }: NothingProps) {
+  return (
+    <section className="panel">
+      <EmptyState
+        title="还没有文案"
+        text="生成商品方案后，这里会有标题、卖点、描述和目标人群，可以逐条挑选和修改。"
+        actions={
+          <>
+            <RunButton uiRole="functional" disabled={!editable} run={() => GENERATE.take(product, navigate)}>
+              {GENERATE.label}
+            </RunButton>
+            <ActionButton disabled={!editable} onClick={write}>
+              自己填写
+            </ActionButton>
+          </>
+        }
+      />
+    </section>
+  );
 }

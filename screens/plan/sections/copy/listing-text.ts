@@ -1,0 +1,145 @@
+import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { skuLabel } from '../../../../contract/drafts.ts';
+import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
+import type { RuleHit } from '../../../../contract/rule-hits.ts';
+import { displayValues } from '../../../../contract/sku-texts.ts';
+import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
+import type { PlannedJob } from '../../open-product/index.ts';
+
+export const TEXT_NAMES: Record<CopySkill, string> = {
+  title: '平台标题',
+  selling_points: '核心卖点',
+  sku_copy: 'SKU 文案',
+  description: '商品描述',
+  audiences: '目标人群',
+};
+
+/** The texts that the seller reads and writes one by one. Those of the SKUs have a table. */
+export const WRITTEN = ['title', 'selling_points', 'description', 'audiences'] as const satisfies CopySkill[];
+export type WrittenSkill = (typeof WRITTEN)[number];
+
+/** One of a listing's texts, as the seller sees it. */
+export interface ListingText<Skill extends CopySkill = CopySkill> {
+  skill: Skill;
+  /** What the listing says as things stand. */
+  value: CopyValues[Skill];
+  state: '已就绪' | '待处理' | '待选择' | '待采用' | '未开始';
+  /** Who has written it. Empty as long as it isn't adopted. */
+  origin: string;
+  /** The seller has decided on it. No proposal replaces it, unless the seller adopts that one. */
+  isOwn: boolean;
+  /** Why the listing can't have the text as it is. */
+  reason: string;
+  /** The seller can keep it all the same, such as a text that was written before a fact has changed. */
+  canStay: boolean;
+  /** The words in it that must not or should not be used. */
+  hits: RuleHit[];
+  proposals: Proposals<Skill>;
+  /** The seller can go back to the text that was proposed last. */
+  restorable: boolean;
+}
+
+export interface Proposals<Skill extends CopySkill = CopySkill> {
+  /** Changes with each new list. Empty when there is none. */
+  id: string;
+  options: Proposal<Skill>[];
+  /** They are newer than the seller's last decision. */
+  isNew: boolean;
+  /** The one to write anew next, so that each gets its turn. */
+  next: number;
+}
+
+export interface Proposal<Skill extends CopySkill = CopySkill> {
+  /** Its place in the stored list. */
+  index: number;
+  value: CopyValues[Skill];
+  /** What it says, in a line. Of the SKUs' texts, those that would change. */
+  text: string;
+}
+
+const ORIGINS: Record<string, string> = { system_default: '系统自动写的', manual: '你写的' };
+const OTHER_ORIGIN = '选自候选';
+const OWN_SOURCES = ['manual', 'explicit'];
+
+export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJob): ListingText<Skill> {
+  const { copy_info, copy_skills } = job.preparation;
+  const adopted = adoptedCopySkill(skill, job);
+  const value = shownValue(skill, job);
+  const { prohibited_term_hits = [], rule_warnings = [] } = copy_info ?? {};
+  const hits = [...prohibited_term_hits, ...rule_warnings].filter(({ field }) => field === skill);
+  const reason = (adopted && copy_info?.skills[skill]?.reason) ?? '';
+  const proposals = proposalsOf(skill, job, value);
+  const isLawful = !hits.some(isBlockingRuleHit);
+  const recommended = copy_skills?.[skill]?.recommended?.value;
+  const { reasons: faults = [] } = (skill === 'title' && copy_skills?.title?.adopted?.title_rule) || {};
+  return {
+    ...{ skill, value, hits, proposals },
+    state: adopted ? (!reason && isLawful ? '已就绪' : '待处理') : stateBefore(proposals, value),
+    origin: adopted ? (ORIGINS[adopted.source] ?? OTHER_ORIGIN) : '',
+    isOwn: OWN_SOURCES.includes(adopted?.source ?? ''),
+    reason: reason && faults.length > 0 ? faults.join('；') : reason,
+    canStay: reason !== '' && faults.length === 0 && isLawful,
+    restorable: recommended !== undefined && plainText(recommended) !== plainText(value),
+  };
+}
+
+/** The SKUs' texts stand in their table, also when others were chosen for the next adoption. */
+function shownValue<Skill extends CopySkill>(skill: Skill, job: PlannedJob): CopyValues[Skill] {
+  if (skill !== 'sku_copy') return currentCopyValue(skill, job);
+  const facts = new Map(adoptedCopySkill('sku_copy', job)?.value.map(({ id, fact_ids }) => [id, fact_ids]));
+  const rows = displayValues(job.preparation, job.form);
+  return rows.map(row => ({ ...row, fact_ids: facts.get(row.id) ?? [] })) as CopyValues[Skill];
+}
+
+function stateBefore({ options }: Proposals, value: CopyValues[CopySkill]): ListingText['state'] {
+  if (options.length > 0) return '待选择';
+  return value.length > 0 ? '待采用' : '未开始';
+}
+
+function proposalsOf<Skill extends CopySkill>(
+  skill: Skill,
+  job: PlannedJob,
+  present: CopyValues[Skill],
+): Proposals<Skill> {
+  const candidate = job.preparation.copy_skills?.[skill]?.candidate;
+  if (!candidate) return { id: '', options: [], isNew: false, next: 0 };
+  const { id, value, options = [value], created_at, reruns = {} } = candidate;
+  const decided = adoptedCopySkill(skill, job)?.created_at ?? '';
+  const counts = options.map((_, index) => reruns[index] ?? 0);
+  const texts = options.map(value => changedText(value, present));
+  const all = options.map((value, index) => ({
+    ...{ index, value: value as CopyValues[Skill] },
+    text: texts[index] ?? '',
+  }));
+  return {
+    id,
+    options: all.filter(({ index, text }) => texts.indexOf(text) === index),
+    isNew: created_at > decided,
+    next: counts.indexOf(Math.min(...counts)),
+  };
+}
+
+function changedText(value: CopyValues[CopySkill], present: CopyValues[CopySkill]): string {
+  const isSkuTexts = Array.isArray(value) && value.some(entry => 'value1' in entry);
+  if (!isSkuTexts) return plainText(value);
+  const known = new Set((present as PlannedSkuText[]).map(row => row.id + skuLabel({ ...row })));
+  const changed = (value as PlannedSkuText[]).filter(row => !known.has(row.id + skuLabel({ ...row })));
+  if (changed.length === 0) return '和现在的文字一样';
+  return `改动 ${changed.length} 个SKU：${plainText(changed)}`;
+}
+
+/** A text as one line, such as a proposal in a list. */
+export function plainText(value: CopyValues[CopySkill]): string {
+  if (typeof value === 'string') return value;
+  const parts = value.map(entry => {
+    if ('text' in entry) return entry.text;
+    return 'description' in entry ? entry.description : skuLabel({ ...entry });
+  });
+  return parts.join('；');
+}
+
+/** Separated by “；” or line breaks, as the seller has typed them. */
+export function typedAudiences(text: string): CopyValues['audiences'] {
+  const pieces = text.split(/[；;\n]/).map(piece => piece.trim());
+  return pieces.filter(Boolean).map(description => ({ description, status: 'hypothesis' }));
+}

@@ -1,0 +1,172 @@
+import type { MenuProps } from 'antd';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
+import { Card, RowActions, RowButton, RowMenu } from '../../../kit/page/index.ts';
+import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import type { OpenProduct, Outcome } from '../../open-product/index.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { type ListingText, TEXT_NAMES } from './listing-text.ts';
+import { wordNotes } from './marked-text.tsx';
+import { type Choice, ProposalList } from './proposal-list.tsx';
+import { adoptProposal, propose, restoreProposed, saveText } from './text-actions.ts';
+
+const TONES: Record<ListingText['state'], Tone> = {
+  已就绪: 'success',
+  待处理: 'warning',
+  待选择: 'warning',
+  待采用: 'warning',
+  未开始: 'neutral',
+};
+
+interface Props {
+  product: OpenProduct;
+  text: ListingText;
+  editable: boolean;
+  outcome?: Outcome;
+  /** Which proposal is taken when several texts are adopted at once. */
+  choice?: Choice;
+  /** Opens the editor with a text. Without it, the text is changed where it stands. */
+  edit?(value: CopyValues[CopySkill]): void;
+  /** The editor is open. */
+  editing?: boolean;
+  /** The text or its editor. */
+  children: ReactNode;
+}
+
+/** One of a listing's texts, with what has to be done about it and the proposals for it. */
+export function TextCard({ product, text, editable, outcome, choice, edit, editing, children }: Props) {
+  const { skill, state, proposals, value } = text;
+  const name = TEXT_NAMES[skill];
+  const [chosen, show] = useState({ id: '', open: false });
+  const open = proposals.options.length > 0 && (chosen.id === proposals.id ? chosen.open : proposals.isNew);
+  const setOpen = (open: boolean) => show({ id: proposals.id, open });
+  const card = useFocusInside(`${open} ${editing}`);
+
+  async function adopt(index: number): Promise<void> {
+    if (await adoptProposal(product, skill, index)) setOpen(false);
+  }
+
+  return (
+    <Card
+      ref={card}
+      title={name}
+      note={
+        <>
+          <StatusTag status={state} kind={TONES[state]} />
+          {text.origin}
+        </>
+      }
+      actions={
+        <RowActions>
+          {!text.reason && (
+            <RunButton
+              type="text"
+              size="small"
+              icon={null}
+              aria-label={`${proposals.id ? '重新生成' : '生成候选'} ${name}`}
+              disabled={!editable}
+              run={() => propose(product, text)}
+            >
+              {proposals.id ? '重新生成' : '生成候选'}
+            </RunButton>
+          )}
+          {edit && (
+            <RowButton aria-label={`编辑 ${name}`} disabled={!editable} onClick={() => edit(value)}>
+              编辑
+            </RowButton>
+          )}
+          <More {...{ product, text, editable, open, setOpen }} />
+        </RowActions>
+      }
+    >
+      <OutcomeLine outcome={outcome} />
+      <Reason product={product} text={text} editable={editable} />
+      {edit && open && !editing && state !== '待选择' ? (
+        <div className="copy-labelled">
+          <span className="copy-label">当前文案：</span>
+          <div>{children}</div>
+        </div>
+      ) : (
+        edit && children
+      )}
+      {open && (
+        <ProposalList
+          name={name}
+          options={proposals.options}
+          editable={editable}
+          choice={choice}
+          adopt={adopt}
+          edit={edit}
+          close={state === '待选择' ? undefined : () => setOpen(false)}
+        />
+      )}
+      {!edit && children}
+    </Card>
+  );
+}
+
+/** What stands in the way of the text, with the steps that settle it. */
+function Reason({ product, text, editable }: Pick<Props, 'product' | 'text' | 'editable'>) {
+  const { skill, state, value, reason, hits, canStay } = text;
+  // The table of the SKUs says it at their rows.
+  const words = skill === 'sku_copy' ? [] : wordNotes(hits);
+  const isDraft = state === '待采用';
+  if (!isDraft && !reason && words.length === 0) return null;
+  return (
+    <div className="copy-reason">
+      <ul>
+        {isDraft && <li>这段文字来自商品资料，还没有采用。</li>}
+        {[reason, ...words].filter(Boolean).map(note => (
+          <li key={note}>{note}</li>
+        ))}
+      </ul>
+      {reason && (
+        <RunButton size="small" disabled={!editable} run={() => propose(product, text)}>
+          重新生成
+        </RunButton>
+      )}
+      {(isDraft || canStay) && (
+        <RunButton size="small" disabled={!editable} run={() => saveText(product, skill, value)}>
+          {isDraft ? '采用' : '继续使用'}
+        </RunButton>
+      )}
+    </div>
+  );
+}
+
+interface MoreProps extends Pick<Props, 'product' | 'text' | 'editable'> {
+  open: boolean;
+  setOpen(open: boolean): void;
+}
+
+function More({ product, text: { skill, proposals, restorable }, editable, open, setOpen }: MoreProps) {
+  const items: MenuProps['items'] = [];
+  if (proposals.options.length > 0 && !open)
+    items.push({ key: 'proposals', label: `查看候选（${proposals.options.length} 条）` });
+  if (restorable) items.push({ key: 'restore', label: '恢复推荐文案', disabled: !editable });
+  if (items.length === 0) return null;
+  return (
+    <RowMenu
+      name={TEXT_NAMES[skill]}
+      menu={{
+        items,
+        onClick: ({ key }) => (key === 'restore' ? void restoreProposed(product, skill) : setOpen(true)),
+      }}
+    />
+  );
+}
+
+/** When the button with the focus disappears, the focus stays in the card. */
+function useFocusInside(content: string) {
+  const card = useRef<HTMLElement>(null);
+  const shown = useRef(content);
+  useEffect(() => {
+    if (shown.current === content) return;
+    shown.current = content;
+    if (document.activeElement !== document.body || !card.current) return;
+    card.current.tabIndex = -1;
+    card.current.focus({ preventScroll: true });
+  }, [content]);
+  return card;
+}

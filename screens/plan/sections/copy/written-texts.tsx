@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
+import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../open-product/index.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { type ListingText, listingText, WRITTEN, type WrittenSkill } from './listing-text.ts';
+import { keptPoints } from './selling-points.tsx';
+import { COPY_PLACE, settleTexts } from './text-actions.ts';
+import { WrittenText } from './written-text.tsx';
+
+/** Beside each other where there is room. */
+const COLUMNS: CopySkill[][] = [
+  ['title', 'selling_points'],
+  ['description', 'audiences'],
+];
+
+interface Props {
+  product: OpenProduct;
+  state: ProductState;
+  job: PlannedJob;
+}
+
+export function WrittenTexts({ product, state, job }: Props) {
+  /** By the list of proposals. */
+  const [chosen, choose] = useState<Record<string, number>>({});
+  const texts = WRITTEN.map(skill => listingText(skill, job));
+  // A text that is being typed is settled by its own button.
+  const untouched = texts.filter(({ skill }) => state.unsaved[skill] === undefined);
+  const open = untouched.filter(({ proposals, isOwn }) => proposals.isNew && !isOwn);
+  const choiceFor = ({ proposals: { id, options } }: ListingText<WrittenSkill>) => ({
+    index: chosen[id] ?? options[0]?.index ?? 0,
+    choose: (index: number) => choose({ ...chosen, [id]: index }),
+  });
+
+  return (
+    <>
+      <div className="copy-columns">
+        {COLUMNS.map(column => (
+          <div key={column[0]}>
+            {texts
+              .filter(({ skill }) => column.includes(skill))
+              .map(text => (
+                <WrittenText
+                  key={text.skill}
+                  {...{ product, state, text }}
+                  facts={job.preparation.facts ?? []}
+                  choice={open.length > 1 && open.includes(text) ? choiceFor(text) : undefined}
+                />
+              ))}
+          </div>
+        ))}
+      </div>
+      <SettleAll
+        {...{ product, state }}
+        old={Object.fromEntries(
+          untouched.filter(({ canStay }) => canStay).map(({ skill, value }) => [skill, value]),
+        )}
+        proposed={Object.fromEntries(
+          open.map(text => {
+            const { index } = choiceFor(text);
+            return [text.skill, text.proposals.options.find(option => option.index === index)?.value];
+          }),
+        )}
+      />
+    </>
+  );
+}
+
+interface SettleProps extends Pick<Props, 'product' | 'state'> {
+  /** The chosen proposals. */
+  proposed: Partial<CopyValues>;
+  /** Texts from before a change of the product. */
+  old: Partial<CopyValues>;
+}
+
+/** Settles several texts with one click. */
+function SettleAll({ product, state, proposed, old }: SettleProps) {
+  const typed = typedTexts(state.unsaved);
+  const steps = [
+    { values: proposed, operation: 'adopt', label: (count: number) => `采用所选的 ${count} 项候选` },
+    { values: typed, operation: 'save', label: (count: number) => `保存 ${count} 项修改` },
+    { values: old, operation: 'save', label: (count: number) => `继续使用 ${count} 项旧文案` },
+  ] as const;
+  const useful = steps.filter(({ values }) => Object.keys(values).length > 1);
+  return (
+    <>
+      {useful.length > 0 && (
+        <div className="controls copy-all">
+          {useful.map(({ values, operation, label }) => (
+            <RunButton
+              key={label(0)}
+              disabled={!state.editable}
+              run={() => settleTexts(product, operation, values)}
+            >
+              {label(Object.keys(values).length)}
+            </RunButton>
+          ))}
+        </div>
+      )}
+      <OutcomeLine outcome={state.outcomes[COPY_PLACE]} />
+    </>
+  );
+}
+
+/** What the seller has typed and not saved yet. */
+function typedTexts(unsaved: UnsavedInput): Partial<CopyValues> {
+  const typed = WRITTEN.filter(skill => unsaved[skill] !== undefined).map(skill => {
+    return [skill, skill === 'selling_points' ? keptPoints(unsaved[skill] ?? []) : unsaved[skill]];
+  });
+  return Object.fromEntries(typed);
+}
