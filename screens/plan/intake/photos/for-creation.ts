@@ -3,7 +3,7 @@ import type { PlanStart } from '../../../../contract/product-entry.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { PhotosState } from './index.ts';
 import type { IntakePhoto } from './photo.ts';
-import { lookByPhoto, lookOf, type ProductLook, withConfirmation } from './product-look.ts';
+import { lookByPhoto, lookOf, withConfirmation } from './product-look.ts';
 
 /** What a new product is created with. */
 export interface PhotosForCreation
@@ -12,20 +12,21 @@ export interface PhotosForCreation
 }
 
 export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRow[]): PhotosForCreation {
-  const { photos, writtenLook, confirmedRoles, confirmedLook } = state;
+  const { photos } = state;
   const receipt = state.receipt && isAbout(state.receipt, photos, skus) ? state.receipt : undefined;
-  const look = lookOf(photos, state.receipt, writtenLook);
-  const roles = photos.map(({ handed, size, name, ...choice }) => choice);
-  const areRolesConfirmed = confirmedRoles === rolesText(photos);
-  const isLookConfirmed = confirmedLook === lookText(look);
+  const areRolesConfirmed = state.confirmedRoles === rolesText(state);
+  const isLookConfirmed = state.confirmedLook === lookText(state);
   return {
     attachments: photos.map(({ handed, size, ...notes }) => ({ ...notes, sha256: handed?.sha256 })),
     intake_receipt: receipt,
     request_digest: receipt?.request_digest,
     confirmed_params: {
-      image_roles: roles.map(choice => ({ ...choice, confirmed: areRolesConfirmed })),
-      product_metadata: withConfirmation(look, isLookConfirmed),
-      appearance_relations: lookByPhoto(photos, state.receipt, writtenLook, isLookConfirmed),
+      image_roles: photos.map(({ handed, size, name, ...choice }) => ({
+        ...choice,
+        confirmed: areRolesConfirmed,
+      })),
+      product_metadata: withConfirmation(lookOf(state), isLookConfirmed),
+      appearance_relations: lookByPhoto(state, isLookConfirmed),
     },
   };
 }
@@ -43,11 +44,13 @@ function isAbout(
   return keys(images) === keys(photos) && keys(sku_candidates) === keys(skus);
 }
 
-/** What the seller confirms when they confirm the roles. */
-export function rolesText(photos: readonly IntakePhoto[]): string {
+/** What the seller confirms about the photos. When it changes, it isn't confirmed any more. */
+export function rolesText({ photos }: PhotosState): string {
   return JSON.stringify(photos.map(({ ref_key, role, sku_ids }) => [ref_key, role, sku_ids]));
 }
 
-export function lookText({ appearance, relations }: ProductLook): string {
+/** The same for the product's look. */
+export function lookText(state: PhotosState): string {
+  const { appearance, relations } = lookOf(state);
   return JSON.stringify([appearance, relations]);
 }

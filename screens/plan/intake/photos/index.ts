@@ -6,7 +6,7 @@ import { type Followed, followedState } from '../../../kit/followed-state.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import { type PhotosForCreation, photosForCreation } from './for-creation.ts';
+import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
 import { type ChosenImage, fromFile, fromText, handOver, refusalOf, refusalOfAll } from './hand-over.ts';
 import { type IntakePhoto, withRecognized, withRole } from './photo.ts';
 import type { ProductLook } from './product-look.ts';
@@ -53,7 +53,8 @@ export interface IntakePhotos extends Followed<PhotosState> {
   setRole(key: string, role: PhotoRole): void;
   setSkus(key: string, sku_ids: string[]): void;
   writeLook(look: ProductLook): void;
-  confirm(part: Partial<Pick<PhotosState, 'confirmedRoles' | 'confirmedLook'>>): void;
+  confirmRoles(isConfirmed: boolean): void;
+  confirmLook(isConfirmed: boolean): void;
   /** The seller has left a text field with another text, or the SKUs are others. */
   factsChanged(): void;
   /** Recognises what failed last time. */
@@ -208,7 +209,8 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
       update({ photos });
     },
     writeLook: writtenLook => update({ writtenLook }),
-    confirm: update,
+    confirmRoles: isConfirmed => update({ confirmedRoles: isConfirmed ? rolesText(state()) : '' }),
+    confirmLook: isConfirmed => update({ confirmedLook: isConfirmed ? lookText(state()) : '' }),
     factsChanged: recognize,
     recognizeAgain() {
       lastInputs = '';

@@ -21,6 +21,8 @@ export function LargePhotos({ photos, shown, show }: Props) {
         current: Math.max(current, 0),
         onChange: index => show(there[index]?.ref_key ?? null),
         onOpenChange: open => open || show(null),
+        // The photo can't be changed here.
+        actionsRender: () => null,
       }}
     />
   );

@@ -13,9 +13,9 @@ interface Props {
 
 /** What the photos tell about the product, for the seller to correct. Their own words stay. */
 export function LookFields({ intake, state, disabled }: Props) {
-  const { photos, receipt, writtenLook, confirmedLook } = state;
+  const { receipt, confirmedLook } = state;
   const id = useId();
-  const look = lookOf(photos, receipt, writtenLook);
+  const look = lookOf(state);
   const write = (part: Partial<ProductLook>) => intake.writeLook({ ...look, ...part });
   const appearance = useTypedText({
     value: inOneLine(look.appearance),
@@ -29,7 +29,6 @@ export function LookFields({ intake, state, disabled }: Props) {
   });
   const isClosed = disabled || !receipt;
   const reason = reasonWithoutLook(receipt, look);
-  const current = lookText(look);
   return (
     <div className="photo-look">
       <label htmlFor={`${id}-appearance`}>商品外观</label>
@@ -52,8 +51,8 @@ export function LookFields({ intake, state, disabled }: Props) {
       />
       <Checkbox
         disabled={isClosed}
-        checked={confirmedLook === current}
-        onChange={({ target }) => intake.confirm({ confirmedLook: target.checked ? current : '' })}
+        checked={confirmedLook === lookText(state)}
+        onChange={({ target }) => intake.confirmLook(target.checked)}
       >
         外观已核对
       </Checkbox>

@@ -9,7 +9,7 @@ import type { IntakePhotos } from './index.ts';
 import { LargePhotos } from './large-photos.tsx';
 import { LookFields } from './look-fields.tsx';
 import { PhotoTile } from './photo-tile.tsx';
-import { AgainButton, RecognitionLine } from './recognition-line.tsx';
+import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
 import { useDrop } from './use-drop.ts';
 import './photos.css';
 
@@ -23,8 +23,8 @@ interface PhotoSectionProps {
 /** The photos of a new product, with what each is used for. */
 export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionProps) {
   const state = useSyncExternalStore(intake.subscribe, intake.state);
-  const { photos, refusals, receipt, recognizing } = state;
-  const isWaiting = recognizing !== null || photos.some(({ handed }) => !handed);
+  const { photos, refusals, receipt } = state;
+  const isWaiting = isUnderWay(state);
   const picker = useRef<HTMLInputElement>(null);
   const [enlarged, setEnlarged] = useState<string | null>(null);
   const dropped = useDrop(files => void intake.add(files), disabled);
@@ -46,7 +46,7 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
         <h3>商品照片{photos.length > 0 && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
         {photos.length > 0 && (
           <div className="controls">
-            <AgainButton intake={intake} disabled={disabled} />
+            <AgainButton intake={intake} state={state} disabled={disabled} />
             {pick}
           </div>
         )}
@@ -97,7 +97,7 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
             ))}
           </ul>
           {skus.length > 0 && (
-            <p className="photos-line photos-open">
+            <p className="photos-line intake-open">
               {!isWaiting && uncovered.length > 0 && <span>{withoutPhoto(uncovered)}</span>}
             </p>
           )}

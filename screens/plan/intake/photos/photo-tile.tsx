@@ -1,11 +1,11 @@
 import { DeleteOutlined, DownOutlined, LinkOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
-import { memo, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
 import { MenuButton } from '../../../kit/actions/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { IntakePhotos } from './index.ts';
-import { type IntakePhoto, isRecognized, ROLES, remarkOn } from './photo.ts';
+import { type IntakePhoto, isKnown, ROLES, remarkOn } from './photo.ts';
 import { SkuDialog } from './sku-dialog.tsx';
 
 interface Props {
@@ -24,12 +24,19 @@ interface Props {
 /** A photo, and what it is used for. */
 export const PhotoTile = memo((props: Props) => {
   const { photo, position, receipt, isWaiting, skus, disabled, intake, enlarge } = props;
-  const { ref_key, name, handed, role, sku_ids, manual_override } = photo;
+  const { ref_key, name, handed, role, sku_ids } = photo;
   const [linking, setLinking] = useState(false);
-  const isKnown = manual_override || isRecognized(photo, receipt);
+  const tile = useRef<HTMLLIElement>(null);
+  const hasRole = isKnown(photo, receipt);
   const remark = isWaiting ? '' : remarkOn(photo, receipt);
   const linked = sku_ids.map(id => skus.find(({ value }) => value === id)?.label ?? id).join('、');
 
+  /** The focus goes to the photo that takes the place. */
+  const remove = () => {
+    const { nextElementSibling, previousElementSibling } = tile.current ?? {};
+    intake.remove(ref_key);
+    (nextElementSibling ?? previousElementSibling)?.querySelector<HTMLElement>('.ant-btn')?.focus();
+  };
   const menu: MenuProps = {
     items: [
       {
@@ -42,15 +49,15 @@ export const PhotoTile = memo((props: Props) => {
       { key: 'remove', label: '删除照片', icon: <DeleteOutlined />, danger: true },
     ],
     selectable: true,
-    selectedKeys: isKnown ? [role] : [],
+    selectedKeys: hasRole ? [role] : [],
     onClick({ key }) {
       if (key === 'skus') setLinking(true);
-      else if (key === 'remove') intake.remove(ref_key);
+      else if (key === 'remove') remove();
       else intake.setRole(ref_key, key as PhotoRole);
     },
   };
   return (
-    <li className="photo-tile" data-main={role === 'product_primary'}>
+    <li ref={tile} className="photo-tile" data-main={role === 'product_primary'}>
       <button
         type="button"
         className="photo-thumb"
@@ -70,9 +77,9 @@ export const PhotoTile = memo((props: Props) => {
         disabled={disabled || !handed}
         menu={menu}
       >
-        {isKnown ? ROLES[role].short : isWaiting ? '待识别' : '未识别'}
+        {hasRole ? ROLES[role].short : isWaiting ? '待识别' : '未识别'}
       </MenuButton>
-      <small className={remark ? 'photos-open' : ''} title={linked}>
+      <small className={remark && 'intake-open'} title={linked}>
         {remark || linked}
       </small>
       {linking && (

@@ -72,13 +72,18 @@ const SMALL = 400;
 /** Why the seller should look at a photo, in a word or two. Empty when all is well. */
 export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): string {
   const { ref_key, role, manual_override, handed } = photo;
-  if (!manual_override && !isRecognized(photo, receipt)) return '请选用途';
+  if (!isKnown(photo, receipt)) return '请选用途';
   if (role === 'unused') return manual_override ? '' : '请核对';
   if (role === 'qualification') return '';
   if (receipt?.image_metadata_candidates[ref_key]?.is_blurry) return '有些模糊';
   return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL ? '尺寸偏小' : '';
 }
 
-export function isRecognized({ ref_key }: IntakePhoto, receipt: IntakeReceipt | null): boolean {
-  return receipt?.images.some(seen => seen.ref_key === ref_key && !seen.error) ?? false;
+/** Whether anybody has said what the photo is for. "unused" alone doesn't tell. */
+export function isKnown(
+  { ref_key, role, manual_override }: IntakePhoto,
+  receipt: IntakeReceipt | null,
+): boolean {
+  const isRecognized = receipt?.images.some(seen => seen.ref_key === ref_key && !seen.error) ?? false;
+  return manual_override || role !== 'unused' || isRecognized;
 }

@@ -1,5 +1,5 @@
 import type { ConfirmedMetadata, IntakeReceipt } from '../../../../contract/intake.ts';
-import type { IntakePhoto } from './photo.ts';
+import type { PhotosState } from './index.ts';
 
 /** What the photos tell about the product. */
 export interface ProductLook {
@@ -8,13 +8,11 @@ export interface ProductLook {
   relations: string[];
 }
 
+type Facts = Pick<PhotosState, 'photos' | 'receipt' | 'writtenLook'>;
+
 /** The seller's own words, else what the main photo shows, else what all photos show together. */
-export function lookOf(
-  photos: readonly IntakePhoto[],
-  receipt: IntakeReceipt | null,
-  written: ProductLook | null,
-): ProductLook {
-  if (written) return written;
+export function lookOf({ photos, receipt, writtenLook }: Facts): ProductLook {
+  if (writtenLook) return writtenLook;
   const main = photos.find(({ role }) => role === 'product_primary');
   const seen = main && receipt?.image_metadata_candidates[main.ref_key];
   return {
@@ -34,19 +32,14 @@ export function reasonWithoutLook(
 
 /** What each photo tells. The seller's own words hold for all of them. */
 export function lookByPhoto(
-  photos: readonly IntakePhoto[],
-  receipt: IntakeReceipt | null,
-  written: ProductLook | null,
+  { photos, receipt, writtenLook }: Facts,
   confirmed: boolean,
 ): Record<string, ConfirmedMetadata> {
   return Object.fromEntries(
     photos.map(({ ref_key }) => {
-      const seen = receipt?.image_metadata_candidates[ref_key];
-      const { appearance, relations } = written ?? {
-        appearance: seen?.appearance.value ?? '',
-        relations: seen?.relations.value ?? [],
-      };
-      return [ref_key, withConfirmation({ appearance, relations }, confirmed)];
+      const { appearance, relations } = receipt?.image_metadata_candidates[ref_key] ?? {};
+      const seen = { appearance: appearance?.value ?? '', relations: relations?.value ?? [] };
+      return [ref_key, withConfirmation(writtenLook ?? seen, confirmed)];
     }),
   );
 }

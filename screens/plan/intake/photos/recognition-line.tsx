@@ -1,6 +1,6 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { IntakeReceipt } from '../../../../contract/intake.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -16,25 +16,30 @@ interface Props {
 
 /** After this time, the seller need not wait any more. */
 const PATIENCE_MS = 20_000;
+const NOTHING = '照片没有识别成功，可以自己选用途。';
 
 /** How far the recognition is. It always has the same height, so that the photos below it stay where they are. */
 export function RecognitionLine({ intake, state, disabled }: Props) {
-  const { photos, recognizing, receipt, confirmedRoles } = state;
-  const roles = rolesText(photos);
+  const { recognizing, receipt, confirmedRoles } = state;
   return (
     <div className="photos-line" role="status">
       {recognizing === null ? <Outcome state={state} /> : <Running intake={intake} state={state} />}
-      {recognizing === null && receipt && (
+      {!isUnderWay(state) && receipt && (
         <Checkbox
           disabled={disabled}
-          checked={confirmedRoles === roles}
-          onChange={({ target }) => intake.confirm({ confirmedRoles: target.checked ? roles : '' })}
+          checked={confirmedRoles === rolesText(state)}
+          onChange={({ target }) => intake.confirmRoles(target.checked)}
         >
           用途已核对
         </Checkbox>
       )}
     </div>
   );
+}
+
+/** Photos are still arriving, or are being recognised. */
+export function isUnderWay({ photos, recognizing }: PhotosState): boolean {
+  return recognizing !== null || photos.some(({ handed }) => !handed);
 }
 
 function Running({ intake, state }: Pick<Props, 'intake' | 'state'>) {
@@ -45,7 +50,7 @@ function Running({ intake, state }: Pick<Props, 'intake' | 'state'>) {
     <>
       <span>
         <LoadingOutlined aria-hidden /> 正在识别 {photos.length} 张照片 · 已用 <Duration since={since} />
-        <small>{waitsFor ? '可以继续填写' : '现在就能创建，不用等它'}</small>
+        <small>{waitsFor ? '可以继续填写' : '现在就能创建，没选用途的先不用'}</small>
       </span>
       {isLate && waitsFor && (
         <ActionButton size="small" onClick={() => intake.goOn()}>
@@ -65,30 +70,30 @@ function Outcome({ state }: Pick<Props, 'state'>) {
         <LoadingOutlined aria-hidden /> 正在读取第 {arrived + 1}/{photos.length} 张照片
       </span>
     );
-  if (failure || !receipt) return <Failure reason={failure}>照片没有识别成功</Failure>;
+  if (failure || !receipt) return <Failure tone="intake-failure" text={NOTHING + failure} />;
   const failed = receipt.images.filter(({ error }) => error);
-  if (failed.length === photos.length) return <Failure reason={reasonOf(receipt)}>照片没有识别成功</Failure>;
-  if (receipt.failed)
-    return (
-      <Failure reason={reasonOf(receipt)}>
-        {failed.length > 0
-          ? `${photos.length - failed.length} 张已识别 · ${failed.length} 张没有成功`
-          : '照片已识别 · SKU资料没有识别成功'}
-      </Failure>
-    );
+  if (failed.length === photos.length)
+    return <Failure tone="intake-failure" text={NOTHING + reasonOf(receipt)} />;
+  if (receipt.failed) {
+    const sum =
+      failed.length > 0
+        ? `${photos.length - failed.length} 张已识别 · ${failed.length} 张没有成功`
+        : '照片已识别 · SKU资料没有识别成功';
+    return <Failure tone="intake-open" text={`${sum}：${reasonOf(receipt)}`} />;
+  }
   const hasMain = photos.some(({ role }) => role === 'product_primary');
   return hasMain ? (
     <span>已识别 {photos.length} 张照片，请核对用途</span>
   ) : (
-    <span className="photos-open">没有主照片，可继续录入，生成前请确认主照片。</span>
+    <span className="intake-open">没有主照片，可继续录入，生成前请确认主照片。</span>
   );
 }
 
-function Failure({ reason, children }: { reason: string; children: ReactNode }) {
+/** A long reason is cut off, but the pointer shows it. */
+function Failure({ tone, text }: { tone: string; text: string }) {
   return (
-    <span className="photos-open" title={reason}>
-      {children}
-      {reason && `：${reason}`}
+    <span className={tone} title={text}>
+      {text}
     </span>
   );
 }
@@ -99,12 +104,13 @@ function reasonOf({ images, warnings }: IntakeReceipt): string {
   return userErrorText(reason);
 }
 
-/** Whether anything is left to be recognised. */
-export function AgainButton({ intake, disabled }: Pick<Props, 'intake' | 'disabled'>) {
-  const { recognizing, waitsFor, failure, receipt } = intake.state();
-  const isRunning = recognizing !== null || waitsFor !== '';
+/** Asks the model again about what it didn't recognise. */
+export function AgainButton({ intake, state, disabled }: Props) {
+  const { failure, receipt } = state;
+  const isRunning = isUnderWay(state);
   const isDone = !failure && receipt?.failed === false;
   const reason = isRunning ? '正在识别，请稍候' : '都识别过了。改了资料或照片会自动重新识别';
+  const failed = failure ? 0 : (receipt?.images.filter(({ error }) => error).length ?? 0);
   return (
     <ActionButton
       size="small"
@@ -112,7 +118,7 @@ export function AgainButton({ intake, disabled }: Pick<Props, 'intake' | 'disabl
       disabledReason={disabled ? undefined : reason}
       onClick={() => intake.recognizeAgain()}
     >
-      重新识别用途
+      重新识别用途{!isRunning && failed > 0 && `（${failed} 张）`}
     </ActionButton>
   );
 }
