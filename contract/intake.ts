@@ -180,7 +180,6 @@ export interface ReceiptPhoto extends ReportedCosts {
 
 export interface ReceiptSku extends IntakeCandidate {
   ref_key: string;
-  /** The photo that shows the SKU. */
   matched_image_ref: string | null;
   appearance: Finding<string>;
   relations: Finding<string[]>;
@@ -353,6 +352,8 @@ export interface IntakeCandidate {
   /** How many pieces its photo shows. */
   depicted_quantity?: SourcedValue | number;
   depicted_unit?: SourcedValue | string;
+  /** The `ref_key` of the photo that shows the SKU. */
+  matched_image_ref?: string | null;
   provenance?: Partial<Record<IntakeField, SourcedValue>>;
 }
 

@@ -25,15 +25,18 @@ test('recognised data belongs to a SKU by its id or its row in the template, nev
 });
 
 test('only values that no person has entered are marked for a check', () => {
-  const guessed = (source?: string) => {
+  const guessed = (source?: string, candidate: IntakeCandidate = {}) => {
     const value = { value: 1, source };
     const provenance = { specification: value, quantity: value, unit: value };
-    return Object.values(plannedCells(sku({}), item({ id: 's1', provenance })).guessed);
+    return Object.values(plannedCells(sku({}), item({ id: 's1', provenance, ...candidate })).guessed);
   };
   assert.deepEqual(guessed('model'), [true, true, true]);
   assert.deepEqual(guessed('excel'), [false, false, false]);
   assert.deepEqual(guessed('user'), [false, false, false]);
   assert.deepEqual(guessed(undefined), [false, false, false]);
+  assert.deepEqual(guessed('model', { confirmed: true }), [false, false, false]);
+  const source_quantity = { value: 2, source: 'manual', pending: false };
+  assert.deepEqual(guessed('model', { source_quantity }), [true, false, true]);
 });
 
 test('missing data is named for each SKU', () => {

@@ -27,6 +27,8 @@ export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): Pl
   const candidate = candidates.find(entry => isAbout(entry, sku)) ?? {};
   const guessed = (field: 'specification' | 'quantity' | 'unit', ...trusted: string[]) => {
     const source = sourceOf(candidate, field);
+    const known = candidate[`source_${field}`];
+    if (candidate.confirmed || (typeof known === 'object' && known.pending === false)) return false;
     return source !== undefined && ![...trusted, 'user'].includes(source);
   };
   return {
@@ -50,7 +52,7 @@ function isAbout(candidate: IntakeCandidate, sku: PlannedSku): boolean {
 
 function sourceOf(candidate: IntakeCandidate, field: IntakeField): string | undefined {
   const own = field === 'depicted_quantity' ? candidate[field] : candidate[`source_${field}`];
-  return candidate.provenance?.[field]?.source ?? (typeof own === 'object' ? own?.source : undefined);
+  return (typeof own === 'object' ? own?.source : undefined) ?? candidate.provenance?.[field]?.source;
 }
 
 function depictedText(candidate: IntakeCandidate): string {

@@ -1,0 +1,116 @@
+import { SaveOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useCallback } from 'react';
+import { AttributePanel } from '../../../builder/attributes/index.ts';
+import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { same } from '../../../kit/record-parts.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import { settleTyping } from '../../../kit/typed-text.ts';
+import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+
+const PLACE = 'basic.attributes';
+
+interface Props {
+  product: OpenProduct;
+  state: ProductState;
+  job: PlannedJob;
+}
+
+/** The attributes are saved together. Until then, the seller's edits stay with the open product. */
+export function AttributesCard({ product, state, job }: Props) {
+  const { editable, unsaved, outcomes } = state;
+  const { attributes: stored = [] } = job.form;
+  const { attributes: draft } = unsaved;
+  const isOutdated = draft !== undefined && !same(draft.before, stored);
+  const change: ChangeForm = useCallback(
+    patch => {
+      const { job, unsaved } = product.state();
+      if (!job) return;
+      const { attributes: stored = [] } = job.form;
+      const { before, edited } = unsaved.attributes ?? { before: stored, edited: stored };
+      const { attributes: next = [] } = patchedForm({ ...job.form, attributes: edited }, patch);
+      product.keepInput({ attributes: same(next, before) ? undefined : { edited: next, before } });
+      product.tell(PLACE, null);
+    },
+    [product],
+  );
+  return (
+    <Card title="商品属性" note={<Status isOutdated={isOutdated} isEdited={draft !== undefined} />}>
+      <AttributePanel
+        mode="productPlan"
+        item={{ ...job, form: { ...job.form, attributes: draft?.edited ?? stored } }}
+        editable={editable}
+        change={change}
+        persistedSignature={JSON.stringify(stored)}
+      />
+      {isOutdated && <Conflict product={product} />}
+      <div className="controls">
+        <RunButton
+          icon={<SaveOutlined />}
+          uiRole="functional"
+          disabled={!editable || isOutdated}
+          disabledReason={isOutdated ? '请先选择保留哪一份属性' : undefined}
+          run={() => save(product)}
+        >
+          保存商品属性
+        </RunButton>
+        <OutcomeLine outcome={outcomes[PLACE]} />
+      </div>
+    </Card>
+  );
+}
+
+function Status({ isOutdated, isEdited }: { isOutdated: boolean; isEdited: boolean }) {
+  if (isOutdated) return <StatusTag status="版本冲突" kind="warning" />;
+  return isEdited ? <StatusTag status="未保存" /> : null;
+}
+
+/** Somebody else has changed the attributes since the seller began. */
+function Conflict({ product }: { product: OpenProduct }) {
+  const keep = () => {
+    const { job, unsaved } = product.state();
+    if (unsaved.attributes)
+      product.keepInput({ attributes: { ...unsaved.attributes, before: job?.form.attributes ?? [] } });
+  };
+  const drop = () => {
+    product.keepInput({ attributes: undefined });
+    product.tell(PLACE, { kind: 'success', text: '已重新读取商品属性' });
+  };
+  return (
+    <Alert
+      className="alert-line"
+      type="warning"
+      showIcon
+      title="商品属性在别处有改动"
+      description="你的修改还没有保存。"
+      action={
+        <div className="controls">
+          <ActionButton size="small" onClick={keep}>
+            保留我的修改
+          </ActionButton>
+          <ActionButton size="small" onClick={drop}>
+            重新读取
+          </ActionButton>
+        </div>
+      }
+    />
+  );
+}
+
+async function save(product: OpenProduct): Promise<void> {
+  settleTyping();
+  const { attributes: draft } = product.state().unsaved;
+  if (!draft) return product.tell(PLACE, { kind: 'success', text: '没有需要保存的修改' });
+  const answer = await product.act(
+    'sop.preparation_attributes_save',
+    { attributes: draft.edited },
+    { place: PLACE, done: '商品属性已保存', saves: ['attributes'] },
+  );
+  // The seller has typed on meanwhile.
+  const { attributes: next } = product.state().unsaved;
+  if (answer && next)
+    product.keepInput({ attributes: { ...next, before: answer.form?.attributes ?? draft.edited } });
+}

@@ -1,0 +1,44 @@
+import { Image } from 'antd';
+import type { PlanMaterial } from '../../../../contract/image-plans.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { localImageUrl } from '../../../kit/local-image.ts';
+import { READ_LIMIT } from '../../../kit/time-limit.ts';
+import { useAnswer } from '../../../kit/use-answer.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+
+/** Small versions of the product's photos. Undefined until they have been read. */
+export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMaterial[] | undefined {
+  const { id, revision, preparation } = job;
+  const photos = preparation.attachments?.filter(({ dimensions }) => dimensions) ?? [];
+  const question = JSON.stringify([id, photos.map(({ sha256 }) => sha256)]);
+  const { content } = useAnswer(photos.length > 0 ? question : null, async () => {
+    const shown = { id, revision, preparation_revision: preparation.revision };
+    const request = { ...shown, operation: 'get' } as const;
+    const answer = await invokeInBackground('sop.preparation_image_workbench', request, READ_LIMIT);
+    // The planned images may have followed the product only now.
+    if (answer.preparation?.revision !== preparation.revision) void product.read();
+    return answer.materials;
+  });
+  return photos.length > 0 ? content : [];
+}
+
+interface Props {
+  photo: PlanMaterial | undefined;
+  /** In pixels. */
+  size: number;
+  /** Shown in place of a photo that the product doesn't have. */
+  missing?: string;
+}
+
+/** A photo that is shown large after a click. Its place is there before it is. */
+export function ProductPhoto({ photo, size, missing }: Props) {
+  return (
+    <span className="product-photo" style={{ width: size, height: size }}>
+      {photo?.data_url ? (
+        <Image src={photo.data_url} alt={photo.name} preview={{ src: localImageUrl(photo.path) }} />
+      ) : (
+        missing
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,152 @@
+import { type DraftSku, emptySku } from '../../../../../contract/drafts.ts';
+import type { IntakeCandidate, IntakeValue, SourcedValue } from '../../../../../contract/intake.ts';
+import { isRecord } from '../../../../../contract/payload.ts';
+import type { StatedPhoto } from '../../../../../contract/source-images.ts';
+import { eachSku } from '../../../../builder/draft-editor/index.ts';
+import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
+import { type SkuLine, showsProduct, skuLines } from './lines.ts';
+
+/** Where the outcome of a confirmation is shown. */
+export const SKUS_PLACE = 'basic.skus';
+
+const NO_PHOTO = '照片里的数量要有对应的商品照片，请先到“商品图片”添加照片，或清空这个数量';
+
+type Value = string | number | null;
+
+/** The price of a SKU in yuan; null when it has none. */
+export function enterPrice(product: OpenProduct, id: string, price: number | null): void {
+  product.editForm(eachSku(sku => (sku.id === id ? { ...sku, price } : sku)));
+}
+
+/** What the seller says about a SKU counts at once, and needs no confirmation. */
+export function enterValue(product: OpenProduct, key: string, field: IntakeValue, value: Value): void {
+  const lines = linesOf(product);
+  const line = lines.find(line => line.key === key);
+  if (!line) return;
+  const { sku, candidate, photo } = line;
+  const isCounted = field.startsWith('depicted_');
+  if (isCounted && value && !showsProduct(photo)) throw new Error(NO_PHOTO);
+
+  if (sku && !isCounted)
+    product.editForm(
+      eachSku(row => {
+        if (row.id !== sku.id) return row;
+        // A new SKU has no text of its own yet.
+        const value1 = field === 'source_specification' && !row.value1 ? String(value) : row.value1;
+        return { ...row, [field]: value, value1 };
+      }),
+    );
+  if (!candidate) return;
+  // SKUs that share a photo share the number of pieces in it.
+  const changed = isCounted ? lines.filter(other => other.candidate && other.photo === photo) : [line];
+  const entered: SourcedValue = { value, source: 'manual', pending: false };
+  editCandidates(product, lines, line => (changed.includes(line) ? { [field]: entered } : {}));
+  if (isCounted) void describePhotos(product, line => changed.some(({ key }) => key === line.key));
+}
+
+/**
+ * Takes over everything that was recognised, as the seller sees it. SKUs that the product doesn't have are added. All of
+ * this is one save, so nothing is left half done.
+ */
+export async function confirmSkus(product: OpenProduct): Promise<void> {
+  const lines = linesOf(product);
+  const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed);
+  const uncounted = open.find(({ values, photo }) => values.depicted_quantity && !showsProduct(photo));
+  if (uncounted) {
+    const text = `“${uncounted.values.source_specification || uncounted.key}”没有确认：${NO_PHOTO}。`;
+    return product.tell(SKUS_PLACE, { kind: 'error', text });
+  }
+
+  const rows = new Map(open.map(line => [line.key, confirmedSku(line)]));
+  const changed = new Map([...rows.values()].map(sku => [sku.id, sku]));
+  const added = open.flatMap(({ key, sku }) => (sku ? [] : (rows.get(key) ?? [])));
+  product.editForm(({ skus = [] }) => ({ skus: [...skus.map(sku => changed.get(sku.id) ?? sku), ...added] }));
+  // The SKU's id is kept, so that a second confirmation finds the same one.
+  editCandidates(product, lines, ({ key }) => {
+    const sku = rows.get(key);
+    return sku ? { id: sku.id, confirmed: true } : {};
+  });
+  await describePhotos(product, ({ key }) => rows.has(key), '已确认，可继续修改');
+}
+
+function linesOf(product: OpenProduct): SkuLine[] {
+  const { job } = product.state();
+  return job ? skuLines(job) : [];
+}
+
+function confirmedSku({ sku, candidate, values }: SkuLine): DraftSku {
+  const { source_specification, source_quantity, source_unit } = values;
+  const row = sku ?? {
+    ...emptySku(crypto.randomUUID()),
+    value1: source_specification,
+    source_template_row: candidate?.source_template_row ?? null,
+  };
+  return {
+    ...row,
+    ...(source_specification && { source_specification }),
+    ...(source_quantity && { source_quantity: Number(source_quantity) }),
+    ...(source_unit && { source_unit }),
+  };
+}
+
+function editCandidates(
+  product: OpenProduct,
+  lines: SkuLine[],
+  change: (line: SkuLine) => Partial<IntakeCandidate>,
+): void {
+  const changes = new Map(lines.map(line => [line.candidate, change(line)]));
+  product.editData(({ options }) => {
+    const intake = options?.image_intake;
+    if (!intake) return {};
+    const sku_candidates = intake.sku_candidates.map(candidate => ({
+      ...candidate,
+      ...changes.get(candidate),
+    }));
+    return { options: { ...options, image_intake: { ...intake, sku_candidates } } };
+  });
+}
+
+/** Passes on how many pieces the photos show, where that has changed. Then the edits are saved. */
+async function describePhotos(
+  product: OpenProduct,
+  isMeant: (line: SkuLine) => boolean,
+  done?: string,
+): Promise<void> {
+  const { job } = product.state();
+  if (!job) return;
+  const images = statedPhotos(job, skuLines(job).filter(isMeant));
+  if (images.length > 0) {
+    await product.act('sop.preparation_source_images_reclassify', { images }, { place: SKUS_PLACE, done });
+    return;
+  }
+  // The page shows why a save has failed.
+  const isSaved = await product.saveEdits().then(
+    () => true,
+    () => false,
+  );
+  if (isSaved && done) product.tell(SKUS_PLACE, { kind: 'success', text: done });
+}
+
+function statedPhotos({ form }: PlannedJob, lines: SkuLine[]): StatedPhoto[] {
+  const skuIds = form.skus?.map(({ id }) => id) ?? [];
+  const photos = new Map<string, StatedPhoto>();
+  for (const { photo, candidate, values } of lines) {
+    if (!showsProduct(photo)) continue;
+    const { asset_id, id, role, sku_ids = [] } = photo;
+    const stated = {
+      attachment_id: asset_id || id,
+      role: role as StatedPhoto['role'],
+      // Those that were removed since can't be named.
+      sku_ids: sku_ids.filter(id => skuIds.includes(id)),
+    };
+    const depicted_quantity = Number(values.depicted_quantity);
+    const depicted_unit = values.depicted_unit.trim();
+    const isKnown = photo.depicted_quantity === depicted_quantity && photo.depicted_unit === depicted_unit;
+    const { depicted_quantity: counted } = candidate ?? {};
+    const isCleared = isRecord(counted) && counted.source === 'manual' && !depicted_quantity;
+    if (depicted_quantity && depicted_unit && !isKnown)
+      photos.set(id, { ...stated, depicted_quantity, depicted_unit });
+    else if (isCleared && photo.depicted_quantity) photos.set(id, { ...stated, clear_depicted: true });
+  }
+  return [...photos.values()];
+}

@@ -1,0 +1,118 @@
+import { Input, Select } from 'antd';
+import type { PricingRule } from '../../../../../contract/sku-matrix.ts';
+import { ActionButton } from '../../../../kit/actions/index.ts';
+import { StatusTag } from '../../../../kit/tones.tsx';
+import { useTypedText } from '../../../../kit/typed-text.ts';
+import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
+import { TYPED_PRICES } from '../../../open-product/typed-prices.ts';
+
+type Mode = NonNullable<PricingRule['mode']>;
+
+interface PricingMode {
+  label: string;
+  /** What it means for the prices. */
+  meaning: string;
+  /** Where the prices come from. */
+  source: string;
+}
+
+const MODES: Record<Mode, PricingMode> = {
+  direct: { label: '直接填写售价', meaning: '每个SKU的售价由你填写。', source: TYPED_PRICES },
+  cost_plus: {
+    label: '成本加价',
+    meaning: '售价 =（来源成本 × 数量 + 费用）× 系数，采用方案后算出。',
+    source: '来源成本加价',
+  },
+  source_plus: {
+    label: '按来源表计价',
+    meaning: '售价 =（来源成本 + 快递费）× 系数，随来源表更新。',
+    source: '来源成本与快递费',
+  },
+};
+
+/** Whether the seller's own prices count. Without a source table, no others can be made. */
+export function hasOwnPrices({ preparation }: PlannedJob): boolean {
+  return preparation.matrix === undefined || preparation.pricing?.mode === 'direct';
+}
+
+interface Props {
+  product: OpenProduct;
+  job: PlannedJob;
+  editable: boolean;
+}
+
+/** How the prices of the SKUs are made. */
+export function Pricing({ product, job, editable }: Props) {
+  const { preparation, form } = job;
+  const { pricing = {}, matrix } = preparation;
+  const mode = hasOwnPrices(job) ? 'direct' : (pricing.mode ?? 'direct');
+  const isPriced = form.skus?.every(({ price }) => price) ?? false;
+  const isOpen = !pricing.confirmed && isPriced;
+  const set = (change: PricingRule) =>
+    product.editData(({ pricing }) => ({ pricing: { ...pricing, confirmed: true, ...change } }));
+  return (
+    <div className="controls">
+      <label htmlFor="basic-pricing">计价方式</label>
+      <Select
+        id="basic-pricing"
+        value={mode}
+        disabled={!editable}
+        popupMatchSelectWidth={false}
+        options={Object.entries(MODES).map(([value, { label }]) => ({
+          value: value as Mode,
+          label,
+          disabled: value !== 'direct' && !matrix,
+          title: value !== 'direct' && !matrix ? '需要来源表' : undefined,
+        }))}
+        onChange={mode => set({ mode, source: MODES[mode].source })}
+      />
+      {mode !== 'direct' && (
+        <Amount
+          label="系数"
+          value={pricing.multiplier}
+          editable={editable}
+          set={multiplier => set({ multiplier })}
+        />
+      )}
+      {mode === 'cost_plus' && (
+        <Amount label="费用（元）" value={pricing.fee} editable={editable} set={fee => set({ fee })} />
+      )}
+      <span className="hint">{MODES[mode].meaning}</span>
+      {isOpen && (
+        <>
+          <StatusTag status="待确认">售价待确认</StatusTag>
+          <ActionButton
+            size="small"
+            disabled={!editable}
+            onClick={() => set({ mode, source: pricing.source || MODES[mode].source })}
+          >
+            确认售价
+          </ActionButton>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface AmountProps {
+  label: string;
+  value: string | number | undefined;
+  editable: boolean;
+  set(text: string): void;
+}
+
+function Amount({ label, value, editable, set }: AmountProps) {
+  const typed = useTypedText({
+    value: String(value ?? ''),
+    send(text) {
+      if (!/^\d+(?:\.\d{1,4})?$/.test(text.trim())) throw new Error(`${label}有误，请用半角数字填写`);
+      set(text.trim());
+    },
+  });
+  return (
+    <span className="basic-amount">
+      <span aria-hidden="true">{label}</span>
+      <Input {...typed} aria-label={label} inputMode="decimal" disabled={!editable} />
+    </span>
+  );
+}

@@ -1,0 +1,75 @@
+import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
+import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
+import type { Navigate } from '../../../../kit/navigate.ts';
+import { Card, EmptyState } from '../../../../kit/page/index.ts';
+import { StatusTag } from '../../../../kit/tones.tsx';
+import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
+import { OutcomeLine } from '../../../outcome-line.tsx';
+import { confirmSkus, SKUS_PLACE } from './edits.ts';
+import { skuLines } from './lines.ts';
+import { hasOwnPrices, Pricing } from './pricing.tsx';
+import { SkuRows } from './sku-rows.tsx';
+
+interface Props {
+  product: OpenProduct;
+  state: ProductState;
+  job: PlannedJob;
+  photos: PlanMaterial[] | undefined;
+  navigate: Navigate;
+}
+
+/** What is sold: the SKUs with their quantities and prices, and what was recognised about them. */
+export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
+  const { editable, outcomes } = state;
+  const lines = skuLines(job);
+  const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed).length;
+  const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
+  const own = new Map(photos.flatMap(photo => photo.sku_ids.map(id => [id, photo] as const)));
+  if (lines.length === 0)
+    return (
+      <Card title="SKU">
+        <EmptyState
+          title="还没有SKU"
+          text="到“商品文案”的SKU表格里添加规格、价格和库存。"
+          actions={
+            <ActionButton uiRole="functional" onClick={() => void navigate('plan-copy')}>
+              添加SKU
+            </ActionButton>
+          }
+        />
+      </Card>
+    );
+  return (
+    <Card
+      title="SKU"
+      note={
+        <>
+          <span>{lines.length} 个SKU</span>
+          {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
+          {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
+        </>
+      }
+      actions={
+        <>
+          <ActionButton onClick={() => void navigate('plan-copy')}>批量编辑</ActionButton>
+          {open > 0 && (
+            <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product)}>
+              确认SKU资料
+            </RunButton>
+          )}
+        </>
+      }
+    >
+      <Pricing product={product} job={job} editable={editable} />
+      <SkuRows
+        product={product}
+        lines={lines}
+        photos={own}
+        editable={editable}
+        ownPrices={hasOwnPrices(job)}
+      />
+      {open > 0 && <p className="hint">橙色是自动识别的内容，改过或确认后就会采用。</p>}
+      <OutcomeLine outcome={outcomes[SKUS_PLACE]} />
+    </Card>
+  );
+}

@@ -1,0 +1,162 @@
+import { memo } from 'react';
+import { isPrice, skuLabel } from '../../../../../contract/drafts.ts';
+import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
+import type { IntakeValue } from '../../../../../contract/intake.ts';
+import { typedPrice } from '../../../../../contract/money.ts';
+import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
+import { StatusTag } from '../../../../kit/tones.tsx';
+import type { OpenProduct } from '../../../open-product/index.ts';
+import { ProductPhoto } from '../product-photos.tsx';
+import { enterPrice, enterValue } from './edits.ts';
+import type { SkuLine } from './lines.ts';
+
+interface TableProps {
+  product: OpenProduct;
+  lines: SkuLine[];
+  /** Of the SKUs, by their ids. Empty when no SKU has its own. */
+  photos: ReadonlyMap<string, PlanMaterial>;
+  editable: boolean;
+  /** The seller's own prices count. */
+  ownPrices: boolean;
+}
+
+/** A plain HTML table, as for the SKUs of a listing: a product can have a hundred. */
+export function SkuRows({ lines, photos, ...props }: TableProps) {
+  const isRecognised = lines.some(({ candidate }) => candidate);
+  return (
+    <div className="sku-scroll basic-skus">
+      <table className="sku-table">
+        <thead>
+          <tr>
+            <th className="sku-first">SKU</th>
+            {photos.size > 0 && <th className="basic-photo">照片</th>}
+            <th className="sku-source">规格</th>
+            <th className="sku-quantity">一份几个</th>
+            {isRecognised && <th className="sku-quantity">照片里几个</th>}
+            <th className="sku-price">价格（元）</th>
+            {isRecognised && <th className="basic-state">状态</th>}
+          </tr>
+        </thead>
+        <tbody>
+          {lines.map((line, index) => (
+            <SkuRow
+              key={line.key}
+              line={line}
+              number={index + 1}
+              photo={photos.size > 0 ? (photos.get(line.sku?.id ?? '') ?? null) : undefined}
+              isRecognised={isRecognised}
+              {...props}
+            />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+interface RowProps extends Pick<TableProps, 'product' | 'editable' | 'ownPrices'> {
+  line: SkuLine;
+  number: number;
+  /** Null when only other SKUs have one. */
+  photo: PlanMaterial | null | undefined;
+  isRecognised: boolean;
+}
+
+const SkuRow = memo(
+  function SkuRow({ product, line, number, photo, isRecognised, editable, ownPrices }: RowProps) {
+    const { key, sku, candidate, values, inferred } = line;
+    const enter = (field: IntakeValue, value: string | number | null) =>
+      enterValue(product, key, field, value);
+    const cell = (field: IntakeValue) => ({
+      sku: key,
+      number,
+      value: values[field],
+      disabled: !editable,
+      insteadOfCells: '请逐个粘贴',
+      'data-guessed': inferred.includes(field) || undefined,
+    });
+    const quantity = (text: string) => (text.trim() ? typedQuantity(text) : null);
+    return (
+      <tr>
+        <td className="sku-first" title={sku && skuLabel(sku)}>
+          <strong>{sku ? skuLabel(sku) : '确认后加入'}</strong>
+        </td>
+        {photo !== undefined && (
+          <td className="basic-photo">{photo && <ProductPhoto photo={photo} size={40} />}</td>
+        )}
+        <td className="sku-source">
+          <TextCell
+            {...cell('source_specification')}
+            column="SKU规格"
+            send={text => enter('source_specification', text.trim())}
+          />
+        </td>
+        <td className="sku-quantity">
+          <div>
+            <TextCell
+              {...cell('source_quantity')}
+              column="SKU一份数量"
+              placeholder="数量"
+              inputMode="numeric"
+              send={text => enter('source_quantity', quantity(text))}
+            />
+            <TextCell
+              {...cell('source_unit')}
+              column="SKU一份单位"
+              placeholder="单位"
+              maxLength={16}
+              send={text => enter('source_unit', text.trim())}
+            />
+          </div>
+        </td>
+        {isRecognised && (
+          <td className="sku-quantity">
+            {candidate && (
+              <div>
+                <TextCell
+                  {...cell('depicted_quantity')}
+                  column="SKU照片数量"
+                  placeholder="数量"
+                  inputMode="numeric"
+                  send={text => enter('depicted_quantity', quantity(text))}
+                />
+                <TextCell
+                  {...cell('depicted_unit')}
+                  column="SKU照片单位"
+                  placeholder="单位"
+                  maxLength={16}
+                  send={text => enter('depicted_unit', text.trim())}
+                />
+              </div>
+            )}
+          </td>
+        )}
+        <td className="sku-price">
+          {sku && (
+            <TextCell
+              {...{ sku: key, number, insteadOfCells: '请逐个粘贴' }}
+              column="SKU价格"
+              inputMode="decimal"
+              value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}
+              mark={sku.price ? undefined : '待填写'}
+              disabled={!editable || !ownPrices}
+              title={ownPrices ? undefined : '价格由计价方式算出'}
+              send={text => enterPrice(product, sku.id, text.trim() ? typedPrice(text) : null)}
+            />
+          )}
+        </td>
+        {isRecognised && (
+          <td className="basic-state">
+            {candidate && !candidate.confirmed && <StatusTag status="待确认" />}
+          </td>
+        )}
+      </tr>
+    );
+  },
+  (before, after) => content(before) === content(after),
+);
+
+/** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
+function content({ product, photo, line: { photo: _, ...line }, ...shown }: RowProps): string {
+  return JSON.stringify([photo?.id, line, shown]);
+}
