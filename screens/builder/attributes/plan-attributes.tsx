@@ -74,10 +74,6 @@ export function PlanAttributes({ item, editable, change, persistedSignature }: P
 
   return (
     <section className="attribute-panel" aria-label="商品属性">
-      <div className="attribute-head">
-        <strong>按类目填写属性</strong>
-        <small>来源商品和历史资料里的值可以直接选用。</small>
-      </div>
       <RuleWarnings
         warnings={schema.warnings}
         reading={reading}

@@ -10,8 +10,10 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import { settleTyping } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import { knownProperties } from './facts-card.tsx';
 
 const PLACE = 'basic.attributes';
+const SAVED = '商品属性已保存';
 
 interface Props {
   product: OpenProduct;
@@ -41,7 +43,11 @@ export function AttributesCard({ product, state, job }: Props) {
     <Card title="商品属性" note={<Status isOutdated={isOutdated} isEdited={draft !== undefined} />}>
       <AttributePanel
         mode="productPlan"
-        item={{ ...job, form: { ...job.form, attributes: draft?.edited ?? stored } }}
+        item={{
+          ...job,
+          form: { ...job.form, attributes: draft?.edited ?? stored },
+          source_attributes: knownProperties(job),
+        }}
         editable={editable}
         change={change}
         persistedSignature={JSON.stringify(stored)}
@@ -50,7 +56,7 @@ export function AttributesCard({ product, state, job }: Props) {
       <div className="controls">
         <RunButton
           icon={<SaveOutlined />}
-          uiRole="functional"
+          uiRole={draft ? 'functional' : 'normal'}
           disabled={!editable || isOutdated}
           disabledReason={isOutdated ? '请先选择保留哪一份属性' : undefined}
           run={() => save(product)}
@@ -104,13 +110,16 @@ async function save(product: OpenProduct): Promise<void> {
   settleTyping();
   const { attributes: draft } = product.state().unsaved;
   if (!draft) return product.tell(PLACE, { kind: 'success', text: '没有需要保存的修改' });
-  const answer = await product.act(
+  await product.act(
     'sop.preparation_attributes_save',
     { attributes: draft.edited },
-    { place: PLACE, done: '商品属性已保存', saves: ['attributes'] },
+    { place: PLACE, done: SAVED, saves: ['attributes'] },
   );
-  // The seller has typed on meanwhile.
-  const { attributes: next } = product.state().unsaved;
-  if (answer && next)
-    product.keepInput({ attributes: { ...next, before: answer.form?.attributes ?? draft.edited } });
+  const { job, unsaved } = product.state();
+  const { attributes: stored = [] } = job?.form ?? {};
+  if (!unsaved.attributes || !same(stored, draft.edited)) return;
+  // They were saved: the seller has typed on meanwhile, or only the answer was lost.
+  const { edited } = unsaved.attributes;
+  product.keepInput({ attributes: same(edited, stored) ? undefined : { edited, before: stored } });
+  product.tell(PLACE, { kind: 'success', text: SAVED });
 }

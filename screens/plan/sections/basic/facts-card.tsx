@@ -1,4 +1,6 @@
 import { Input } from 'antd';
+import { useState } from 'react';
+import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
@@ -9,7 +11,17 @@ import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 /** The fact that only repeats the product's name. */
 export const PRODUCT_NAME = 'product-name';
 
+/** The fact with all that the seller has written about the product. */
+const WHOLE_TEXT = 'material-text';
+
 const TYPED = '手动填写';
+
+/** Confirmed facts that can be the value of an attribute. */
+export function knownProperties({ preparation }: PlannedJob): DraftAttribute[] {
+  return (preparation.facts ?? [])
+    .filter(fact => !isOpen(fact) && !fact.matrix && ![PRODUCT_NAME, WHOLE_TEXT].includes(fact.id))
+    .map(({ field, value }) => ({ name: field, value }));
+}
 
 interface Props {
   product: OpenProduct;
@@ -21,10 +33,12 @@ interface Props {
 export function FactsCard({ product, job, editable }: Props) {
   const facts = (job.preparation.facts ?? []).filter(isShown);
   const open = facts.filter(isOpen);
-  const edit = (id: string, change: Partial<ProductFact>) =>
-    product.editData(({ facts = [] }) => ({
-      facts: facts.map(fact => (fact.id === id ? { ...fact, ...change } : fact)),
-    }));
+  const [adding, setAdding] = useState(false);
+  // These come first, also after they were confirmed: no row moves while the seller goes through them.
+  const [openAtFirst] = useState(() => open.map(({ id }) => id));
+  const rank = ({ id }: ProductFact) => Number(!openAtFirst.includes(id));
+  const change = (edit: (facts: ProductFact[]) => ProductFact[]) =>
+    product.editData(({ facts = [] }) => ({ facts: edit(facts) }));
   return (
     <Card
       title="商品事实"
@@ -39,46 +53,50 @@ export function FactsCard({ product, job, editable }: Props) {
           {open.length > 1 && (
             <ActionButton
               size="small"
-              uiRole="functional"
               disabled={!editable}
-              onClick={() => {
-                for (const { id } of open) edit(id, { status: 'confirmed' });
-              }}
+              onClick={() =>
+                change(facts => facts.map(fact => (isShown(fact) ? { ...fact, status: 'confirmed' } : fact)))
+              }
             >
               全部确认
             </ActionButton>
           )}
-          <ActionButton
-            size="small"
-            uiRole="add"
-            disabled={!editable}
-            onClick={() => {
-              const fact = { id: crypto.randomUUID(), field: '', value: '', source: TYPED };
-              product.editData(({ facts = [] }) => ({ facts: [...facts, { ...fact, status: 'confirmed' }] }));
-            }}
-          >
+          <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setAdding(true)}>
             添加事实
           </ActionButton>
         </>
       }
     >
-      {facts.length === 0 ? (
-        <p className="hint">标题、文案和图片只会写这里有的内容，例如材质、容量、用途。至少需要一条。</p>
-      ) : (
-        <ul className="basic-facts">
-          {[...open, ...facts.filter(fact => !isOpen(fact))].map(fact => (
+      {facts.length === 0 && !adding && (
+        <p className="hint">
+          标题、文案和图片只写这里有的内容，例如材质、容量、用途。
+          {!job.preparation.facts?.length && '至少需要一条。'}
+        </p>
+      )}
+      <ul className="basic-facts">
+        {facts
+          .toSorted((one, other) => rank(one) - rank(other))
+          .map(fact => (
             <FactRow
               key={fact.id}
               fact={fact}
               editable={editable}
-              edit={change => edit(fact.id, change)}
-              remove={() =>
-                product.editData(({ facts = [] }) => ({ facts: facts.filter(({ id }) => id !== fact.id) }))
+              edit={edit =>
+                change(facts => facts.map(other => (other.id === fact.id ? { ...other, ...edit } : other)))
               }
+              remove={() => change(facts => facts.filter(({ id }) => id !== fact.id))}
             />
           ))}
-        </ul>
-      )}
+        {adding && (
+          <NewFact
+            add={(field, value) => {
+              const fact = { id: crypto.randomUUID(), field, value, source: TYPED };
+              change(facts => [...facts, { ...fact, status: 'confirmed' }]);
+            }}
+            close={() => setAdding(false)}
+          />
+        )}
+      </ul>
     </Card>
   );
 }
@@ -101,38 +119,87 @@ interface RowProps {
 
 function FactRow({ fact, editable, edit, remove }: RowProps) {
   const { field, value, source, status } = fact;
-  const name = useTypedText({ value: field, send: text => edit({ field: text.trim() }) });
-  // What the seller has typed needs no confirmation.
-  const { onKeyDown, ...content } = useTypedText({
+  // Enter begins another line.
+  const { onKeyDown, ...typed } = useTypedText({
     value,
-    send: text => edit({ value: text.trim(), source: TYPED, status: 'confirmed' }),
+    send(text) {
+      if (!text.trim()) throw new Error('事实内容不能为空，不需要的请移除');
+      // What the seller has typed needs no confirmation.
+      edit({ value: text.trim(), source: TYPED, status: 'confirmed' });
+    },
     sentence: true,
   });
   return (
-    <li data-open={isOpen(fact) || undefined}>
-      {source === TYPED ? (
-        <Input {...name} aria-label="事实名称" placeholder="名称，如：容量" disabled={!editable} />
-      ) : (
+    <li>
+      <div className="basic-fact-name">
         <strong>{field}</strong>
-      )}
+        {isOpen(fact) && <StatusTag status={status === 'conflict' ? '有冲突' : '待确认'} kind="warning" />}
+      </div>
       <Input.TextArea
-        {...content}
+        {...typed}
         aria-label={`商品事实-${field}`}
+        variant={isOpen(fact) ? 'outlined' : 'borderless'}
         autoSize={{ maxRows: 4 }}
         disabled={!editable}
       />
       <small title={source}>{source}</small>
       <RowActions>
         {isOpen(fact) && (
-          <RowButton disabled={!editable} onClick={() => edit({ status: 'confirmed' })}>
+          <RowButton
+            aria-label={`确认${field}`}
+            disabled={!editable}
+            onClick={() => edit({ status: 'confirmed' })}
+          >
             确认
           </RowButton>
         )}
-        <RowButton aria-label={`移除${field || '待填事实'}`} disabled={!editable} onClick={remove}>
+        <RowButton aria-label={`移除${field}`} disabled={!editable} onClick={remove}>
           移除
         </RowButton>
       </RowActions>
-      {isOpen(fact) && <StatusTag status={status === 'conflict' ? '有冲突' : '待确认'} kind="warning" />}
+    </li>
+  );
+}
+
+interface NewProps {
+  add(field: string, value: string): void;
+  close(): void;
+}
+
+/** Becomes a fact as soon as it has a name and a content. */
+function NewFact({ add, close }: NewProps) {
+  const [field, setField] = useState('');
+  const [value, setValue] = useState('');
+  const finish = () => {
+    if (!field.trim() || !value.trim()) return;
+    add(field.trim(), value.trim());
+    close();
+  };
+  return (
+    <li>
+      <Input
+        autoFocus
+        aria-label="事实名称"
+        placeholder="名称，如：容量"
+        value={field}
+        onChange={event => setField(event.target.value)}
+        onBlur={finish}
+      />
+      <Input
+        aria-label="事实内容"
+        placeholder="内容，如：640毫升"
+        value={value}
+        onChange={event => setValue(event.target.value)}
+        onBlur={finish}
+        onPressEnter={finish}
+      />
+      <small>填好后自动保存</small>
+      <RowActions>
+        {/* Otherwise the fields lose the focus first, and the fact is added. */}
+        <RowButton onMouseDown={event => event.preventDefault()} onClick={close}>
+          取消
+        </RowButton>
+      </RowActions>
     </li>
   );
 }

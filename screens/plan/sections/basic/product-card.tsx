@@ -20,13 +20,20 @@ export function ProductCard({ product, state, job, photos }: Props) {
   const { editable } = state;
   const main = photos?.find(({ role }) => role === 'product_primary') ?? photos?.[0];
   return (
-    <Card title="商品信息" note={<SaveNote {...state} />}>
+    <Card
+      title="商品信息"
+      note={
+        <>
+          <Origin job={job} />
+          <SaveNote {...state} />
+        </>
+      }
+    >
       <div className="basic-product">
         <ProductPhoto photo={main} size={120} missing={photos && '还没有照片'} />
         <div className="basic-fields">
           <NameField product={product} name={job.preparation.name ?? ''} editable={editable} />
           <CategoryPathSelects form={job.form} editable={editable} change={product.editForm} />
-          <Origin job={job} />
         </div>
       </div>
     </Card>
@@ -64,5 +71,5 @@ function Origin({ job: { code, preparation } }: { job: PlannedJob }) {
     `来源：${source || '未填写'}`,
     reference && `参考商品：${reference.source.url}`,
   ];
-  return <p className="hint basic-origin">{entries.filter(Boolean).join(' · ')}</p>;
+  return <span className="basic-origin">{entries.filter(Boolean).join(' · ')}</span>;
 }

@@ -41,41 +41,72 @@ interface Props {
   editable: boolean;
 }
 
+function modeOf(job: PlannedJob): Mode {
+  return hasOwnPrices(job) ? 'direct' : (job.preparation.pricing?.mode ?? 'direct');
+}
+
+function setPricing(product: OpenProduct, change: PricingRule): void {
+  product.editData(({ pricing }) => ({ pricing: { ...pricing, confirmed: true, ...change } }));
+}
+
 /** How the prices of the SKUs are made. */
-export function Pricing({ product, job, editable }: Props) {
-  const { preparation, form } = job;
-  const { pricing = {}, matrix } = preparation;
-  const mode = hasOwnPrices(job) ? 'direct' : (pricing.mode ?? 'direct');
-  const isPriced = form.skus?.every(({ price }) => price) ?? false;
-  const isOpen = !pricing.confirmed && isPriced;
-  const set = (change: PricingRule) =>
-    product.editData(({ pricing }) => ({ pricing: { ...pricing, confirmed: true, ...change } }));
+export function PricingChoice({ product, job, editable }: Props) {
+  const { matrix } = job.preparation;
   return (
-    <div className="controls">
-      <label htmlFor="basic-pricing">计价方式</label>
+    <span className="basic-pricing">
+      <span aria-hidden="true">计价方式</span>
       <Select
-        id="basic-pricing"
-        value={mode}
+        aria-label="计价方式"
+        value={modeOf(job)}
         disabled={!editable}
         popupMatchSelectWidth={false}
         options={Object.entries(MODES).map(([value, { label }]) => ({
           value: value as Mode,
           label,
           disabled: value !== 'direct' && !matrix,
-          title: value !== 'direct' && !matrix ? '需要来源表' : undefined,
         }))}
-        onChange={mode => set({ mode, source: MODES[mode].source })}
+        optionRender={({ value, label }) => (
+          <>
+            {label}
+            <p className="hint">
+              {MODES[value as Mode].meaning}
+              {value !== 'direct' && !matrix && '需要来源表。'}
+            </p>
+          </>
+        )}
+        onChange={mode => setPricing(product, { mode, source: MODES[mode].source })}
       />
+    </span>
+  );
+}
+
+/** What the seller has to decide about the prices, beside the mode. */
+export function PricingDetails({ product, job, editable }: Props) {
+  const { pricing = {} } = job.preparation;
+  const mode = modeOf(job);
+  const isPriced = job.form.skus?.every(({ price }) => price) ?? false;
+  // Only a table's prices need the multiplier.
+  const isIncomplete = mode === 'source_plus' && !pricing.multiplier;
+  const isOpen = !pricing.confirmed && isPriced && !isIncomplete;
+  if (mode === 'direct' && !isOpen) return null;
+  return (
+    <div className="controls">
       {mode !== 'direct' && (
         <Amount
           label="系数"
           value={pricing.multiplier}
+          missing={isIncomplete}
           editable={editable}
-          set={multiplier => set({ multiplier })}
+          set={multiplier => setPricing(product, { multiplier })}
         />
       )}
       {mode === 'cost_plus' && (
-        <Amount label="费用（元）" value={pricing.fee} editable={editable} set={fee => set({ fee })} />
+        <Amount
+          label="费用（元）"
+          value={pricing.fee}
+          editable={editable}
+          set={fee => setPricing(product, { fee })}
+        />
       )}
       <span className="hint">{MODES[mode].meaning}</span>
       {isOpen && (
@@ -84,7 +115,7 @@ export function Pricing({ product, job, editable }: Props) {
           <ActionButton
             size="small"
             disabled={!editable}
-            onClick={() => set({ mode, source: pricing.source || MODES[mode].source })}
+            onClick={() => setPricing(product, { mode, source: pricing.source || MODES[mode].source })}
           >
             确认售价
           </ActionButton>
@@ -97,11 +128,12 @@ export function Pricing({ product, job, editable }: Props) {
 interface AmountProps {
   label: string;
   value: string | number | undefined;
+  missing?: boolean;
   editable: boolean;
   set(text: string): void;
 }
 
-function Amount({ label, value, editable, set }: AmountProps) {
+function Amount({ label, value, missing, editable, set }: AmountProps) {
   const typed = useTypedText({
     value: String(value ?? ''),
     send(text) {
@@ -112,7 +144,14 @@ function Amount({ label, value, editable, set }: AmountProps) {
   return (
     <span className="basic-amount">
       <span aria-hidden="true">{label}</span>
-      <Input {...typed} aria-label={label} inputMode="decimal" disabled={!editable} />
+      <Input
+        {...typed}
+        aria-label={label}
+        inputMode="decimal"
+        placeholder={missing ? '待填写' : undefined}
+        status={missing ? 'warning' : undefined}
+        disabled={!editable}
+      />
     </span>
   );
 }

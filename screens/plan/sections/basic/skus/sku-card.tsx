@@ -7,7 +7,7 @@ import type { OpenProduct, PlannedJob, ProductState } from '../../../open-produc
 import { OutcomeLine } from '../../../outcome-line.tsx';
 import { confirmSkus, SKUS_PLACE } from './edits.ts';
 import { skuLines } from './lines.ts';
-import { hasOwnPrices, Pricing } from './pricing.tsx';
+import { hasOwnPrices, PricingChoice, PricingDetails } from './pricing.tsx';
 import { SkuRows } from './sku-rows.tsx';
 
 interface Props {
@@ -20,7 +20,8 @@ interface Props {
 
 /** What is sold: the SKUs with their quantities and prices, and what was recognised about them. */
 export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
-  const { editable, outcomes } = state;
+  const { editable } = state;
+  const outcome = state.outcomes[SKUS_PLACE];
   const lines = skuLines(job);
   const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed).length;
   const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
@@ -47,10 +48,12 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
           <span>{lines.length} 个SKU</span>
           {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
           {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
+          {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
         </>
       }
       actions={
         <>
+          <PricingChoice product={product} job={job} editable={editable} />
           <ActionButton onClick={() => void navigate('plan-copy')}>批量编辑</ActionButton>
           {open > 0 && (
             <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product)}>
@@ -60,7 +63,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
         </>
       }
     >
-      <Pricing product={product} job={job} editable={editable} />
+      <PricingDetails product={product} job={job} editable={editable} />
       <SkuRows
         product={product}
         lines={lines}
@@ -68,8 +71,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
         editable={editable}
         ownPrices={hasOwnPrices(job)}
       />
-      {open > 0 && <p className="hint">橙色是自动识别的内容，改过或确认后就会采用。</p>}
-      <OutcomeLine outcome={outcomes[SKUS_PLACE]} />
+      {outcome?.kind !== 'success' && <OutcomeLine outcome={outcome} />}
     </Card>
   );
 }

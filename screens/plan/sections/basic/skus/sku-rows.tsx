@@ -74,6 +74,8 @@ const SkuRow = memo(
       disabled: !editable,
       insteadOfCells: '请逐个粘贴',
       'data-guessed': inferred.includes(field) || undefined,
+      // Images are planned with these. How many pieces a photo shows may stay unknown.
+      'data-marked': (!values[field] && field.startsWith('source_')) || undefined,
     });
     const quantity = (text: string) => (text.trim() ? typedQuantity(text) : null);
     return (
@@ -147,7 +149,12 @@ const SkuRow = memo(
         </td>
         {isRecognised && (
           <td className="basic-state">
-            {candidate && !candidate.confirmed && <StatusTag status="待确认" />}
+            {candidate && (
+              <StatusTag
+                status={candidate.confirmed ? '已确认' : '待确认'}
+                kind={candidate.confirmed ? 'success' : 'warning'}
+              />
+            )}
           </td>
         )}
       </tr>
