@@ -14,3 +14,8 @@ export function useSkuFocus({ id, form: { skus } }: PlannedJob): void {
     focusBuilderField('sku', { message: '', sku_id: wanted });
   }, [id, skus]);
 }
+
+/** Has the SKU shown as soon as the table of SKUs is opened. */
+export function showSku({ id }: PlannedJob, sku: string): void {
+  sessionStorage.setItem(SKU_FOCUS + id, sku);
+}

@@ -5,6 +5,7 @@ import { Card, EmptyState } from '../../../../kit/page/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
+import { showSku } from '../../copy/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edits.ts';
 import { skuLines } from './lines.ts';
 import { hasOwnPrices, PricingChoice, PricingDetails } from './pricing.tsx';
@@ -26,6 +27,11 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
   const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed).length;
   const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
   const own = new Map(photos.flatMap(photo => photo.sku_ids.map(id => [id, photo] as const)));
+  const openTable = () => {
+    const [first] = job.form.skus ?? [];
+    if (first) showSku(job, first.id);
+    void navigate('plan-copy');
+  };
   if (lines.length === 0)
     return (
       <Card title="SKU">
@@ -33,7 +39,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
           title="还没有SKU"
           text="到“商品文案”的SKU表格里添加规格、价格和库存。"
           actions={
-            <ActionButton uiRole="functional" onClick={() => void navigate('plan-copy')}>
+            <ActionButton uiRole="functional" onClick={openTable}>
               添加SKU
             </ActionButton>
           }
@@ -54,7 +60,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
       actions={
         <>
           <PricingChoice product={product} job={job} editable={editable} />
-          <ActionButton onClick={() => void navigate('plan-copy')}>批量编辑</ActionButton>
+          <ActionButton onClick={openTable}>批量编辑</ActionButton>
           {open > 0 && (
             <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product)}>
               确认SKU资料
