@@ -1,24 +1,20 @@
 import { Drawer } from 'antd';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { invokeInBackground } from '../../kit/command.ts';
-import { type ImageProfile, usableImageProfiles } from '../../kit/image-profiles.ts';
+import type { ReactNode } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useAnswer } from '../../kit/use-answer.ts';
 import { openProduct, useProduct } from '../open-product/open-products.ts';
 import { productName } from '../product-picker.tsx';
 import { CheckPart } from './check/index.tsx';
 import { ContentsPart } from './contents/index.tsx';
 import type { Editor, EditorPart } from './editor.ts';
-import { EditorBar } from './editor-bar.tsx';
 import { ImagesPart } from './images/index.tsx';
+import { NextSteps, Outcomes } from './next-steps.tsx';
 import { partStates } from './part-states.ts';
-import { planFacts } from './plan-facts.ts';
 import { PublishingPart } from './publishing/index.tsx';
 import { SkuSpecificationPlan } from './sku-plan/index.tsx';
 import { StoreVisualStyleCard } from './store-style/index.tsx';
+import { useEditor } from './use-editor.ts';
 import './plan-editor.css';
 
 interface Props {
@@ -31,18 +27,34 @@ interface Props {
 
 /** Everything that can be decided about a product's plan. It reads the product itself, so any page can open it. */
 export function PlanEditorDrawer({ id, open, close, navigate }: Props) {
-  const { job } = useProduct(openProduct(id));
+  const product = openProduct(id);
+  const { readFailure } = useProduct(product);
+  const editor = useEditor({ product, open, close, navigate });
   return (
     <Drawer
       className="plan-editor-drawer"
-      title={job ? productName(job) : '方案设置'}
+      title={editor ? <Title editor={editor} /> : '方案设置'}
+      extra={editor && <NextSteps editor={editor} />}
       open={open}
       onClose={close}
       size="min(1100px, 94vw)"
       destroyOnHidden
     >
-      <PlanEditor id={id} close={close} navigate={navigate} />
+      {editor && <Content editor={editor} />}
+      {!editor && readFailure && (
+        <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
+      )}
+      {!editor && !readFailure && <LoadingState text="正在读取商品资料…" />}
     </Drawer>
+  );
+}
+
+function Title({ editor: { job, facts } }: { editor: Editor }) {
+  return (
+    <div className="plan-editor-title">
+      <span>{productName(job)}</span>
+      <StatusTag status={facts.record.state ?? '未生成'} />
+    </div>
   );
 }
 
@@ -55,64 +67,29 @@ const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor 
   check: { label: '检查与采用', Part: CheckPart },
 };
 
-function PlanEditor({ id, close, navigate }: Omit<Props, 'open'>) {
-  const product = openProduct(id);
-  const state = useProduct(product);
-  const channels = useAnswer(id, readChannels).content;
-  const [{ part, field }, go] = useState<{ part: EditorPart; field?: string }>({ part: 'check' });
-  const content = useRef<HTMLDivElement>(null);
-
-  useEffect(() => void product.read(), [product]);
-  // Also when the same field is asked for again.
-  useEffect(() => {
-    if (field) document.getElementById(field)?.focus();
-    else content.current?.scrollTo(0, 0);
-  }, [part, field]);
-
-  const { job, readFailure } = state;
-  if (!job)
-    return readFailure ? (
-      <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
-    ) : (
-      <LoadingState text="正在读取商品资料…" />
-    );
-  const facts = planFacts({ job, unsaved: state.unsaved }, Boolean(channels?.length));
-  const editor: Editor = {
-    ...{ product, job, state, facts, channels, part },
-    editable: state.editable && !facts.isAdopted,
-    open: (part, field) => go({ part, field }),
-    async navigate(...to) {
-      const isOpened = await navigate(...to);
-      if (isOpened) close();
-      return isOpened;
-    },
-  };
+function Content({ editor }: { editor: Editor }) {
+  const { part, open } = editor;
   const { Part } = PARTS[part];
   return (
     <div className="plan-editor">
-      <EditorBar editor={editor} />
       <nav aria-label="方案设置">
         {partStates(editor).map(({ part: listed, text, kind }) => (
           <button
             key={listed}
             type="button"
             aria-current={listed === part ? 'page' : undefined}
-            onClick={() => go({ part: listed })}
+            onClick={() => open(listed)}
           >
             {PARTS[listed].label}
             <StatusTag kind={kind}>{text}</StatusTag>
           </button>
         ))}
       </nav>
-      <div ref={content} className="plan-editor-part page">
+      {/* Each part begins at its top. */}
+      <div key={part} className="plan-editor-part page">
+        <Outcomes editor={editor} />
         <Part editor={editor} />
       </div>
     </div>
   );
-}
-
-/** The channels that the seller can choose for new images. There are none as long as images can't be made. */
-async function readChannels(): Promise<ImageProfile[]> {
-  const profiles = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
-  return usableImageProfiles(profiles as ImageProfile[]).filter(({ enabled }) => enabled !== false);
 }

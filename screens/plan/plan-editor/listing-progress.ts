@@ -99,7 +99,7 @@ function imagesStep(
   return {
     state: isTaken ? '制作中' : '待制作',
     kind: isTaken ? 'info' : 'warning',
-    text: isTaken ? '图片交回后再继续上架' : '图片订单已建好，等待制作方领取',
+    text: isTaken ? '图片交回后再继续上架' : '图片订单已建好，等待制图方领取',
   };
 }
 

@@ -83,7 +83,7 @@ function adoptionSteps({ product, job, facts: { policy } }: Editor): Steps {
   const adoptOnly: Step = { label: '只采用方案', take: () => adopt(product, { goes_on: false }) };
   const goOn = () => adopt(product, { goes_on: true });
   if (isOrderedElsewhere(policy))
-    return { hint: '采用后为制作方建好图片订单', main: { label: '采用方案', take: goOn } };
+    return { hint: '采用后为制图方建好图片订单', main: { label: '采用方案', take: goOn } };
   if (policy.ai_image_generation)
     return {
       hint: '采用后开始制作图片',

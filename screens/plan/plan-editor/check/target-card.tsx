@@ -25,32 +25,36 @@ export function TargetCard({ editor }: { editor: Editor }) {
   const chosen = targetStores(form);
   return (
     <Card title="上架店铺">
-      <div className="plan-editor-form">
-        <label htmlFor={STORE_FIELD}>目标店铺</label>
-        <Select
-          id={STORE_FIELD}
-          placeholder={chosen.length > 1 ? `已选 ${chosen.length} 家，请只留 1 家` : '选择要上架的店铺'}
-          notFoundContent={stores ? '没有找到这家店铺' : '正在读取店铺列表…'}
-          loading={reading}
-          disabled={!editable}
-          showSearch={{ optionFilterProp: 'label' }}
-          options={stores?.map(store => ({
-            value: store.record_id,
-            label: storeLabel(store),
-            disabled: !storeEnabled(store),
-          }))}
-          value={chosen.length === 1 ? chosen[0] : undefined}
-          onChange={id => product.editForm({ store_id: id, store_ids: [id] })}
-        />
-        <label htmlFor="plan-editor-date">发布日期</label>
-        <DateField
-          id="plan-editor-date"
-          label="发布日期"
-          placeholder="如：2027-01-05"
-          disabled={!editable}
-          value={form.publish_date ?? ''}
-          change={publish_date => product.editForm({ publish_date })}
-        />
+      <div className="plan-editor-target">
+        <div>
+          <label htmlFor={STORE_FIELD}>目标店铺</label>
+          <Select
+            id={STORE_FIELD}
+            placeholder={chosen.length > 1 ? `已选 ${chosen.length} 家，请只留 1 家` : '选择要上架的店铺'}
+            notFoundContent={stores ? '没有找到这家店铺' : '正在读取店铺列表…'}
+            loading={reading}
+            disabled={!editable}
+            showSearch={{ optionFilterProp: 'label' }}
+            options={stores?.map(store => ({
+              value: store.record_id,
+              label: storeLabel(store),
+              disabled: !storeEnabled(store),
+            }))}
+            value={chosen.length === 1 ? chosen[0] : undefined}
+            onChange={id => product.editForm({ store_id: id, store_ids: [id] })}
+          />
+        </div>
+        <div>
+          <label htmlFor="plan-editor-date">发布日期</label>
+          <DateField
+            id="plan-editor-date"
+            label="发布日期"
+            placeholder="如：2027-01-05"
+            disabled={!editable}
+            value={form.publish_date ?? ''}
+            change={publish_date => product.editForm({ publish_date })}
+          />
+        </div>
       </div>
       {failure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
       {failure && failure !== SETUP_REQUIRED_PHRASE && (

@@ -11,6 +11,7 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
   const { input, output } = preparation.image_layers ?? {};
   const codes = ({ sku_ids }: ImageSlot) =>
     sku_ids.map(id => form.skus?.find(sku => sku.id === id)?.code || '已删除的SKU').join('、');
+  const photos = preparation.attachments?.filter(({ dimensions }) => dimensions).length ?? 0;
   // These images are changed in their own workbench.
   const isPlannedElsewhere = Boolean(preparation.operation_plan?.image_draft?.image_plan_id);
   const columns: TableColumnType<ImageSlot>[] = [
@@ -38,8 +39,8 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
       title="图片规划"
       note={
         <>
-          {input && `${input.count} 张（${input.state === 'confirmed' ? '已确认' : '待确认'}） · `}
-          图片计划：{images.length} 张 · 正式输出图：{output?.count ?? 0} 张（已验收）
+          商品照片：{photos} 张（{input?.state === 'confirmed' ? '已确认' : '待确认'}） · 图片计划：
+          {images.length} 张 · 正式输出图：{output?.count ?? 0} 张（已验收）
         </>
       }
     >

@@ -54,8 +54,8 @@ export function PublishingPart({ editor }: { editor: Editor }) {
             <small>使用商品填写页里的主图、详情图和SKU图</small>
           </Radio>
           <Radio value="producer">
-            交给制作方
-            <small>采用后建好图片订单，由制作方领取并交回</small>
+            交给制图方
+            <small>采用后建好图片订单，由制图方领取并交回</small>
           </Radio>
         </Radio.Group>
         {policy.ai_image_generation && (
