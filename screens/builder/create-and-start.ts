@@ -1,9 +1,8 @@
-import { type Draft, type DraftCheck, type DraftState, targetStores } from '../../contract/drafts.ts';
+import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import type { Navigate } from '../kit/navigate.ts';
-import { writeStored } from '../kit/storage.ts';
-import { SELECTED_PRODUCTS, TASK_DATE, TASK_STORES, writeTaskHandoff } from '../kit/task-handoff.ts';
+import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
 
@@ -86,7 +85,7 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     if (draft.state === 'created' && editor.isPageOpen()) draft = await authorize(draft);
     if (!editor.isPageOpen()) return undefined;
     writeTaskHandoff(draft);
-    selectTasks(draft);
+    selectTasks(draft.form, draft.steps?.product?.id);
     await navigate('tasks');
     return undefined;
   }
@@ -118,14 +117,14 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
       if (!agreed) return;
       await editor.runBuilderAction(async open => {
         const draft = await authorize(open);
-        if (editor.isPageOpen()) selectTasks(draft);
+        if (editor.isPageOpen()) selectTasks(draft.form, draft.steps?.product?.id);
       }, JOIN_LIST);
     },
     async openPendingTasks() {
       await editor.runBuilderAction(async open => {
         await invokeInBackground('tasks.sync', { publish_date: open.form.publish_date ?? '' }, STEP_LIMIT);
         if (!editor.isPageOpen()) return;
-        selectTasks(open);
+        selectTasks(open.form, open.steps?.product?.id);
         await navigate('tasks');
       }, OPEN_PENDING_TASKS);
     },
@@ -134,11 +133,4 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
 
 function isCreated({ state }: Draft): boolean {
   return state === 'created' || state === 'ready';
-}
-
-/** Selects this product on the page of publish tasks. */
-function selectTasks({ form, steps }: Draft): void {
-  sessionStorage.setItem(TASK_DATE, form.publish_date ?? '');
-  sessionStorage.setItem(TASK_STORES, JSON.stringify(targetStores(form)));
-  writeStored(SELECTED_PRODUCTS, JSON.stringify([steps?.product?.id]));
 }

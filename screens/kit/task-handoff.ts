@@ -1,5 +1,5 @@
-import { type Draft, targetStores } from '../../contract/drafts.ts';
-import { parseStored } from './storage.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { parseStored, writeStored } from './storage.ts';
 
 /** Under these keys, the listing builder stores what the page of publish tasks selects when it opens. */
 export const SELECTED_DRAFT = 'builder.selected';
@@ -56,6 +56,13 @@ export interface HandoffProgress {
   validated?: boolean;
   /** Why it has stopped. */
   reason?: string;
+}
+
+/** Selects a product on the page of publish tasks, before that page is opened. */
+export function selectTasks(form: DraftForm, record_id: string | undefined): void {
+  sessionStorage.setItem(TASK_DATE, form.publish_date ?? '');
+  sessionStorage.setItem(TASK_STORES, JSON.stringify(targetStores(form)));
+  writeStored(SELECTED_PRODUCTS, JSON.stringify([record_id]));
 }
 
 function isTaskHandoff(value: unknown): value is TaskHandoff {

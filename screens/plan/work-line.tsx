@@ -17,7 +17,7 @@ export function WorkLine({ product, work }: { product: OpenProduct; work: LongWo
           ? '还没有停下来。可以不再等待，结果出来后会自动显示。'
           : '可以先去其他页面，不会中断。'}
       </small>
-      {stop === 'refused' ? (
+      {stop === 'refused' || stop === 'impossible' ? (
         <ActionButton size="small" onClick={() => product.leaveWork()}>
           不再等待
         </ActionButton>

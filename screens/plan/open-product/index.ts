@@ -26,6 +26,7 @@ import { type Content, changesOf, contentOf, withEdits } from './content.ts';
 import { productPlanRecordOk } from './record-shape.ts';
 import {
   createFactStore,
+  type LongWork,
   type Outcome,
   type PlannedJob,
   type ProductState,
@@ -98,6 +99,7 @@ export type DataPatch = Partial<Data> | ((data: Data) => Partial<Data>);
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
+const MODEL_WORK = /_(?:generate|copy_skill|titles|ai_fill|recommend)$/;
 /** How often a save is repeated when somebody else has changed the product meanwhile. */
 const MOST_REPEATS = 3;
 
@@ -214,7 +216,9 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   ): Promise<ResultOf<T> | undefined> {
     settleTyping();
     if (facts().work) return undefined;
-    const own = work ? { label: work, since: Date.now() } : null;
+    const own: LongWork | null = work
+      ? { label: work, since: Date.now(), stop: MODEL_WORK.test(type) ? undefined : 'impossible' }
+      : null;
     tell(place, null);
     const { unsaved } = facts();
     try {

@@ -24,8 +24,11 @@ export interface LongWork {
   label: string;
   /** Milliseconds since the epoch. */
   since: number;
-  /** The seller has asked to stop it. With "refused", it goes on all the same, and the seller need not wait for it. */
-  stop?: 'asked' | 'refused';
+  /**
+   * Only a model can be asked to stop. When it has refused, or when it isn't a model's work, it goes on all the same, and the
+   * seller need not wait for it.
+   */
+  stop?: 'asked' | 'refused' | 'impossible';
 }
 
 /** How the last action at a place on the page has ended. */

@@ -8,15 +8,11 @@ import { isOrderedElsewhere, type PlanFacts, planFacts } from './plan-facts.ts';
 
 /** Where the page shows how each action has ended. */
 export const PLACES = {
-  generate: 'editor.generate',
+  /** The steps that bring the plan nearer to the stores. Only the last one is of interest. */
+  step: 'editor.step',
   strategy: 'editor.strategy',
-  rules: 'editor.rules',
-  store: 'editor.store',
-  policy: 'editor.policy',
-  check: 'editor.check',
   title: 'editor.title',
   hero: 'editor.hero',
-  adopt: 'editor.adopt',
 } as const;
 
 /** Has the plan proposed anew, or the part of it that the seller's wish is about. */
@@ -31,7 +27,7 @@ export function generate(product: OpenProduct, wish: string, { plan }: Pick<Plan
       // The texts of the first plan fill the draft.
       ...(isNew && { product_plan_mode: true, image_content_version: 2 }),
     },
-    { place: PLACES.generate, work: '正在生成商品方案', saves: ['instruction'] },
+    { place: PLACES.step, work: '正在生成商品方案', saves: ['instruction'] },
   );
 }
 
@@ -39,7 +35,7 @@ export function readRules(product: OpenProduct) {
   return product.act(
     'sop.preparation_category_rules',
     { force_refresh: true },
-    { place: PLACES.rules, work: '正在读取平台的类目规则', done: '已读取当前店铺和类目的平台规则' },
+    { place: PLACES.step, work: '正在读取平台的类目规则' },
   );
 }
 
@@ -47,24 +43,24 @@ export async function verifyStore(product: OpenProduct): Promise<void> {
   const view = await product.act(
     'sop.preparation_verify_store',
     {},
-    { place: PLACES.store, work: '正在核实店铺' },
+    { place: PLACES.step, work: '正在核实店铺' },
   );
   const { verified, error } = view?.preparation?.options ?? {};
-  if (verified) product.tell(PLACES.store, { kind: 'success', text: '店铺、类目和规格类型已核实' });
+  if (verified) product.tell(PLACES.step, { kind: 'success', text: '店铺、类目和规格类型已核实' });
   else if (view)
-    product.tell(PLACES.store, { kind: 'warning', text: `店铺没有核实：${userErrorText(error)}` });
+    product.tell(PLACES.step, { kind: 'warning', text: `店铺没有核实：${userErrorText(error)}` });
 }
 
 export function savePolicy(product: OpenProduct, { policy }: Pick<PlanFacts, 'policy'>) {
   return product.act(
     'sop.preparation_plan_policy_save',
     { execution_policy: policy },
-    { place: PLACES.policy, done: '设置已保存', saves: ['execution_policy'] },
+    { place: PLACES.step, saves: ['execution_policy'] },
   );
 }
 
 export function checkPlan(product: OpenProduct) {
-  return product.act('sop.preparation_plan_readiness_check', {}, { place: PLACES.check });
+  return product.act('sop.preparation_plan_readiness_check', {}, { place: PLACES.step });
 }
 
 /** Why the plan can't be adopted yet. Undefined when it can. */
@@ -90,10 +86,10 @@ export async function adopt(product: OpenProduct, { goes_on }: { goes_on: boolea
   // The seller may have typed something just before the click.
   const facts = planFacts({ job, unsaved }, true);
   const reason = whyNotAdopted(facts);
-  if (reason) return product.tell(PLACES.adopt, { kind: 'warning', text: reason });
+  if (reason) return product.tell(PLACES.step, { kind: 'warning', text: reason });
 
   const { policy, confirmedHits: confirmed_rule_hits } = facts;
-  const options: ActionOptions = { place: PLACES.adopt, work: '正在采用方案', saves: ['rule_hits'] };
+  const options: ActionOptions = { place: PLACES.step, work: '正在采用方案', saves: ['rule_hits'] };
   const view = isOrderedElsewhere(policy)
     ? await product.act('sop.preparation_listing_prepare', { confirmed_rule_hits }, options)
     : await product.act(
@@ -105,7 +101,7 @@ export async function adopt(product: OpenProduct, { goes_on }: { goes_on: boolea
   const { image_auto_start: start } = view;
   if (!start || !('error' in start)) return;
   const text = `方案已采用，图片生产未启动：${userErrorText(start.error)}`;
-  product.tell(PLACES.adopt, { kind: 'warning', text });
+  product.tell(PLACES.step, { kind: 'warning', text });
 }
 
 /** What follows on an adoption may fail. The plan stays adopted. */
@@ -113,12 +109,12 @@ async function tellWhetherAdopted(product: OpenProduct): Promise<void> {
   await product.read();
   const { job, outcomes } = product.state();
   if (job?.preparation.operation_plan?.state !== '已采用方案') return;
-  const text = `方案已采用，还没有继续上架：${outcomes[PLACES.adopt]?.text ?? ''}`;
-  product.tell(PLACES.adopt, { kind: 'warning', text });
+  const text = `方案已采用，还没有继续上架：${outcomes[PLACES.step]?.text ?? ''}`;
+  product.tell(PLACES.step, { kind: 'warning', text });
 }
 
 export function continueListing(product: OpenProduct) {
-  return product.act('sop.preparation_plan_continue', {}, { place: PLACES.adopt, work: '正在继续上架' });
+  return product.act('sop.preparation_plan_continue', {}, { place: PLACES.step, work: '正在继续上架' });
 }
 
 /** Makes the draft as it is now the adopted plan. Nothing is made or listed yet. */
@@ -127,7 +123,7 @@ export function adoptAgain(product: OpenProduct) {
   return product.act(
     'sop.preparation_plan_adopt',
     { confirmed_rule_hits: adopted_rule_hits.map(({ id }) => id), defer_production: true },
-    { place: PLACES.adopt, work: '正在重新采用方案', done: '已按现在的商品重新采用方案' },
+    { place: PLACES.step, work: '正在重新采用方案', done: '已按现在的商品重新采用方案' },
   );
 }
 

@@ -11,6 +11,7 @@ import type { Editor, EditorPart } from './editor.ts';
 import { ImagesPart } from './images/index.tsx';
 import { NextSteps, Outcomes } from './next-steps.tsx';
 import { partStates } from './part-states.ts';
+import type { PlanFacts } from './plan-facts.ts';
 import { PublishingPart } from './publishing/index.tsx';
 import { SkuSpecificationPlan } from './sku-plan/index.tsx';
 import { StoreVisualStyleCard } from './store-style/index.tsx';
@@ -53,9 +54,13 @@ function Title({ editor: { job, facts } }: { editor: Editor }) {
   return (
     <div className="plan-editor-title">
       <span>{productName(job)}</span>
-      <StatusTag status={facts.record.state ?? '未生成'} />
+      <PlanState {...facts} />
     </div>
   );
+}
+
+function PlanState({ record, isAdopted }: PlanFacts) {
+  return <StatusTag kind={isAdopted ? 'success' : 'warning'}>{record.state ?? '还没有方案'}</StatusTag>;
 }
 
 const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor }) => ReactNode }> = {
@@ -87,9 +92,9 @@ function Content({ editor }: { editor: Editor }) {
       </nav>
       {/* Each part begins at its top. */}
       <div key={part} className="plan-editor-part page">
-        <Outcomes editor={editor} />
         <Part editor={editor} />
       </div>
+      <Outcomes editor={editor} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { PageKey } from '../../../contract/pages.ts';
+import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import type { BuilderHandoff, ProductPlanRecord, TaskHandoff } from '../../../contract/product-plan.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
 import type { Tone } from '../../kit/tones.tsx';
@@ -85,13 +86,9 @@ function imagesStep(
   if (layers?.output.state === 'accepted')
     return { state: '已完成', kind: 'success', text: `${layers.output.count} 张图片` };
   if (adopted?.execution_policy?.ai_image_generation === false) {
-    const missing = issues.filter(({ field }) => isImageField(field));
-    return {
-      state: '待补齐',
-      kind: 'warning',
-      text: groupedErrorText(missing),
-      way: { label: '添加图片', page: 'builder' },
-    };
+    const missing = missingImages(issues);
+    const text = missing ? `还缺${missing}，请在商品填写页添加` : '请在商品填写页核对图片';
+    return { state: '待补齐', kind: 'warning', text, way: { label: '添加图片', page: 'builder' } };
   }
   const order = requests[image_request_id];
   if (!order) return WAITING;
@@ -103,9 +100,16 @@ function imagesStep(
   };
 }
 
-/** The issues that only images of the listing can settle. */
-export function isImageField(field: string): boolean {
-  return field === 'main' || field === 'detail' || /^skus\.\d+\.image$/.test(field);
+/** The images that the listing doesn't have yet, such as "主图、2 个SKU的图片". Empty when it has them all. */
+export function missingImages(issues: ReadinessIssue[] = []): string {
+  const fields = issues.map(({ field }) => field);
+  const skus = fields.filter(field => /^skus\.\d+\.image$/.test(field)).length;
+  const missing = [
+    fields.includes('main') && '主图',
+    fields.includes('detail') && '详情图',
+    skus > 0 && `${skus} 个SKU的图片`,
+  ];
+  return missing.filter(Boolean).join('、');
 }
 
 function uncertain(text: string): Step {

@@ -33,19 +33,14 @@ export function NextSteps({ editor }: { editor: Editor }) {
   );
 }
 
-/** The outcomes of these steps. Those of other buttons stand beside them. */
-const TAKEN_HERE = [PLACES.adopt, PLACES.check, PLACES.policy, PLACES.generate, PLAN_PLACE];
-
-/** What runs now, and how the last steps have ended. */
+/** What runs now, and how the last step has ended. It is below the content, so that nothing moves when it appears. */
 export function Outcomes({ editor: { product, state } }: { editor: Editor }) {
-  const ended = TAKEN_HERE.flatMap(place => state.outcomes[place] ?? []);
-  if (!state.work && ended.length === 0) return null;
+  const { work, outcomes } = state;
+  const ended = outcomes[PLACES.step] ?? outcomes[PLAN_PLACE];
+  if (!work && !ended) return null;
   return (
-    <div className="plan-editor-outcomes">
-      {state.work && <WorkLine product={product} work={state.work} />}
-      {ended.map(outcome => (
-        <OutcomeLine key={outcome.text} outcome={outcome} />
-      ))}
-    </div>
+    <footer className="plan-editor-outcomes">
+      {work ? <WorkLine product={product} work={work} /> : <OutcomeLine outcome={ended} />}
+    </footer>
   );
 }

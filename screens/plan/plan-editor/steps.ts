@@ -1,6 +1,5 @@
-import { targetStores } from '../../../contract/drafts.ts';
 import { writeStored } from '../../kit/storage.ts';
-import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
 import { planStep } from '../plan-steps.ts';
 import {
   adopt,
@@ -12,7 +11,7 @@ import {
   verifyStore,
 } from './actions.ts';
 import type { Editor } from './editor.ts';
-import { isImageField, listingSteps } from './listing-progress.ts';
+import { listingSteps, missingImages } from './listing-progress.ts';
 import { isOrderedElsewhere } from './plan-facts.ts';
 import { type WayOut, wayOut } from './ways-out.ts';
 
@@ -40,32 +39,41 @@ export function takeWay(editor: Editor, way: WayOut): unknown {
   if ('part' in way) return open(way.part, way.field);
   if ('action' in way) return way.action === 'read_rules' ? readRules(product) : verifyStore(product);
   if (way.page === 'builder') writeStored(SELECTED_DRAFT, job.builder_id ?? null);
+  if (way.page === 'tasks') selectTasks(job.form, job.record_id);
   return navigate(way.page);
 }
 
 export function nextSteps(editor: Editor): Steps {
-  const { product, state, facts, part } = editor;
+  const { product, job, state, facts, part } = editor;
   const { plan, isAdopted, isPolicyChanged, preview, blocking, openHits, isTitleChanged } = facts;
-  const save: Step = { label: '保存设置', take: () => savePolicy(product, facts) };
+  const check: Step = { label: CHECK, take: () => checkPlan(product) };
   if (!plan)
     return {
-      hint: facts.isOtherStrategy ? '这个方案是按另一种对标方式做的，请按现在的选择重新生成' : '还没有方案',
+      hint: facts.isOtherStrategy ? '按现在的对标方式重新生成' : '生成后在这里核对并采用',
       main: { label: '生成方案', take: () => generate(product, state.unsaved.instruction ?? '', facts) },
     };
   if (isAdopted) return stepsAfterAdoption(editor);
-  if (part === 'publishing' && isPolicyChanged) return { hint: '保存后再检查方案', main: save };
+  if (part === 'publishing' && isPolicyChanged)
+    return {
+      hint: '保存后再检查方案',
+      main: { label: '保存设置', take: () => savePolicy(product, facts) },
+    };
   const [item] = blocking;
   if (item) {
-    const way = wayOut(item, editor.job);
-    return { hint: item.reason, main: { label: way.label, take: () => takeWay(editor, way) } };
+    const way = wayOut(item, job);
+    // The seller is there already.
+    const isHere = 'part' in way && way.part === part && !way.field;
+    return {
+      hint: item.reason,
+      main: isHere ? check : { label: way.label, take: () => takeWay(editor, way) },
+    };
   }
   if (isPolicyChanged)
     return {
       hint: '还没有决定图片从哪里来、怎么发布',
       main: { label: '设置发布', take: () => editor.open('publishing') },
     };
-  if (!preview)
-    return { hint: '资料齐了，检查后就能采用', main: { label: CHECK, take: () => checkPlan(product) } };
+  if (!preview) return { hint: '检查后就能采用', main: check };
   if (openHits.length > 0)
     return {
       hint: `有 ${openHits.length} 处违禁词要确认`,
@@ -83,42 +91,37 @@ function adoptionSteps({ product, job, facts: { policy } }: Editor): Steps {
   const adoptOnly: Step = { label: '只采用方案', take: () => adopt(product, { goes_on: false }) };
   const goOn = () => adopt(product, { goes_on: true });
   if (isOrderedElsewhere(policy))
-    return { hint: '采用后为制图方建好图片订单', main: { label: '采用方案', take: goOn } };
+    return { hint: '采用后去上架页准备内容、安排制图', main: { label: '采用方案', take: goOn } };
   if (policy.ai_image_generation)
-    return {
-      hint: '采用后开始制作图片',
-      main: { label: '采用并制图', take: goOn },
-      second: adoptOnly,
-    };
-  const { issues = [] } = job.preparation;
-  if (issues.some(({ field }) => isImageField(field)))
-    return { hint: '图片还没有齐。采用后先添加图片，再继续上架', main: adoptOnly };
-  const count = targetStores(job.form).length;
+    return { hint: '采用后开始制作图片', main: { label: '采用并制图', take: goOn }, second: adoptOnly };
+  const missing = missingImages(job.preparation.issues);
+  if (missing) return { hint: `还缺${missing}，可以先采用再添加`, main: adoptOnly };
   return {
-    hint: `采用后为 ${count} 家店铺生成上架任务，不会马上发布`,
+    hint: '采用后生成上架任务，不会马上发布',
     main: { label: '采用并建任务', take: goOn },
     second: adoptOnly,
   };
 }
 
 function stepsAfterAdoption(editor: Editor): Steps {
-  const { product, job } = editor;
-  const { adopted_version: version } = job.preparation.operation_plan ?? {};
-  const goOn: Step = { label: '继续上架', take: () => continueListing(product) };
+  const { product, job, facts } = editor;
+  const { adopted_version: version } = facts.record;
   if (!version || version.product_plan_only) {
     const { label, take } = planStep(job);
     return {
-      hint: '方案已采用，店铺在商品填写页选择',
+      hint: '方案已采用，接着选择店铺并上架',
       main: { label, take: () => take(product, editor.navigate) },
-      second: goOn,
     };
   }
+  const goOn: Step = { label: '继续上架', take: () => continueListing(product) };
   const steps = listingSteps(job);
-  const open = steps.find(({ kind }) => kind !== 'success');
-  const last = steps.at(-1);
-  const step = open ?? last;
-  const way = step?.way && { label: step.way.label, take: () => takeWay(editor, step.way as WayOut) };
-  if (!open) return { hint: '上架任务已经生成', main: way ?? goOn };
-  if (way && open.kind !== 'neutral') return { hint: open.text, main: way, second: goOn };
-  return { hint: '方案已采用，可以继续上架', main: goOn };
+  const step = steps.find(({ kind }) => kind !== 'success') ?? steps.at(-1);
+  const { way, text = '' } = step ?? {};
+  if (!way) return { hint: '方案已采用', main: goOn };
+  const isDone = step?.kind === 'success';
+  return {
+    hint: isDone ? '上架任务已经生成' : text,
+    main: { label: way.label, take: () => takeWay(editor, way) },
+    second: isDone ? undefined : goOn,
+  };
 }

@@ -1,5 +1,6 @@
 import { Table } from 'antd';
 import { ask, RunButton } from '../../../kit/actions/index.ts';
+import { useStoreNames } from '../../store-names.ts';
 import { adoptAgain } from '../actions.ts';
 import { differences } from '../differences.ts';
 import type { Editor } from '../editor.ts';
@@ -7,13 +8,13 @@ import type { Editor } from '../editor.ts';
 const COLUMNS = [
   { title: '项目', dataIndex: 'name', width: 110 },
   { title: '已采用', dataIndex: 'adopted' },
-  { title: '现在的商品', dataIndex: 'now' },
+  { title: '现在的商品', dataIndex: 'draft' },
 ];
 
 /** Both truths, where the draft isn't any more what was adopted, and the way to make them one again. */
 export function Differences({ editor }: { editor: Editor }) {
   const { product, job, state } = editor;
-  const rows = differences(job);
+  const rows = differences(job, useStoreNames());
   if (rows.length === 0) return null;
   const again = async () => {
     const agreed = await ask({

@@ -14,8 +14,8 @@ export function CheckPart({ editor }: { editor: Editor }) {
   return (
     <>
       {isAdopted && <ListingCard editor={editor} />}
-      <TargetCard editor={editor} />
-      <ReadinessCard editor={editor} />
+      {!isAdopted && <TargetCard editor={editor} />}
+      {!isAdopted && <ReadinessCard editor={editor} />}
       <RuleHits editor={editor} />
     </>
   );

@@ -1,40 +1,40 @@
+import type { ComponentProps } from 'react';
 import { categoryNames } from '../../../../contract/drafts.ts';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { OutcomeLine } from '../../outcome-line.tsx';
 import { QualificationRow } from '../../sections/check/qualification-row.tsx';
-import { checkPlan, PLACES, verifyStore } from '../actions.ts';
+import { checkPlan, verifyStore } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../plan-facts.ts';
-import { CHECK, nextSteps, takeWay } from '../steps.ts';
-import { wayOut } from '../ways-out.ts';
+import { CHECK, nextSteps } from '../steps.ts';
+import { BlockingRow } from './blocking-row.tsx';
 
 type Section = BlockingItem['section'];
 
-const SECTIONS: [Section, string][] = [
-  ['store', '目标店铺'],
-  ['category', '类目规则'],
-  ['attributes', '商品属性'],
-  ['sku', 'SKU规格'],
-  ['images', '图片规划'],
-  ['title', '最终标题'],
+/** What is checked before an adoption, and what the product says there now. */
+const SECTIONS: [Section, string, (editor: Editor) => string][] = [
+  ['store', '目标店铺', () => ''],
+  ['category', '类目规则', rulesText],
+  ['attributes', '商品属性', ({ job }) => `${job.form.attributes?.length ?? 0} 项`],
+  ['sku', 'SKU规格', ({ job }) => `${job.form.skus?.length ?? 0} 条`],
+  ['images', '图片规划', ({ facts }) => `${facts.plan?.images?.length ?? 0} 张`],
+  ['title', '最终标题', ({ facts }) => facts.plan?.title ?? ''],
 ];
-const OTHERS: Partial<Record<Section, string>> = {
-  execution_policy: '发布设置',
-  facts: '商品资料',
-  copy: '商品文案',
-};
+/** These are only listed when something is wrong. */
+const OTHERS: [Section, string][] = [
+  ['execution_policy', '图片与发布'],
+  ['facts', '商品资料'],
+  ['copy', '商品文案'],
+];
 
 /** Whether the plan can be carried out, with the way to settle what stands in its way. */
 export function ReadinessCard({ editor }: { editor: Editor }) {
-  const { product, job, state, facts } = editor;
-  const { preview, isAdopted, blocking } = facts;
-  if (isAdopted) return null;
+  const { product, job, facts, editable } = editor;
+  const { preview, blocking, isPolicyChanged } = facts;
   const of = (section: Section) => blocking.filter(item => item.section === section);
-  const others = Object.entries(OTHERS) as [Section, string][];
   const isMain = nextSteps(editor).main.label === CHECK;
   return (
     <Card
@@ -44,8 +44,8 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
         !isMain && (
           <RunButton
             uiRole="functional"
-            disabled={!editor.editable || facts.isPolicyChanged}
-            disabledReason={facts.isPolicyChanged ? '先保存“图片与发布”的设置' : undefined}
+            disabled={!editable || isPolicyChanged}
+            disabledReason={isPolicyChanged ? '先保存“图片与发布”的设置' : undefined}
             run={() => checkPlan(product)}
           >
             {CHECK}
@@ -53,25 +53,27 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
         )
       }
     >
-      <Summary editor={editor} />
       <ul className="plan-check">
-        {SECTIONS.map(([section, name]) => (
+        {SECTIONS.map(([section, name, text]) => (
+          <SectionRow key={section} {...{ name, editor }} items={of(section)} text={text(editor)} />
+        ))}
+        {OTHERS.filter(([section]) => of(section).length > 0).map(([section, name]) => (
           <SectionRow key={section} {...{ name, editor }} items={of(section)} />
         ))}
         <StoreRow editor={editor} />
-        <QualificationRow product={product} job={job} editable={editor.editable} />
-        {others.map(
-          ([section, name]) =>
-            of(section).length > 0 && <SectionRow key={section} {...{ name, editor }} items={of(section)} />,
-        )}
+        <QualificationRow product={product} job={job} editable={editable} />
       </ul>
-      <OutcomeLine outcome={state.outcomes[PLACES.rules]} />
-      <OutcomeLine outcome={state.outcomes[PLACES.store]} />
       {preview && preview.warnings.length > 0 && (
         <p className="hint">非阻断提醒：{preview.warnings.join('；')}</p>
       )}
     </Card>
   );
+}
+
+function rulesText({ job: { form, preparation } }: Editor): string {
+  const category = categoryNames(form).filter(Boolean).join(' / ') || '未选择';
+  const read = preparation.category_rules?.fetched_at;
+  return read ? `${category} · ${shortTime(read * 1000)}读取` : category;
 }
 
 function Verdict({ facts: { record, preview, blocking } }: { facts: PlanFacts }) {
@@ -90,49 +92,13 @@ function Verdict({ facts: { record, preview, blocking } }: { facts: PlanFacts })
   );
 }
 
-function Summary({ editor: { job, facts } }: { editor: Editor }) {
-  const { form } = job;
-  const category = categoryNames(form).filter(Boolean).join(' / ') || '未选择';
-  return (
-    <p className="hint">
-      目标类目：{category}；商品属性：{form.attributes?.length ?? 0} 项；SKU：{form.skus?.length ?? 0}{' '}
-      条；图片规划：
-      {facts.plan?.images?.length ?? 0} 张
-    </p>
-  );
-}
-
-interface RowProps {
-  name: string;
-  items: BlockingItem[];
-  editor: Editor;
-}
-
-function SectionRow({ name, items, editor }: RowProps) {
-  const [item] = items;
-  if (!item)
-    return (
-      <li>
-        <span>{name}</span>
-        {editor.facts.preview ? <StatusTag status="通过" /> : <StatusTag kind="neutral">待检查</StatusTag>}
-      </li>
-    );
-  const way = wayOut(item, editor.job);
+function SectionRow({ items, text, ...row }: ComponentProps<typeof BlockingRow> & { text?: string }) {
+  if (items.length > 0) return <BlockingRow {...row} items={items} />;
   return (
     <li>
-      <span>{name}</span>
-      <StatusTag kind="warning">待处理</StatusTag>
-      <div className="plan-editor-reasons">
-        {items.map(({ code, field, reason, user_action }) => (
-          <p key={`${code} ${field}`}>
-            {reason}
-            <small>{user_action}</small>
-          </p>
-        ))}
-      </div>
-      <RowButton disabled={editor.state.work !== null} onClick={() => void takeWay(editor, way)}>
-        {way.label}
-      </RowButton>
+      <span>{row.name}</span>
+      {row.editor.facts.preview ? <StatusTag status="通过" /> : <StatusTag kind="neutral">待检查</StatusTag>}
+      <span>{text}</span>
     </li>
   );
 }

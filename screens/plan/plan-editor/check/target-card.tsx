@@ -3,12 +3,15 @@ import { targetStores } from '../../../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
 import { SpecTypeNamesEditor } from '../../../builder/sku-table/index.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { DateField } from '../../../kit/date-field.tsx';
 import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
+import { planCompletion } from '../../completion.ts';
+import { planStep } from '../../plan-steps.ts';
 import type { Editor } from '../editor.ts';
 import { STORE_FIELD } from '../ways-out.ts';
 
@@ -23,6 +26,8 @@ export function TargetCard({ editor }: { editor: Editor }) {
     read,
   } = useAnswer('stores', () => invokeInBackground('stores.list', {}, READ_LIMIT));
   const chosen = targetStores(form);
+  const { canCreateTask } = planCompletion(job);
+  const listing = planStep(job);
   return (
     <Card title="上架店铺">
       <div className="plan-editor-target">
@@ -61,7 +66,14 @@ export function TargetCard({ editor }: { editor: Editor }) {
         <FailedNotice inForm title="店铺列表没有读取成功" reason={failure} reading={reading} retry={read} />
       )}
       <SpecTypeNamesEditor form={form} editable={editable} change={product.editForm} />
-      <p className="hint">一个方案先上架到 1 家店铺。其他店铺在采用后，到商品填写页复制商品再上架。</p>
+      {canCreateTask && (
+        <div className="controls">
+          <span className="hint">在这里采用时上架到 1 家店铺。要同时上架到多家店铺，请在上架页选择：</span>
+          <RunButton size="small" disabled={!editable} run={() => listing.take(product, navigate)}>
+            {listing.label}
+          </RunButton>
+        </div>
+      )}
     </Card>
   );
 }
