@@ -23,6 +23,7 @@ export const ACCEPTED = [png, jpeg, webp]
   .flatMap(({ extensions }) => extensions.map(name => `.${name}`))
   .join();
 const MEGABYTE = 1024 * 1024;
+const NOT_ADDED = '刚才选的没有添加';
 
 export function fromFile(file: File): ChosenImage {
   const { name, size } = file;
@@ -48,9 +49,9 @@ export async function refusalOf({ name, size, read }: ChosenImage): Promise<stri
 
 /** Why the photos can't all be taken. Empty when they can. */
 export function refusalOfAll(photos: readonly { size: number }[]): string {
-  if (photos.length > MOST_PHOTOS) return `本次最多${MOST_PHOTOS}张参考图片`;
+  if (photos.length > MOST_PHOTOS) return `本次最多${MOST_PHOTOS}张参考图片，${NOT_ADDED}`;
   const size = photos.reduce((sum, photo) => sum + photo.size, 0);
-  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS / MEGABYTE} MB` : '';
+  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS / MEGABYTE} MB，${NOT_ADDED}` : '';
 }
 
 /** Gives an image to the host, part by part. Null when it isn't wanted any more. */

@@ -178,5 +178,6 @@ test('a file that cannot be used is named with its reason, and the others are ta
   assert.deepEqual(photos.shown(), ['a.jpg product_front']);
   assert.match(photos.state().refusals.join(), /重复图片：再一次.jpg/);
   await photos.add(Array.from({ length: 25 }, (_, index) => photo(`${index}.jpg`)));
-  assert.deepEqual([photos.shown().length, photos.state().refusals], [1, ['本次最多25张参考图片']]);
+  assert.equal(photos.shown().length, 1);
+  assert.match(photos.state().refusals.join(), /^本次最多25张参考图片/);
 });

@@ -5,6 +5,7 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
+import { settleTyping } from '../../../kit/typed-text.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
 import { type ChosenImage, fromFile, fromText, handOver, refusalOf, refusalOfAll } from './hand-over.ts';
@@ -103,7 +104,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     const found = await Promise.all(images.map(refusalOf));
     if (!isWanted()) return;
     const usable = images.filter((_, index) => !found[index]);
-    const refusals = found.filter(Boolean);
+    const refusals = [...new Set(found.filter(Boolean))];
     const tooMany = refusalOfAll([...state().photos, ...usable]);
     if (tooMany || usable.length === 0) return update({ refusals: tooMany ? [tooMany] : refusals });
 
@@ -221,7 +222,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
       isPatient = false;
       update({});
     },
-    forCreation: () => photosForCreation(state(), subject().skus),
+    forCreation() {
+      settleTyping();
+      return photosForCreation(state(), subject().skus);
+    },
     close() {
       openings.dropOpen();
       recognitions.dropOpen();
