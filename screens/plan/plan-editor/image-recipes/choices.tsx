@@ -59,7 +59,8 @@ export function PhotoSelect({ label, photos, pictures, used, disabled, value, ch
       placeholder="选择照片"
       status={isGone ? 'warning' : undefined}
       disabled={disabled}
-      popupMatchSelectWidth={260}
+      popupMatchSelectWidth={280}
+      listHeight={400}
       options={photos.map(({ id, name }) => ({
         value: id,
         title: name,

@@ -8,8 +8,16 @@ import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { whyClosed } from '../shown-plan.ts';
-import { type DetailWish, detailKinds, inOrder, otherDetails, savedWish } from './detail-images.ts';
+import {
+  areDetailsOutdated,
+  type DetailWish,
+  detailKinds,
+  inOrder,
+  otherDetails,
+  savedWish,
+} from './detail-images.ts';
 
+const TITLE = '类型化详情图计划（D1-D8）';
 const PLACE = 'editor.detail_images';
 
 /** Which detail images the plan has. Each kind has its own task and takes its text from what is confirmed. */
@@ -21,9 +29,14 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
   const isEdited = !same(wish, saved);
   const closed = whyClosed(state);
   const replaced = otherDetails(plan);
+  const note =
+    replaced > 0
+      ? `保存后，方案现有的 ${replaced} 张详情图会换成这里选的图片。`
+      : areDetailsOutdated(plan) && '商品资料有改动，保存后更新图上的文字。';
 
   function change(part: Partial<DetailWish>): void {
     const next = { ...wish, ...part };
+    product.tell(PLACE, null);
     product.keepInput({ detail_images: same(next, saved) ? undefined : next });
   }
 
@@ -31,15 +44,16 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
     product.act(
       'sop.preparation_plan_copy_set',
       { detail_plan: { version: 1, requested_types: types, visual: { D3: { mode: scene } } } },
-      { place: PLACE, done: '详情图已更新', saves: ['detail_images'] },
+      { place: PLACE, saves: ['detail_images'] },
     );
 
   return (
     <Card
-      title="类型化详情图计划（D1-D8）"
+      title={TITLE}
       note={
         <>
-          {types.length} 种{isEdited && <StatusTag status="未保存" />}
+          {types.length} 种
+          <StatusTag status={isEdited ? '未保存' : '已保存'} />
         </>
       }
     >
@@ -79,28 +93,43 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
           );
         })}
       </ul>
-      {replaced > 0 && !closed && (
-        <p className="hint">保存后，方案现有的 {replaced} 张详情图会换成这里选的图片。</p>
-      )}
-      {!closed && (
-        <div className="controls">
-          <RunButton
-            uiRole="functional"
-            disabled={types.length === 0 || (!isEdited && replaced === 0)}
-            disabledReason={types.length === 0 ? '请至少选择一种详情图' : '没有需要保存的改动'}
-            run={save}
-          >
-            保存类型化详情计划
-          </RunButton>
-          {isEdited && (
-            <ActionButton type="text" onClick={() => product.keepInput({ detail_images: undefined })}>
-              放弃修改
-            </ActionButton>
-          )}
-        </div>
-      )}
-      {closed && <p className="hint">{closed}。</p>}
+      {note && <p className="hint">{note}</p>}
+      <div className="controls">
+        <RunButton
+          uiRole="functional"
+          disabled={Boolean(closed) || types.length === 0}
+          disabledReason={closed || '请至少选择一种详情图'}
+          run={save}
+        >
+          保存类型化详情计划
+        </RunButton>
+        {isEdited && (
+          <ActionButton type="text" onClick={() => product.keepInput({ detail_images: undefined })}>
+            放弃修改
+          </ActionButton>
+        )}
+      </div>
       <OutcomeLine outcome={state.outcomes[PLACE]} />
+    </Card>
+  );
+}
+
+/** The detail images of an adopted plan. */
+export function AdoptedDetails({ plan }: { plan: ProductPlan }) {
+  const { types } = savedWish(plan);
+  if (types.length === 0) return null;
+  return (
+    <Card title={TITLE} note={`${types.length} 种`}>
+      <ul className="detail-kinds">
+        {detailKinds(plan)
+          .filter(({ type }) => types.includes(type))
+          .map(({ type, title, text, missing }) => (
+            <li key={type}>
+              <b>{title}</b> <small>{type}</small>
+              <span className="detail-text">{missing ?? text}</span>
+            </li>
+          ))}
+      </ul>
     </Card>
   );
 }

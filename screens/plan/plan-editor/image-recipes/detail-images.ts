@@ -66,6 +66,11 @@ export function otherDetails({ images = [] }: ProductPlan): number {
   return images.filter(image => image.kind === 'detail' && !typeOf(image)).length;
 }
 
+/** Facts have changed since the texts of detail images were taken from them. */
+export function areDetailsOutdated({ images = [] }: ProductPlan): boolean {
+  return images.some(({ kind, needs_refresh }) => kind === 'detail' && needs_refresh === true);
+}
+
 export function inOrder(types: DetailType[]): DetailType[] {
   return DETAIL_TYPES.filter(type => types.includes(type));
 }

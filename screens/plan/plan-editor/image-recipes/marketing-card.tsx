@@ -12,8 +12,10 @@ import { whyClosed } from '../shown-plan.ts';
 import { FactSelect, PhotoSelect } from './choices.tsx';
 import { usePhotoPictures } from './photos.ts';
 import {
+  EMPTY_FORM,
   marketingSlots,
   materialsOf,
+  parseFactChoice,
   recipeOf,
   savedForm,
   type T1Form,
@@ -23,6 +25,7 @@ import {
   TEXT_NAMES,
 } from './t1-form.ts';
 
+const TITLE = '营销主图';
 const PLACE = 'editor.marketing_image';
 
 interface Props {
@@ -38,13 +41,24 @@ export function MarketingImage({ product, job, plan }: Props) {
   const { preparation, form } = job;
   const materials = materialsOf(preparation.facts, preparation.attachments, form.skus);
   const missing = missingMaterials(materials);
+  if (missing.length === 0)
+    return <RecipeForm product={product} job={job} plan={plan} materials={materials} />;
   return (
-    <Card title="营销主图" note="T1">
-      {missing.length > 0 ? (
-        <EmptyState title="资料还不够制作营销主图" text={`请到“基础资料”补充：${missing.join('、')}。`} />
-      ) : (
-        <RecipeForm product={product} job={job} plan={plan} materials={materials} />
-      )}
+    <Card title={TITLE} note="T1">
+      <EmptyState title="资料还不够制作营销主图" text={`请到“基础资料”补充：${missing.join('、')}。`} />
+    </Card>
+  );
+}
+
+/** What stands on the marketing image of an adopted plan. */
+export function AdoptedMarketing({ plan }: { plan: ProductPlan }) {
+  const { title, subtitle, cards, footer } = savedForm(plan);
+  const texts = [title, subtitle, ...cards.map(({ fact }) => fact), footer];
+  const lines = texts.flatMap(choice => parseFactChoice(choice)?.text ?? []);
+  if (lines.length === 0) return null;
+  return (
+    <Card title={TITLE} note="T1">
+      <p className="t1-texts">{lines.join(' · ')}</p>
     </Card>
   );
 }
@@ -70,10 +84,12 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
   const problem = 'problem' in result ? result.problem : '';
   const { primary, cards } = form;
   const used = [primary, ...cards.map(({ asset }) => asset)];
+  const isEmpty = same(form, EMPTY_FORM);
   const scenes = cards.filter(({ generation }) => generation).length;
 
   function change(part: Partial<T1Form>): void {
     const next = { ...form, ...part };
+    product.tell(PLACE, null);
     product.keepInput({ marketing_image: same(next, saved) ? undefined : next });
   }
   const changeCard = (index: number, part: Partial<T1FormCard>) =>
@@ -83,7 +99,7 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
     product.act(
       'sop.preparation_plan_copy_set',
       { image_recipes: [{ id, image_type: 'marketing_hero', recipe: result }] },
-      { place: PLACE, done: '营销主图的内容已保存', saves: ['marketing_image'] },
+      { place: PLACE, saves: ['marketing_image'] },
     );
 
   const text = (field: T1Text) => (
@@ -101,8 +117,16 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
   const photos = { photos: materials.photos, pictures, used, disabled: Boolean(closed) };
 
   return (
-    <>
-      <p className="hint">从上到下就是图片的样子。先定好文字和照片，成图功能即将开放。</p>
+    <Card
+      title={TITLE}
+      note={
+        <>
+          T1
+          {!isEmpty && <StatusTag status={isEdited ? '未保存' : '已保存'} />}
+        </>
+      }
+    >
+      <p className="hint">按图片从上到下的顺序选择文字和照片。成图功能即将开放。</p>
       <div className="t1-form">
         {text('title')}
         {text('subtitle')}
@@ -147,34 +171,27 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
         {text('footer')}
       </div>
       {scenes > 0 && <p className="hint">{scenes} 张卡片由AI制作场景，制作时会产生费用。</p>}
-      {closed ? (
-        <p className="hint">{closed}。</p>
-      ) : (
-        marketingSlots(plan).map(({ id, order }) => (
-          <div key={id} className="controls">
-            <span title={id}>目标槽位：主图 {order}</span>
-            <RunButton
-              uiRole="functional"
-              disabled={Boolean(problem) || !isEdited}
-              disabledReason={problem || '没有需要保存的改动'}
-              run={() => save(id)}
-            >
-              保存 T1 卡片配方
-            </RunButton>
-            {isEdited && (
-              <>
-                <ActionButton type="text" onClick={() => product.keepInput({ marketing_image: undefined })}>
-                  放弃修改
-                </ActionButton>
-                <StatusTag status="未保存" />
-              </>
-            )}
-            {problem && isEdited && <span className="t1-problem">{problem}</span>}
-          </div>
-        ))
-      )}
+      {marketingSlots(plan).map(({ id, order }) => (
+        <div key={id} className="controls">
+          <span title={id}>目标槽位：主图 {order}</span>
+          <RunButton
+            uiRole="functional"
+            disabled={Boolean(closed || problem)}
+            disabledReason={closed || problem}
+            run={() => save(id)}
+          >
+            保存 T1 卡片配方
+          </RunButton>
+          {isEdited && (
+            <ActionButton type="text" onClick={() => product.keepInput({ marketing_image: undefined })}>
+              放弃修改
+            </ActionButton>
+          )}
+          {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
+        </div>
+      ))}
       <OutcomeLine outcome={state.outcomes[PLACE]} />
-    </>
+    </Card>
   );
 }
 

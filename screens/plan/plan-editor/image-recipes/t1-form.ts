@@ -41,7 +41,7 @@ export interface T1Photo {
 
 const CARDS = 3;
 const EMPTY_CARD: T1FormCard = { fact: '', asset: '', generation: false };
-const EMPTY_FORM: T1Form = {
+export const EMPTY_FORM: T1Form = {
   ...{ primary: '', title: '', subtitle: '', footer: '' },
   cards: Array.from({ length: CARDS }, () => EMPTY_CARD),
 };

@@ -1,5 +1,7 @@
+import { settleTyping } from '../../../kit/typed-text.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
-import { hasCategoryRules, type PlannedSku, type Spec } from './sku-plan.ts';
+import { shownPlan } from '../shown-plan.ts';
+import { currentSkus, hasCategoryRules, type Spec, specsOf, specTypes } from './sku-plan.ts';
 
 export const NAMES_PLACE = 'editor.spec_names';
 export const UPDATE_PLACE = 'editor.sku_plan';
@@ -8,7 +10,7 @@ export function saveNames(product: OpenProduct, specs: Spec[]) {
   return product.act(
     'sop.preparation_plan_spec_names_set',
     { names: specs.map(({ name }) => name), source: 'manual' },
-    { place: NAMES_PLACE, done: '规格名称已保存', saves: ['spec_names'] },
+    { place: NAMES_PLACE, saves: ['spec_names'] },
   );
 }
 
@@ -16,7 +18,7 @@ export function restoreNames(product: OpenProduct, specs: Spec[]) {
   return product.act(
     'sop.preparation_plan_spec_names_set',
     { names: specs.map(({ originalName }) => originalName), source: 'restore_original' },
-    { place: NAMES_PLACE, done: '已恢复原来的规格名称', saves: ['spec_names'] },
+    { place: NAMES_PLACE, saves: ['spec_names'] },
   );
 }
 
@@ -26,19 +28,19 @@ export function suggestNames(product: OpenProduct) {
   return product.act(
     'sop.preparation_plan_generate',
     { content: `按SKU内容，从平台规格类型中为每个规格选择名称（方案第${revision}版）`, scope: 'spec_names' },
-    { place: NAMES_PLACE, work: '正在生成规格名称', done: '规格名称已生成，请核对', saves: ['spec_names'] },
+    { place: NAMES_PLACE, work: '正在生成规格名称', saves: ['spec_names'] },
   );
 }
 
-/** Plans the SKUs anew, as they are on screen. */
-export async function updateSkuPlan(
-  product: OpenProduct,
-  spec_types: string[],
-  specs: Spec[],
-  skus: PlannedSku[],
-): Promise<void> {
-  const { job } = product.state();
-  if (!job) return;
+/** Plans the SKUs anew, as they are on screen. `offered` are the marketplace's names, as far as they are known. */
+export async function updateSkuPlan(product: OpenProduct, offered: string[]): Promise<void> {
+  // The seller may have typed something just before the click.
+  settleTyping();
+  const { job, unsaved } = product.state();
+  const plan = job && shownPlan(job).plan;
+  if (!plan) return;
+  const specs = specsOf(plan, job.form, unsaved);
+  const rows = currentSkus(plan, job.form, unsaved);
   const place = UPDATE_PLACE;
   // They hold for a day only. The seller needn't know them.
   if (
@@ -49,10 +51,10 @@ export async function updateSkuPlan(
   await product.act(
     'sop.preparation_plan_sku_refresh',
     {
-      spec_types,
+      spec_types: specTypes(plan, specs, offered),
       spec_names: specs.map(({ name }) => name),
-      rows: skus.map(({ id, text }) => ({ sku_id: id, sale_content: text })),
+      rows: rows.map(({ id, text }) => ({ sku_id: id, sale_content: text })),
     },
-    { place, done: 'SKU规格方案已更新', saves: ['spec_names', 'sale_contents'] },
+    { place, saves: ['spec_names', 'sale_contents'] },
   );
 }

@@ -15,7 +15,6 @@ import {
   currentSkus,
   nameProblem,
   specsOf,
-  specTypes,
 } from './sku-plan.ts';
 import { SkuRows } from './sku-rows.tsx';
 import { SpecNames } from './spec-names.tsx';
@@ -54,7 +53,7 @@ function SkuPlanCard({ product, job, plan }: Props) {
   const { isAdopted } = shownPlan(job);
   const closed = whyClosed(state);
   const rules = plan.sku_plan?.rule_evidence;
-  const isCurrent = areNamesCurrent(rules, form);
+  const isCurrent = isAdopted ? rules?.complete === true : areNamesCurrent(rules, form);
   const platform = usePlatformNames(form, !isCurrent && !isAdopted);
   const offered = isCurrent ? (rules?.allowed_names ?? []) : platform.names;
 
@@ -62,16 +61,24 @@ function SkuPlanCard({ product, job, plan }: Props) {
   const skus = isAdopted ? adoptedSkus(plan) : currentSkus(plan, form, unsaved);
   const edited = skus.filter(({ text, savedText }) => text !== savedText).length;
   const isOutdated = !isAdopted && areSkusOutdated(plan, skus);
+  const category = isAdopted && rules ? rules.category : categoryNames(form);
   const isNamed = Boolean(plan.sku_plan?.dimensions.length);
   const problem = form.store_id ? nameProblem(specs, offered) : '请先选择目标店铺';
 
   return (
     <Card title={TITLE} note={`${skus.length} 个SKU`}>
       <p className="hint">
-        类目：{categoryNames(form).filter(Boolean).join(' / ') || '未选择'}；规则：
+        类目：{category.filter(Boolean).join(' / ') || '未选择'}；规则：
         {isCurrent ? '已读取' : '未完整读取'}
       </p>
-      <SpecNames {...{ product, specs, skus, offered, platform, isCurrent, isNamed, closed }} />
+      <SpecNames {...{ product, specs, skus, offered, platform, isCurrent, isNamed, isAdopted, closed }} />
+      <SkuRows
+        product={product}
+        skus={skus}
+        attachments={preparation.attachments ?? []}
+        isAdopted={isAdopted}
+        closed={closed !== ''}
+      />
       {!isAdopted && (
         <div className="sku-plan-update">
           <div className="controls">
@@ -79,21 +86,15 @@ function SkuPlanCard({ product, job, plan }: Props) {
               uiRole="functional"
               disabled={Boolean(closed || problem)}
               disabledReason={closed || problem}
-              run={() => updateSkuPlan(product, specTypes(plan, specs, offered), specs, skus)}
+              run={() => updateSkuPlan(product, offered)}
             >
               更新SKU规格方案
             </RunButton>
-            <UpdateText problem={problem} edited={edited} isOutdated={isOutdated} />
+            <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />
           </div>
           <OutcomeLine outcome={state.outcomes[UPDATE_PLACE]} />
         </div>
       )}
-      <SkuRows
-        product={product}
-        skus={skus}
-        attachments={preparation.attachments ?? []}
-        closed={closed !== ''}
-      />
     </Card>
   );
 }
@@ -102,12 +103,18 @@ interface UpdateTextProps {
   problem: string;
   /** How many sale texts aren't saved. */
   edited: number;
+  /** The SKUs have changed since they were planned. */
   isOutdated: boolean;
+  /** The names were checked for the listing's store and category. */
+  isCurrent: boolean;
 }
 
 /** Why the seller should update the plan, or can't. */
-function UpdateText({ problem, edited, isOutdated }: UpdateTextProps) {
-  const unsaved = edited > 0 && `${edited} 个SKU的销售内容未保存，更新后保存。`;
-  const text = problem || unsaved || (isOutdated && 'SKU在生成方案后有改动，请更新。');
+function UpdateText({ problem, edited, isOutdated, isCurrent }: UpdateTextProps) {
+  const text =
+    problem ||
+    (edited > 0 && `${edited} 个SKU的销售内容未保存，更新后保存。`) ||
+    (isOutdated && 'SKU在生成方案后有改动，请更新。') ||
+    (!isCurrent && '规格名称还没有按现在的店铺和类目核对，请更新。');
   return <span className={text ? 'spec-problem' : 'hint'}>{text || '方案与现在的SKU一致。'}</span>;
 }

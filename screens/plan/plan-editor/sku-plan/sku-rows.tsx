@@ -2,20 +2,23 @@ import { memo, useCallback, useMemo } from 'react';
 import type { Attachment } from '../../../../contract/attachments.ts';
 import { TextCell } from '../../../builder/sku-table/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
+import { UPDATE_PLACE } from './actions.ts';
 import type { PlannedSku } from './sku-plan.ts';
 
 interface Props {
   product: OpenProduct;
   skus: PlannedSku[];
   attachments: Attachment[];
+  isAdopted: boolean;
   closed: boolean;
 }
 
 /** A plain table in a frame of its own, so that a hundred SKUs stay in reach. */
-export function SkuRows({ product, skus, attachments, closed }: Props) {
+export function SkuRows({ product, skus, attachments, isAdopted, closed }: Props) {
   const photos = useMemo(() => photosBySku(attachments), [attachments]);
   const change = useCallback(
     (id: string, text: string | undefined) => {
+      product.tell(UPDATE_PLACE, null);
       const { [id]: _, ...others } = product.state().unsaved.sale_contents ?? {};
       const sale_contents = text === undefined ? others : { ...others, [id]: text };
       product.keepInput({
@@ -45,6 +48,7 @@ export function SkuRows({ product, skus, attachments, closed }: Props) {
               values={sku.values.filter(Boolean).join(' / ')}
               number={index + 1}
               photos={photos.get(sku.id)?.join('、')}
+              isAdopted={isAdopted}
               closed={closed}
               change={change}
             />
@@ -59,12 +63,14 @@ interface RowProps extends Omit<PlannedSku, 'values'> {
   values: string;
   number: number;
   photos?: string;
+  isAdopted: boolean;
   closed: boolean;
   change(id: string, text: string | undefined): void;
 }
 
 const SkuRow = memo(function SkuRow(props: RowProps) {
-  const { id, code, values, price, stock, text, savedText, images, photos, number, closed, change } = props;
+  const { id, number, code, values, price, stock, text, savedText, images, photos } = props;
+  const { isAdopted, closed, change } = props;
   return (
     <tr>
       <td className="sku-first" title={values}>
@@ -74,16 +80,20 @@ const SkuRow = memo(function SkuRow(props: RowProps) {
       <td className="sku-price">{price?.toFixed(2) ?? '—'}</td>
       <td className="sku-stock">{stock ?? '店铺默认'}</td>
       <td className="sku-plan-text">
-        <TextCell
-          sku={id}
-          number={number}
-          column="销售内容"
-          placeholder="买家看到的文字"
-          insteadOfCells="请逐个粘贴"
-          disabled={closed}
-          value={text}
-          send={typed => change(id, typed === savedText ? undefined : typed)}
-        />
+        {isAdopted ? (
+          text || '—'
+        ) : (
+          <TextCell
+            sku={id}
+            number={number}
+            column="销售内容"
+            placeholder="买家看到的文字"
+            insteadOfCells="请逐个粘贴"
+            disabled={closed}
+            value={text}
+            send={typed => change(id, typed === savedText ? undefined : typed)}
+          />
+        )}
       </td>
       <td className="sku-plan-photos" title={photos}>
         {photos ?? '未绑定'}

@@ -1,3 +1,4 @@
+import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { useId } from 'react';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -21,13 +22,14 @@ interface Props {
   isCurrent: boolean;
   /** The plan has names. Before that, they are chosen together with it. */
   isNamed: boolean;
+  isAdopted: boolean;
   /** Why nothing can be changed now. */
   closed: string;
 }
 
 /** What the specs are called on the marketplace. */
 export function SpecNames(props: Props) {
-  const { product, specs, skus, offered, platform, isCurrent, isNamed, closed } = props;
+  const { product, specs, skus, offered, platform, isCurrent, isNamed, isAdopted, closed } = props;
   const { outcomes } = useProduct(product);
   const isEdited = specs.some(({ name, savedName }) => name !== savedName);
   const isSuggested = specs.some(({ suggestedName }) => suggestedName);
@@ -35,6 +37,7 @@ export function SpecNames(props: Props) {
   const problem = nameProblem(specs, offered);
 
   function change(index: number, name: string): void {
+    product.tell(NAMES_PLACE, null);
     const names = specs.map((spec, place) => (place === index ? name : spec.name));
     const saved = specs.map(({ savedName }) => savedName);
     product.keepInput({ spec_names: same(names, saved) ? undefined : names });
@@ -49,6 +52,7 @@ export function SpecNames(props: Props) {
             spec={spec}
             values={[...new Set(skus.map(({ values }) => values[index]))].join(' / ')}
             offered={offered}
+            isAdopted={isAdopted}
             disabled={closed !== '' || offered.length === 0}
             change={name => change(index, name)}
           />
@@ -85,13 +89,22 @@ interface SpecProps {
   /** All that buyers can choose. */
   values: string;
   offered: string[];
+  isAdopted: boolean;
   disabled: boolean;
   change(name: string): void;
 }
 
-function SpecName({ spec, values, offered, disabled, change }: SpecProps) {
+function SpecName({ spec, values, offered, isAdopted, disabled, change }: SpecProps) {
   const id = useId();
   const { caption, name, originalName, suggestedName } = spec;
+  if (isAdopted)
+    return (
+      <div className="spec">
+        <span>{caption}</span>
+        <b>{name || '—'}</b>
+        <SpecValues values={values} />
+      </div>
+    );
   const isUnknown = name !== '' && offered.length > 0 && !offered.includes(name);
   const origin = [
     originalName && originalName !== name && `原名称 ${originalName}`,
@@ -111,12 +124,18 @@ function SpecName({ spec, values, offered, disabled, change }: SpecProps) {
         options={offered.map(value => ({ value, label: value }))}
         onChange={change}
       />
-      <span className="spec-values" title={values}>
-        {values}
-      </span>
+      <SpecValues values={values} />
       {isUnknown && <small className="spec-problem">平台没有这个名称，请重新选择</small>}
       {origin.length > 0 && <small>{origin.join(' · ')}</small>}
     </div>
+  );
+}
+
+function SpecValues({ values }: Pick<SpecProps, 'values'>) {
+  return (
+    <span className="spec-values" title={values}>
+      {values}
+    </span>
   );
 }
 
@@ -130,9 +149,9 @@ function PlatformRead({ names, answered, failure, reading, canRead, read }: Prop
       ? '已读取平台规格类型，请明确选择规格类型。'
       : '平台规格类型仍未读全；当前方案未改。';
   return (
-    <div className="controls" role="status">
+    <div className="controls spec-read" role="status">
       {!isRead && (
-        <ActionButton loading={reading} onClick={() => read()}>
+        <ActionButton icon={<ReloadOutlined />} loading={reading} onClick={() => read()}>
           读取平台规格类型
         </ActionButton>
       )}

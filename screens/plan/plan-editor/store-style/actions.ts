@@ -36,8 +36,6 @@ export async function saveStyle(
     saved.push(profile);
     keepVisual(product, store, undefined);
   }
-  const text = styles.length > 1 ? `${styles.length} 家店铺的风格已保存` : '风格已保存';
-  product.tell(SAVE_PLACE, { kind: 'success', text });
   return saved;
 }
 

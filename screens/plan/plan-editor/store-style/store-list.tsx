@@ -24,7 +24,7 @@ export function StoreList({ styles, chosen, choose, nameOf }: Props) {
           <b>{nameOf(store)}</b>
           <span>{saved ? styleText(saved.visual) : '还没有保存风格'}</span>
           {saved && <small>版本 {saved.revision}</small>}
-          {isEdited && <StatusTag status="未保存" />}
+          {(saved || isEdited) && <StatusTag status={isEdited ? '未保存' : '已保存'} />}
         </Radio>
       ))}
     </Radio.Group>

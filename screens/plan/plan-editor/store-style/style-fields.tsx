@@ -31,6 +31,7 @@ export function StyleFields({ product, style, styles, save }: Props) {
 
   function change(part: Partial<StoreStyleVisual>): void {
     const next = { ...visual, ...part };
+    product.tell(SAVE_PLACE, null);
     keepVisual(product, store, same(next, known) ? undefined : next);
   }
 
