@@ -52,15 +52,5 @@ export function skuTools(product: OpenProduct): { act: RunAction; copyProps: Sku
       work: type === 'sop.preparation_sku_copy_candidates' ? '正在写SKU文案的前后缀' : undefined,
     });
 
-  return {
-    act,
-    copyProps: {
-      act,
-      async getJob() {
-        await product.saveEdits();
-        return shown();
-      },
-      runAction,
-    },
-  };
+  return { act, copyProps: { getJob: async () => shown(), runAction } };
 }

@@ -49,12 +49,7 @@ export function restoreProposed(product: OpenProduct, skill: CopySkill) {
 /** Adopts or saves several texts at once, or none of them. */
 export function settleTexts(product: OpenProduct, operation: 'adopt' | 'save', values: Partial<CopyValues>) {
   const saves = Object.keys(values) as CopySkill[];
-  const done = `已${operation === 'adopt' ? '采用' : '保存'} ${saves.length} 项文案`;
-  return product.act(
-    'sop.preparation_plan_copy_bulk',
-    { operation, values },
-    { place: COPY_PLACE, saves, done },
-  );
+  return product.act('sop.preparation_plan_copy_bulk', { operation, values }, { place: COPY_PLACE, saves });
 }
 
 function send(product: OpenProduct, content: SkillAction, options: Omit<ActionOptions, 'place'>) {

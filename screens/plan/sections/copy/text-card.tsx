@@ -1,11 +1,12 @@
 import type { MenuProps } from 'antd';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton, RowMenu } from '../../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import type { OpenProduct, Outcome } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { type Choice, ProposalList } from './proposal-list.tsx';
@@ -41,7 +42,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
   const [chosen, show] = useState({ id: '', open: false });
   const open = proposals.options.length > 0 && (chosen.id === proposals.id ? chosen.open : proposals.isNew);
   const setOpen = (open: boolean) => show({ id: proposals.id, open });
-  const card = useFocusInside(`${open} ${editing}`);
+  const card = useFocusInside<HTMLElement>(`${open} ${editing}`);
 
   async function adopt(index: number): Promise<void> {
     if (await adoptProposal(product, skill, index)) setOpen(false);
@@ -59,7 +60,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
       }
       actions={
         <RowActions>
-          {!text.reason && (
+          {edit && !text.reason && (
             <RunButton
               type="text"
               size="small"
@@ -155,18 +156,4 @@ function More({ product, text: { skill, proposals, restorable }, editable, open,
       }}
     />
   );
-}
-
-/** When the button with the focus disappears, the focus stays in the card. */
-function useFocusInside(content: string) {
-  const card = useRef<HTMLElement>(null);
-  const shown = useRef(content);
-  useEffect(() => {
-    if (shown.current === content) return;
-    shown.current = content;
-    if (document.activeElement !== document.body || !card.current) return;
-    card.current.tabIndex = -1;
-    card.current.focus({ preventScroll: true });
-  }, [content]);
-  return card;
 }

@@ -1,6 +1,7 @@
 import { Input } from 'antd';
 import { useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { plainText, TEXT_NAMES, typedAudiences } from './listing-text.ts';
@@ -26,6 +27,7 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
   const field = { disabled: !editable, autoFocus: focused };
   const points = skill === 'selling_points' ? (value as EditedPoint[]) : null;
   const ready = points ? keptPoints(points) : value;
+  const missing = missingIn(skill, ready);
   return (
     <div className="copy-editor">
       {points && <SellingPointsEditor points={points} facts={facts} editable={editable} change={change} />}
@@ -37,7 +39,7 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
             placeholder="编辑最终平台标题"
             value={value as string}
             onChange={event => change(event.target.value)}
-            onPressEnter={event => !event.nativeEvent.isComposing && void save(value)}
+            onPressEnter={event => !missing && !event.nativeEvent.isComposing && void save(value)}
           />
           <TitleCount title={value as string} />
         </>
@@ -57,8 +59,8 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
           uiRole="functional"
           size="small"
           icon={null}
-          disabled={!editable || ready.length === 0}
-          disabledReason={editable ? '请先填写内容' : undefined}
+          disabled={!editable || missing !== ''}
+          disabledReason={editable ? missing : undefined}
           run={() => save(ready)}
         >
           保存
@@ -81,6 +83,13 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
       </div>
     </div>
   );
+}
+
+/** What a text still needs before it can be saved. */
+function missingIn(skill: CopySkill, value: Value): string {
+  if (skill === 'title' && [...(value as string).trim()].length !== TITLE_LENGTH)
+    return `标题要正好 ${TITLE_LENGTH} 个字`;
+  return value.length > 0 ? '' : '请先填写内容';
 }
 
 interface AudiencesProps extends Pick<Props, 'value' | 'change'> {

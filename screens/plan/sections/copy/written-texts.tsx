@@ -3,6 +3,7 @@ import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts'
 import { RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, listingText, WRITTEN, type WrittenSkill } from './listing-text.ts';
 import { keptPoints } from './selling-points.tsx';
 import { COPY_PLACE, settleTexts } from './text-actions.ts';
@@ -32,9 +33,13 @@ export function WrittenTexts({ product, state, job }: Props) {
     choose: (index: number) => choose({ ...chosen, [id]: index }),
   });
 
+  const columns = useFocusInside<HTMLDivElement>(
+    texts.map(({ state, proposals }) => `${state} ${proposals.isNew}`).join(),
+  );
+
   return (
     <>
-      <div className="copy-columns">
+      <div className="copy-columns" ref={columns}>
         {COLUMNS.map(column => (
           <div key={column[0]}>
             {texts
