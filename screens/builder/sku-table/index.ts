@@ -1,6 +1,5 @@
 /** The SKUs of a draft as a table, and the names of their two specs. */
 export { SkuTableEditor } from './editor.tsx';
-export { SpecTypeNamesEditor } from './spec-type-names.tsx';
 /** A text field of the table, for other tables with many SKUs. */
 export { TextCell } from './text-cell.tsx';
 export { typedQuantity } from './typed-counts.ts';

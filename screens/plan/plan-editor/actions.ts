@@ -1,7 +1,9 @@
+import { categoryNames } from '../../../contract/drafts.ts';
 import type { TitleSource } from '../../../contract/product-plan.ts';
+import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
-import type { ActionOptions, OpenProduct } from '../open-product/index.ts';
+import type { ActionOptions, OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { PLAN_INSTRUCTION } from '../plan-steps.ts';
 import { productInstructionScope } from '../shared.ts';
 import { isOrderedElsewhere, type PlanFacts, planFacts } from './plan-facts.ts';
@@ -49,6 +51,41 @@ export async function verifyStore(product: OpenProduct): Promise<void> {
   if (verified) product.tell(PLACES.step, { kind: 'success', text: '店铺、类目和规格类型已核实' });
   else if (view)
     product.tell(PLACES.step, { kind: 'warning', text: `店铺没有核实：${userErrorText(error)}` });
+}
+
+/** What a store says about a product. The seller can answer for it when its page can't be read. */
+export interface StoreVerdict {
+  isVerified: boolean;
+  /** Why it isn't. Empty when nobody has asked the store yet. */
+  problem: string;
+  /** The store can be asked. */
+  canAsk: boolean;
+}
+
+export function storeVerdict({ form, preparation }: PlannedJob): StoreVerdict {
+  const { options, issues = [] } = preparation;
+  return {
+    isVerified: !issues.some(({ field }) => field === 'options'),
+    problem: options?.error ? userErrorText(options.error) : '',
+    canAsk: Boolean(form.store_id && form.spec1) && categoryNames(form).every(Boolean),
+  };
+}
+
+/** The seller has looked at the store's page themselves. */
+export async function confirmStore(product: OpenProduct): Promise<void> {
+  const { form } = product.state().job ?? {};
+  if (!form) return;
+  const names = [form.spec1, form.spec2].filter(Boolean).join('、');
+  const agreed = await ask({
+    title: '自己确认店铺要求',
+    content: `请在店铺后台的“发布新商品”页核对：类目是 ${categoryNames(form).join(' / ')}，规格名称可以用 ${names}。`,
+    okText: '确认无误',
+    cancelText: '返回',
+  });
+  if (!agreed) return;
+  const selection = [form.store_id, ...categoryNames(form), form.spec1, form.spec2].map(value => value ?? '');
+  const confirmation = { options_confirmation: { selection }, basics_only: true };
+  await product.act('sop.preparation_confirm', confirmation, { place: PLACES.step });
 }
 
 export function savePolicy(product: OpenProduct, { policy }: Pick<PlanFacts, 'policy'>) {

@@ -8,6 +8,7 @@ import {
   generate,
   readRules,
   savePolicy,
+  storeVerdict,
   verifyStore,
 } from './actions.ts';
 import type { Editor } from './editor.ts';
@@ -63,15 +64,20 @@ export function nextSteps(editor: Editor): Steps {
     const way = wayOut(item, job);
     // The seller is there already.
     const isHere = 'part' in way && way.part === part && !way.field;
-    return {
-      hint: item.reason,
-      main: isHere ? check : { label: way.label, take: () => takeWay(editor, way) },
-    };
+    if (isHere) return { hint: item.user_action, main: check };
+    return { hint: item.reason, main: { label: way.label, take: () => takeWay(editor, way) } };
   }
   if (isPolicyChanged)
     return {
       hint: '还没有决定图片从哪里来、怎么发布',
       main: { label: '设置发布', take: () => editor.open('publishing') },
+    };
+  const store = storeVerdict(job);
+  // It is asked once. Then the seller can also go on without it.
+  if (!store.isVerified && !store.problem && store.canAsk)
+    return {
+      hint: '店铺核实后才能上架',
+      main: { label: '核实店铺', take: () => verifyStore(product) },
     };
   if (!preview) return { hint: '检查后就能采用', main: check };
   if (openHits.length > 0)

@@ -2,11 +2,13 @@ import { groupedErrorText } from '../../../kit/error-text.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
+import { storeVerdict } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import { listingSteps } from '../listing-progress.ts';
 import { takeWay } from '../steps.ts';
 import { BlockingRow } from './blocking-row.tsx';
 import { Differences } from './differences.tsx';
+import { StoreRow } from './store-row.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
@@ -19,6 +21,9 @@ export function ListingCard({ editor }: { editor: Editor }) {
   return (
     <Card title="上架进度" note={target.join(' · ') || '店铺在上架页选择'}>
       <ul className="plan-check">
+        {!storeVerdict(job).isVerified && (
+          <StoreRow product={editor.product} job={job} editable={editor.state.editable} />
+        )}
         {isListed &&
           listingSteps(job).map(({ name, state, kind, text, way }) => (
             <li key={name}>

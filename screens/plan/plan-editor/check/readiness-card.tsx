@@ -2,15 +2,16 @@ import type { ComponentProps } from 'react';
 import { categoryNames } from '../../../../contract/drafts.ts';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import { Card, RowButton } from '../../../kit/page/index.ts';
+import { Card } from '../../../kit/page/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { QualificationRow } from '../../sections/check/qualification-row.tsx';
-import { checkPlan, verifyStore } from '../actions.ts';
+import { checkPlan } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../plan-facts.ts';
 import { CHECK, nextSteps } from '../steps.ts';
 import { BlockingRow } from './blocking-row.tsx';
+import { StoreRow } from './store-row.tsx';
 
 type Section = BlockingItem['section'];
 
@@ -60,7 +61,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
         {OTHERS.filter(([section]) => of(section).length > 0).map(([section, name]) => (
           <SectionRow key={section} {...{ name, editor }} items={of(section)} />
         ))}
-        <StoreRow editor={editor} />
+        <StoreRow product={product} job={job} editable={editable} />
         <QualificationRow product={product} job={job} editable={editable} />
       </ul>
       {preview && preview.warnings.length > 0 && (
@@ -99,29 +100,6 @@ function SectionRow({ items, text, ...row }: ComponentProps<typeof BlockingRow> 
       <span>{row.name}</span>
       {row.editor.facts.preview ? <StatusTag status="通过" /> : <StatusTag kind="neutral">待检查</StatusTag>}
       <span>{text}</span>
-    </li>
-  );
-}
-
-/** The listing can only be made once the store's own page was seen. An adoption doesn't need that. */
-function StoreRow({ editor }: { editor: Editor }) {
-  const { product, job, editable } = editor;
-  const { options, issues = [] } = job.preparation;
-  const isOpen = issues.some(({ field }) => field === 'options');
-  const { form } = job;
-  const isKnown = form.store_id && categoryNames(form).every(Boolean) && form.spec1;
-  return (
-    <li>
-      <span>店铺核实</span>
-      <StatusTag status={isOpen ? '待核实' : '已核实'} kind={isOpen ? 'warning' : 'success'} />
-      <span>{isOpen && (options?.error || '到店铺后台核对类目、规格和资质，上架前必须完成')}</span>
-      <RowButton
-        disabled={!editable || !isKnown}
-        disabledReason={isKnown ? undefined : '先选择店铺、三级类目和规格类型'}
-        onClick={() => void verifyStore(product)}
-      >
-        {isOpen ? '核实店铺' : '重新核实'}
-      </RowButton>
     </li>
   );
 }

@@ -2,7 +2,6 @@ import { Select } from 'antd';
 import { targetStores } from '../../../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
-import { SpecTypeNamesEditor } from '../../../builder/sku-table/index.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { DateField } from '../../../kit/date-field.tsx';
@@ -65,7 +64,6 @@ export function TargetCard({ editor }: { editor: Editor }) {
       {failure && failure !== SETUP_REQUIRED_PHRASE && (
         <FailedNotice inForm title="店铺列表没有读取成功" reason={failure} reading={reading} retry={read} />
       )}
-      <SpecTypeNamesEditor form={form} editable={editable} change={product.editForm} />
       {canCreateTask && (
         <div className="controls">
           <span className="hint">在这里采用时上架到 1 家店铺。要同时上架到多家店铺，请在上架页选择：</span>

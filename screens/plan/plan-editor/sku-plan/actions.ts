@@ -42,6 +42,9 @@ export async function updateSkuPlan(product: OpenProduct, offered: string[]): Pr
   const specs = specsOf(plan, job.form, unsaved);
   const rows = currentSkus(plan, job.form, unsaved);
   const place = UPDATE_PLACE;
+  // Stores are asked about the draft's names.
+  const [spec1 = '', spec2 = ''] = spec_types;
+  product.editForm({ spec1, spec2 });
   // They hold for a day only. The seller needn't know them.
   if (
     !hasCategoryRules(job.preparation, job.form) &&
