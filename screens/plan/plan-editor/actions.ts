@@ -48,8 +48,7 @@ export async function verifyStore(product: OpenProduct): Promise<void> {
     { place: PLACES.step, work: '正在核实店铺' },
   );
   const { verified, error } = view?.preparation?.options ?? {};
-  if (verified) product.tell(PLACES.step, { kind: 'success', text: '店铺、类目和规格类型已核实' });
-  else if (view)
+  if (view && !verified)
     product.tell(PLACES.step, { kind: 'warning', text: `店铺没有核实：${userErrorText(error)}` });
 }
 

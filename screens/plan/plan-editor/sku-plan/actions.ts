@@ -42,6 +42,7 @@ export async function updateSkuPlan(product: OpenProduct, offered: string[]): Pr
   const specs = specsOf(plan, job.form, unsaved);
   const rows = currentSkus(plan, job.form, unsaved);
   const place = UPDATE_PLACE;
+  const spec_types = specTypes(plan, specs, offered);
   // Stores are asked about the draft's names.
   const [spec1 = '', spec2 = ''] = spec_types;
   product.editForm({ spec1, spec2 });
@@ -54,7 +55,7 @@ export async function updateSkuPlan(product: OpenProduct, offered: string[]): Pr
   await product.act(
     'sop.preparation_plan_sku_refresh',
     {
-      spec_types: specTypes(plan, specs, offered),
+      spec_types,
       spec_names: specs.map(({ name }) => name),
       rows: rows.map(({ id, text }) => ({ sku_id: id, sale_content: text })),
     },
