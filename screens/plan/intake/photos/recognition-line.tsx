@@ -2,6 +2,7 @@ import { LoadingOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useEffect, useState } from 'react';
 import type { IntakeReceipt } from '../../../../contract/intake.ts';
+import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -78,7 +79,7 @@ function Outcome({ state }: Pick<Props, 'state'>) {
     const sum =
       failed.length > 0
         ? `${photos.length - failed.length} 张已识别 · ${failed.length} 张没有成功`
-        : '照片已识别 · SKU资料没有识别成功';
+        : '照片已识别 · 文字资料没有识别成功';
     return <Failure tone="intake-open" text={`${sum}：${reasonOf(receipt)}`} />;
   }
   const hasMain = photos.some(({ role }) => role === 'product_primary');
@@ -101,7 +102,8 @@ function Failure({ tone, text }: { tone: string; text: string }) {
 /** The model's reason is the last warning when it is about the SKUs. */
 function reasonOf({ images, warnings }: IntakeReceipt): string {
   const reason = images.find(({ error }) => error)?.error ?? warnings.at(-1) ?? '';
-  return userErrorText(reason);
+  // Asking again is safe: answers that were paid for are known.
+  return leavesDoubt(reason) ? '模型没有答复，可以重新识别' : userErrorText(reason);
 }
 
 /** Asks the model again about what it didn't recognise. */
