@@ -23,7 +23,7 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
       className="intake"
       title="新建商品方案"
       centered
-      width="min(1320px, calc(100vw - 32px))"
+      width="min(1080px, calc(100vw - 32px))"
       open={open}
       closable={busy !== 'creating'}
       onCancel={() => void intake.close()}

@@ -47,6 +47,7 @@ export function ProductPart({ intake, state, locked }: Props) {
             下载模板
           </RunButton>
           <ActionButton
+            autoFocus
             uiRole="functional"
             icon={<UploadOutlined />}
             loading={busy === 'checking'}
@@ -69,11 +70,13 @@ export function ProductPart({ intake, state, locked }: Props) {
             }}
           />
         </div>
-        <p className="hint">
-          {downloadedTo
-            ? `模板已保存到 ${downloadedTo}，填好后在这里上传。`
-            : '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。'}
-        </p>
+        {!template && (
+          <p className="hint">
+            {downloadedTo
+              ? `模板已保存到 ${downloadedTo}，填好后在这里上传。`
+              : '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。'}
+          </p>
+        )}
         {failures.template && (
           <p className="intake-failure" role="alert">
             {failures.template}
@@ -94,6 +97,12 @@ export function ProductPart({ intake, state, locked }: Props) {
         />
         {nameFrom === 'selected' && <p className="hint">带入了已选商品的名称，新商品请修改。</p>}
       </div>
+      <details className="intake-more">
+        <summary>方案怎样使用这些资料</summary>
+        <p className="hint">
+          正常流程默认采用更优方案：参考商品只用于结构、差评和场景分析，本款标题、价格、库存、品牌、资质、SKU及性能只使用本款已确认资料。可在下方补充本款事实，生成方案时一次落位到商品基础信息、文案信息、图片素材和方案检查。
+        </p>
+      </details>
       <div className="intake-field">
         <label htmlFor={`${id}-materials`}>补充商品资料</label>
         <Input.TextArea

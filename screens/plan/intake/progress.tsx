@@ -1,7 +1,6 @@
 import { CheckCircleFilled, ClockCircleOutlined, LoadingOutlined } from '@ant-design/icons';
-import { Alert } from 'antd';
 import { Duration } from '../../kit/duration.tsx';
-import type { OpenProduct } from '../open-product/index.ts';
+import type { LongWork, OpenProduct, Outcome } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { PLAN_PLACE } from '../plan-steps.ts';
 
@@ -11,7 +10,6 @@ export function Progress({ product }: { product: OpenProduct }) {
   const { name, attachments = [] } = job?.preparation ?? {};
   const photos = attachments.filter(({ dimensions }) => dimensions).length;
   const facts = [name, `${job?.form.skus?.length ?? 0} 个SKU`, `${photos} 张照片`];
-  const outcome = outcomes[PLAN_PLACE];
   return (
     <ol className="intake-steps">
       <li>
@@ -23,26 +21,38 @@ export function Progress({ product }: { product: OpenProduct }) {
       </li>
       <li>
         {work ? <LoadingOutlined /> : <ClockCircleOutlined />}
-        <div>
-          {work ? (
-            <>
-              <strong>
-                正在生成商品方案 · 已用 <Duration since={work.since} />
-              </strong>
-              <p>
-                {work.stop === 'asked'
-                  ? '正在等待本次生成停止，商品资料会保留。'
-                  : '一般需要两分钟。可以关闭这个窗口，生成不会中断。'}
-              </p>
-            </>
-          ) : (
+        {work ? (
+          <div>
+            <strong>
+              正在生成商品方案 · 已用 <Duration since={work.since} />
+            </strong>
+            <p>{waitingText(work)}</p>
+          </div>
+        ) : (
+          <div role="status">
             <strong>还没有商品方案</strong>
-          )}
-          {!work && (outcome || readFailure) && (
-            <Alert type={outcome?.kind ?? 'error'} showIcon title={outcome?.text ?? readFailure} />
-          )}
-        </div>
+            {readFailure ? (
+              <p className="intake-failure">{readFailure}</p>
+            ) : (
+              <Ending outcome={outcomes[PLAN_PLACE]} />
+            )}
+          </div>
+        )}
       </li>
     </ol>
   );
+}
+
+function waitingText({ stop }: LongWork): string {
+  if (stop === 'asked') return '正在等待本次生成停止，商品资料会保留。';
+  if (stop === 'refused') return '还没有停下来。可以不再等待，方案生成后会自动出现在商品里。';
+  return '一般需要两分钟。可以关闭这个窗口，生成不会中断。';
+}
+
+function Ending({ outcome }: { outcome?: Outcome }) {
+  if (!outcome) return null;
+  // The product was read again: there is no plan, and a model is never paid twice for the same one.
+  if (outcome.kind === 'warning')
+    return <p className="intake-open">生成中断了。商品资料都在，可以重新生成。</p>;
+  return <p className={outcome.kind === 'error' ? 'intake-failure' : undefined}>{outcome.text}</p>;
 }

@@ -4,15 +4,17 @@ import type { TemplatePreview } from '../../../contract/product-entry.ts';
 import type { TemplateIssue, TemplateSku } from '../../../contract/product-template.ts';
 
 const TO_ADD = <span className="intake-open">待补</span>;
+/** The listing doesn't need it. */
+const OPTIONAL = <span className="intake-optional">待补</span>;
 
 const COLUMNS: TableColumnsType<TemplateSku> = [
   { title: '规格', dataIndex: 'specification', render: text => text || TO_ADD },
   { title: '单位', dataIndex: 'unit' },
   { title: '装数', dataIndex: 'quantity', align: 'right' },
-  { title: '产品成本', dataIndex: 'cost', align: 'right', render: money },
-  { title: '运费', dataIndex: 'shipping_fee', align: 'right', render: money },
-  { title: '加价系数', dataIndex: 'pricing_factor', align: 'right', render: text => text || TO_ADD },
-  { title: '售价', dataIndex: 'price', align: 'right', render: money },
+  { title: '产品成本', dataIndex: 'cost', align: 'right', render: yuan => money(yuan) },
+  { title: '运费', dataIndex: 'shipping_fee', align: 'right', render: yuan => money(yuan) },
+  { title: '加价系数', dataIndex: 'pricing_factor', align: 'right', render: text => text || OPTIONAL },
+  { title: '售价', dataIndex: 'price', align: 'right', render: yuan => money(yuan, TO_ADD) },
   {
     title: '库存',
     dataIndex: 'stock',
@@ -21,19 +23,19 @@ const COLUMNS: TableColumnsType<TemplateSku> = [
   },
 ];
 
-function money(yuan: number | null) {
-  return yuan === null ? TO_ADD : yuan.toFixed(2);
+function money(yuan: number | null, missing = OPTIONAL) {
+  return yuan === null ? missing : yuan.toFixed(2);
 }
 
 /** What was read from the seller's template, and what has to be changed in it. */
 export function TemplateResult({ template }: { template: TemplatePreview }) {
-  const { valid, source, skus, issues, reference } = template;
+  const { valid, source, skus, issues, warnings, reference } = template;
   const errors = issues.filter(({ level }) => level === 'error');
   const name = source.name || '商品资料模板';
   return (
     <div className="intake-result">
       {valid ? (
-        <Alert type="success" showIcon title={`${name} · ${skus.length} 个SKU`} />
+        <Alert type="success" showIcon title={`${name} · ${skus.length} 个SKU · 金额单位：元`} />
       ) : (
         <Alert
           type="warning"
@@ -43,7 +45,7 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
         />
       )}
       {isRecord(reference) && <p className="hint">{referenceText(reference)}</p>}
-      {issues.length > 0 && (
+      {issues.length + warnings.length > 0 && (
         <ul className="intake-issues">
           {errors.map(({ field, message }) => (
             <li key={field + message} className="intake-failure">
@@ -56,15 +58,19 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
               {fields.length > 1 && `等 ${fields.length} 处`}：{message}
             </li>
           ))}
+          {warnings.map(warning => (
+            <li key={warning}>{warning}</li>
+          ))}
         </ul>
       )}
       {skus.length > 0 && (
         <Table
+          className="intake-skus"
           size="small"
           rowKey="row"
           columns={COLUMNS}
           dataSource={skus}
-          pagination={{ pageSize: 4, hideOnSinglePage: true, showSizeChanger: false }}
+          pagination={{ pageSize: 4, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
           scroll={{ x: 'max-content' }}
         />
       )}
