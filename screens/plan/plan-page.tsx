@@ -11,7 +11,7 @@ import type { OpenProduct, PlannedJob, ProductState } from './open-product/index
 import { useProduct } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { nextSection, planSections } from './plan-sections.ts';
-import { PLAN_PLACE, planStep } from './plan-steps.ts';
+import { hasPlan, PLAN_PLACE, planStep } from './plan-steps.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
@@ -99,10 +99,9 @@ function MainStep({ product, job, section, navigate, locked }: StepProps) {
   const step = planStep(job);
   const next = nextSection(planSections(job), section);
   const button = { type: 'primary', uiRole: 'primary' } as const;
-  const hasPlan = job.preparation.operation_plan !== undefined;
   return (
     <div className="controls-end">
-      {hasPlan && next ? (
+      {hasPlan(job) && next ? (
         <ActionButton
           {...button}
           icon={<ArrowRightOutlined />}

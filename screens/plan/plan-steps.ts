@@ -84,10 +84,16 @@ const SETTLE: PlanStep = {
   },
 };
 
+/** The images of a product can be planned before anything else is. */
+export function hasPlan({ preparation }: PlannedJob): boolean {
+  const { adopted, proposed } = preparation.operation_plan ?? {};
+  return Boolean(adopted ?? proposed);
+}
+
 export function planStep(job: PlannedJob): PlanStep {
-  const { adopted, proposed, adopted_version: version } = job.preparation.operation_plan ?? {};
+  if (!hasPlan(job)) return GENERATE;
+  const version = job.preparation.operation_plan?.adopted_version;
   const { canComplete, canCreateTask } = planCompletion(job);
-  if (!adopted && !proposed) return GENERATE;
   if (version && !version.product_plan_only) return CONTINUE;
   if (canComplete) return ADOPT;
   return canCreateTask ? CREATE_LISTING : SETTLE;

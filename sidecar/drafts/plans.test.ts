@@ -52,6 +52,8 @@ test('a proposed plan rests on confirmed facts and covers every SKU, and a part 
   const other = await propose({ scope: 'title', previous: plan });
   assert.deepEqual(Object.keys(other.plan), ['title']);
   assert.notEqual(other.plan.title, title);
+  const short = await propose({ scope: 'title', name: '水杯', facts: [] });
+  assert.equal([...(short.plan.title ?? '')].length, 30);
   const names = await propose({ scope: 'spec_names', previous: plan });
   assert.deepEqual(names.plan.spec_names, [
     { dimension: 'spec1', name: '颜色分类' },

@@ -26,6 +26,9 @@ const PHRASES = [
   '优选 日常 时尚 实用 送礼 简约 新款 好物 百搭 精选 多场景 上新款 高颜值',
 ].map(phrases => phrases.split(' '));
 
+/** Only for products with a very short name: the others can't fill their title. */
+const SPARE_PHRASE = '好用';
+
 /** An attribute value that is useful in a title. */
 const USEFUL_VALUE = /^(?![不无没见其]|详见)\p{Script=Han}{2,5}$/u;
 const MOST_DETAILS = 4;
@@ -123,10 +126,9 @@ function compose(
 ): string {
   for (let count = words.length; count > 0; count -= 1) {
     const product = words.slice(0, count).join('').trim();
-    const added = fill(
-      LENGTH - [...product].length,
-      additions.filter(text => !product.includes(text)),
-    );
+    const open = LENGTH - [...product].length;
+    const usable = additions.filter(text => !product.includes(text));
+    const added = fill(open, usable) ?? fill(open, [...usable, SPARE_PHRASE]);
     const [first = '', ...rest] = added ?? [];
     const title = leading ? [first, product, ...rest].join('') : [product, first, ...rest].join('');
     if (added && !known.has(title)) return title;

@@ -14,7 +14,7 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import type { Guarded } from '../../../kit/window-guard.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
-import { GENERATE, PLAN_INSTRUCTION } from '../../plan-steps.ts';
+import { GENERATE, hasPlan, PLAN_INSTRUCTION } from '../../plan-steps.ts';
 import { readAttachmentFile } from '../../shared.ts';
 import { createIntakePhotos, type IntakePhotos } from '../photos/index.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
@@ -236,7 +236,7 @@ export function createNewProduct(ask: Ask): NewProduct {
     change({ busy: 'creating' });
     fail('creation', '');
     try {
-      sent ??= await order();
+      sent ??= order();
       const { id } = await invokeInBackground('sop.plan_start', sent, {
         ...STEP_LIMIT,
         unanswered: IN_DOUBT,
@@ -255,7 +255,7 @@ export function createNewProduct(ask: Ask): NewProduct {
     }
   }
 
-  async function order(): Promise<PlanStart> {
+  function order(): PlanStart {
     const { name, materials, source, template, reference, imageStart, origin } = state();
     return {
       request_id,
@@ -270,7 +270,7 @@ export function createNewProduct(ask: Ask): NewProduct {
       image_content_version: 2,
       image_system_version: 2,
       image_plan_start: imageStart,
-      ...(await photos.forCreation()),
+      ...photos.forCreation(),
       ...(origin && { origin_product_id: origin.product_id, origin_plan_id: origin.image_plan_id }),
     };
   }
@@ -281,9 +281,9 @@ export function createNewProduct(ask: Ask): NewProduct {
     await product.read();
     remember(product);
     const { readFailure } = product.state();
-    if (!readFailure && !hasPlan(product)) await GENERATE.take(product, navigate);
+    if (!readFailure && !isPlanned(product)) await GENERATE.take(product, navigate);
     if (isWanted()) change({ busy: null });
-    if (!hasPlan(product)) return;
+    if (!isPlanned(product)) return;
 
     remember(product);
     fireWindowEvent('plan-list-changed');
@@ -347,7 +347,7 @@ function templateRefusal({ name, size }: File): string {
   return size > LARGEST_TEMPLATE ? `“${name}”超过 10 MB。请删除模板里的图片，再上传。` : '';
 }
 
-function hasPlan({ state }: OpenProduct): boolean {
-  const { proposed, adopted } = state().job?.preparation.operation_plan ?? {};
-  return Boolean(proposed ?? adopted);
+function isPlanned({ state }: OpenProduct): boolean {
+  const { job } = state();
+  return job !== null && hasPlan(job);
 }
