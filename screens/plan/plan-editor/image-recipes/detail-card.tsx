@@ -29,10 +29,11 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
   const isEdited = !same(wish, saved);
   const closed = whyClosed(state);
   const replaced = otherDetails(plan);
+  const isOutdated = areDetailsOutdated(plan);
   const note =
     replaced > 0
       ? `保存后，方案现有的 ${replaced} 张详情图会换成这里选的图片。`
-      : areDetailsOutdated(plan) && '商品资料有改动，保存后更新图上的文字。';
+      : isOutdated && '商品资料有改动，保存后更新图上的文字。';
 
   function change(part: Partial<DetailWish>): void {
     const next = { ...wish, ...part };
@@ -53,7 +54,7 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
       note={
         <>
           {types.length} 种
-          <StatusTag status={isEdited ? '未保存' : '已保存'} />
+          <StatusTag status={isEdited ? '未保存' : isOutdated ? '待更新' : '已保存'} />
         </>
       }
     >

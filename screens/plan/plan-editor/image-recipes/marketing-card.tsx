@@ -122,7 +122,7 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
       note={
         <>
           T1
-          {!isEmpty && <StatusTag status={isEdited ? '未保存' : '已保存'} />}
+          {!isEmpty && <StatusTag status={isEdited ? '未保存' : problem ? '待更新' : '已保存'} />}
         </>
       }
     >

@@ -63,7 +63,8 @@ function SkuPlanCard({ product, job, plan }: Props) {
   const isOutdated = !isAdopted && areSkusOutdated(plan, skus);
   const category = isAdopted && rules ? rules.category : categoryNames(form);
   const isNamed = Boolean(plan.sku_plan?.dimensions.length);
-  const problem = form.store_id ? nameProblem(specs, offered) : '请先选择目标店铺';
+  const hasTarget = isCurrent || platform.canRead;
+  const problem = hasTarget ? nameProblem(specs, offered) : '请先选择目标店铺和类目';
 
   return (
     <Card title={TITLE} note={`${skus.length} 个SKU`}>
@@ -90,7 +91,7 @@ function SkuPlanCard({ product, job, plan }: Props) {
             >
               更新SKU规格方案
             </RunButton>
-            <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />
+            {hasTarget && <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />}
           </div>
           <OutcomeLine outcome={state.outcomes[UPDATE_PLACE]} />
         </div>

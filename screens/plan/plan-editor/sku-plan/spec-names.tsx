@@ -141,7 +141,10 @@ function SpecValues({ values }: Pick<SpecProps, 'values'>) {
 
 /** How the seller comes to the marketplace's names. */
 function PlatformRead({ names, answered, failure, reading, canRead, read }: Props['platform']) {
-  if (!canRead) return <p className="hint">选择目标店铺和第三级类目后，才能核对平台规格类型。</p>;
+  if (!canRead)
+    return (
+      <p className="hint">请先到“检查与采用”选择目标店铺，到“基础资料”选择第三级类目，再核对规格名称。</p>
+    );
   const isRead = names.length > 0;
   const text = failure
     ? `平台规格类型没有读取成功：${failure}`

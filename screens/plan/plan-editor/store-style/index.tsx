@@ -38,10 +38,7 @@ export function StoreVisualStyleCard({ product }: { product: OpenProduct }) {
   if (stores.length === 0)
     return (
       <Card title={TITLE}>
-        <EmptyState
-          title="未选择目标店铺，不能绑定店铺视觉风格。"
-          text="选择目标店铺后，可以在这里统一图片风格。"
-        />
+        <EmptyState title="未选择目标店铺，不能绑定店铺视觉风格。" text="请先到“检查与采用”选择目标店铺。" />
       </Card>
     );
   return <StyleEditor key={stores.join()} product={product} job={job} stores={stores} />;
