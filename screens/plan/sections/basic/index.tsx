@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
-import type { JobState } from '../../../../contract/jobs.ts';
 import { ClosedReasonContext } from '../../../kit/actions/index.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { AttributesCard } from './attributes-card.tsx';
 import { FactsCard } from './facts-card.tsx';
@@ -10,14 +10,6 @@ import { ProductCard } from './product-card.tsx';
 import { useProductPhotos } from './product-photos.tsx';
 import { SkuCard } from './skus/sku-card.tsx';
 import './basic.css';
-
-/** Why a product can't be changed any more. */
-const CLOSED: Partial<Record<JobState, string>> = {
-  executing: '商品正在上架，资料不能修改',
-  finished: '商品已经提交上架，资料不能再修改',
-  needs_reconcile: '上架结果待核对，核对后才能修改资料',
-};
-const BUSY = '商品正在处理，暂时不能修改资料';
 
 /** What everything else is made from: the product's name, category, SKUs, facts and attributes. */
 export function BasicSection({ product, navigate }: SectionProps) {
@@ -29,7 +21,7 @@ export function BasicSection({ product, navigate }: SectionProps) {
 
 function Basics({ product, navigate, state, job }: SectionProps & { state: ProductState; job: PlannedJob }) {
   const photos = useProductPhotos(product, job);
-  const closed = state.editable || state.work ? '' : (CLOSED[job.state] ?? BUSY);
+  const closed = closedReason(state);
   const shown = { product, state, job, photos };
   return (
     <ClosedReasonContext value={state.work ? '正在处理，请稍候' : closed}>

@@ -1,9 +1,11 @@
+import { Alert } from 'antd';
 import { useState } from 'react';
 import { ActionButton, ClosedReasonContext, RunButton } from '../../../kit/actions/index.ts';
 import { EmptyState } from '../../../kit/page/index.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { GENERATE } from '../../plan-steps.ts';
+import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
 import { SkuCard } from './sku-card.tsx';
@@ -17,8 +19,10 @@ export function CopySection({ product, navigate }: SectionProps) {
   const [writing, write] = useState(false);
   if (!job) return null;
   const parts = { product, state, job };
+  const closed = closedReason(state);
   return (
-    <ClosedReasonContext value={work ? `${work.label}，请稍候` : ''}>
+    <ClosedReasonContext value={work ? `${work.label}，请稍候` : closed}>
+      {closed && <Alert type="info" showIcon title={`${closed}。`} />}
       {writing || hasTexts(state, job) ? (
         <WrittenTexts {...parts} />
       ) : (

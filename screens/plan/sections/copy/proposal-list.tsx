@@ -15,7 +15,7 @@ interface Props {
   options: Proposal[];
   editable: boolean;
   choice?: Choice;
-  adopt(index: number): Promise<void>;
+  adopt(index: number): Promise<unknown>;
   /** Opens the editor with a proposal. */
   edit?(value: Proposal['value']): void;
   /** Keeps the present text. */

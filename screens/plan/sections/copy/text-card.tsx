@@ -7,7 +7,7 @@ import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import type { OpenProduct, Outcome } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useFocusInside } from './focus-inside.ts';
-import { type ListingText, TEXT_NAMES } from './listing-text.ts';
+import { type ListingText, plainText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { type Choice, ProposalList } from './proposal-list.tsx';
 import { adoptProposal, propose, restoreProposed, saveText } from './text-actions.ts';
@@ -39,14 +39,12 @@ interface Props {
 export function TextCard({ product, text, editable, outcome, choice, edit, editing, children }: Props) {
   const { skill, state, proposals, value } = text;
   const name = TEXT_NAMES[skill];
-  const [chosen, show] = useState({ id: '', open: false });
-  const open = proposals.options.length > 0 && (chosen.id === proposals.id ? chosen.open : proposals.isNew);
-  const setOpen = (open: boolean) => show({ id: proposals.id, open });
+  // Opened or closed by the seller, until there is another text or another list.
+  const shown = `${proposals.id} ${plainText(value)}`;
+  const [chosen, choose] = useState({ shown: '', open: false });
+  const open = proposals.options.length > 0 && (chosen.shown === shown ? chosen.open : proposals.isNew);
+  const setOpen = (open: boolean) => choose({ shown, open });
   const card = useFocusInside<HTMLElement>(`${open} ${editing}`);
-
-  async function adopt(index: number): Promise<void> {
-    if (await adoptProposal(product, skill, index)) setOpen(false);
-  }
 
   return (
     <Card
@@ -72,17 +70,17 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
               {proposals.id ? '重新生成' : '生成候选'}
             </RunButton>
           )}
-          {edit && (
+          {edit && !editing && (
             <RowButton aria-label={`编辑 ${name}`} disabled={!editable} onClick={() => edit(value)}>
               编辑
             </RowButton>
           )}
-          <More {...{ product, text, editable, open, setOpen }} />
+          {!editing && <More {...{ product, text, editable, open, setOpen }} />}
         </RowActions>
       }
     >
       <OutcomeLine outcome={outcome} />
-      <Reason product={product} text={text} editable={editable} />
+      <Reason product={product} text={text} editable={editable} editing={editing} />
       {edit && open && !editing && state !== '待选择' ? (
         <div className="copy-labelled">
           <span className="copy-label">当前文案：</span>
@@ -97,7 +95,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
           options={proposals.options}
           editable={editable}
           choice={choice}
-          adopt={adopt}
+          adopt={index => adoptProposal(product, skill, index)}
           edit={edit}
           close={state === '待选择' ? undefined : () => setOpen(false)}
         />
@@ -108,7 +106,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
 }
 
 /** What stands in the way of the text, with the steps that settle it. */
-function Reason({ product, text, editable }: Pick<Props, 'product' | 'text' | 'editable'>) {
+function Reason({ product, text, editable, editing }: Omit<Props, 'children'>) {
   const { skill, state, value, reason, hits, canStay } = text;
   // The table of the SKUs says it at their rows.
   const words = skill === 'sku_copy' ? [] : wordNotes(hits);
@@ -127,7 +125,7 @@ function Reason({ product, text, editable }: Pick<Props, 'product' | 'text' | 'e
           重新生成
         </RunButton>
       )}
-      {(isDraft || canStay) && (
+      {(isDraft || canStay) && !editing && (
         <RunButton size="small" disabled={!editable} run={() => saveText(product, skill, value)}>
           {isDraft ? '采用' : '继续使用'}
         </RunButton>

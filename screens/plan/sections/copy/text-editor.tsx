@@ -98,14 +98,15 @@ interface AudiencesProps extends Pick<Props, 'value' | 'change'> {
 
 /** Keeps the text as it is typed. A separator at its end would be lost otherwise. */
 function AudiencesField({ field, value, change }: AudiencesProps) {
-  const [text, type] = useState(() => plainText(value));
+  const [text, type] = useState('');
+  const isTyped = plainText(typedAudiences(text)) === plainText(value);
   return (
     <Input.TextArea
       {...field}
       aria-label={TEXT_NAMES.audiences}
       placeholder="每行一种人群，也可以用“；”隔开"
       rows={5}
-      value={text}
+      value={isTyped ? text : plainText(value)}
       onChange={event => {
         type(event.target.value);
         change(typedAudiences(event.target.value));

@@ -1,0 +1,14 @@
+import type { JobState } from '../../../contract/jobs.ts';
+import type { ProductState } from '../open-product/index.ts';
+
+const CLOSED: Partial<Record<JobState, string>> = {
+  executing: '商品正在上架，资料不能修改',
+  finished: '商品已经提交上架，资料不能再修改',
+  needs_reconcile: '上架结果待核对，核对后才能修改资料',
+};
+const BUSY = '商品正在处理，暂时不能修改资料';
+
+/** Why a product can't be changed any more. Empty when it can be, or when only a model works on it. */
+export function closedReason({ job, editable, work }: ProductState): string {
+  return !job || editable || work ? '' : (CLOSED[job.state] ?? BUSY);
+}
