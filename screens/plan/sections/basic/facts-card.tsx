@@ -1,5 +1,6 @@
 import { Input } from 'antd';
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
@@ -148,17 +149,39 @@ function FactRow({ fact, editable, edit, remove }: RowProps) {
           <RowButton
             aria-label={`确认${field}`}
             disabled={!editable}
-            onClick={() => edit({ status: 'confirmed' })}
+            onClick={event => goOnAfter(() => edit({ status: 'confirmed' }), event.currentTarget)}
           >
             确认
           </RowButton>
         )}
-        <RowButton aria-label={`移除${field}`} disabled={!editable} onClick={remove}>
+        <RowButton
+          aria-label={`移除${field}`}
+          disabled={!editable}
+          onClick={event => goOnAfter(remove, event.currentTarget)}
+        >
           移除
         </RowButton>
       </RowActions>
     </li>
   );
+}
+
+/** The button is gone afterwards. The focus goes to the same one of the next row, or to a text nearby. */
+function goOnAfter(change: () => void, button: HTMLElement): void {
+  const { textContent: action } = button;
+  const card = button.closest('section');
+  const row = button.closest('li');
+  const rows = [row?.nextElementSibling, row, row?.previousElementSibling];
+  flushSync(change);
+  const left = rows.filter(row => row?.isConnected);
+  const buttons = left.flatMap(row => [...(row?.querySelectorAll('button') ?? [])]);
+  const same = buttons.find(({ textContent }) => textContent === action);
+  const text = (row?.isConnected ? row : left[0])?.querySelector('textarea');
+  (same ?? text ?? addButton(card))?.focus();
+}
+
+function addButton(card: Element | null): HTMLElement | null | undefined {
+  return card?.querySelector<HTMLElement>('[data-ui-role=add]');
 }
 
 interface NewProps {
@@ -191,7 +214,11 @@ function NewFact({ add, close }: NewProps) {
         value={value}
         onChange={event => setValue(event.target.value)}
         onBlur={finish}
-        onPressEnter={finish}
+        onPressEnter={event => {
+          // Otherwise the same key would press the button.
+          event.preventDefault();
+          if (value.trim()) addButton(event.currentTarget.closest('section'))?.focus();
+        }}
       />
       <small>填好后自动保存</small>
       <RowActions>

@@ -25,7 +25,7 @@ export function ProductCard({ product, state, job, photos }: Props) {
       note={
         <>
           <Origin job={job} />
-          <SaveNote {...state} />
+          {editable && <SaveNote {...state} />}
         </>
       }
     >
