@@ -1,5 +1,6 @@
 import { EllipsisOutlined, EyeOutlined, RollbackOutlined } from '@ant-design/icons';
 import { Checkbox, Select } from 'antd';
+import type { RefObject } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
 import type { SkuCopyRuleDraft } from '../../../contract/sku-copy.ts';
 import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
@@ -18,8 +19,12 @@ interface Props {
   closed: boolean;
 }
 
+interface AddedWordsProps extends Props, Pick<SkuCopyJob, 'preparation'> {
+  previewButton: RefObject<HTMLButtonElement | null>;
+}
+
 /** Words that the seller or a model puts around the original texts. */
-export function AddedWords({ preparation, ...props }: Props & Pick<SkuCopyJob, 'preparation'>) {
+export function AddedWords({ preparation, previewButton, ...props }: AddedWordsProps) {
   const { product, state, editing, closed } = props;
   const { rules, enabled, running } = state;
   const imported = preparation.imported_copy_claims?.length ?? 0;
@@ -39,6 +44,7 @@ export function AddedWords({ preparation, ...props }: Props & Pick<SkuCopyJob, '
       ))}
       <div className="controls sku-copy-actions">
         <ActionButton
+          ref={previewButton}
           icon={<EyeOutlined />}
           loading={running?.work === 'preview'}
           disabled={closed || enabled.length === 0}

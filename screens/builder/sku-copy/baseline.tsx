@@ -60,7 +60,7 @@ export const Baseline = memo(({ preparation, form, originals }: Props) => {
         size="small"
         rowKey="id"
         pagination={false}
-        scroll={{ y: 200 }}
+        scroll={rows.length > 5 ? { y: 200 } : undefined}
         columns={COLUMNS}
         dataSource={rows}
       />

@@ -2,7 +2,7 @@ import type { Draft } from '../../../contract/drafts.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { BuilderSkuCopyAction, DraftWithCopy } from '../../../contract/sku-copy.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
+import { NO_LIMIT, READ_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import type { DraftHost, RunSkuCopy, SkuCopyCommand, SkuCopyContent, SkuCopyJob } from './host.ts';
@@ -11,7 +11,6 @@ import type { DraftHost, RunSkuCopy, SkuCopyCommand, SkuCopyContent, SkuCopyJob 
 
 /** For changes of the texts. The table above shows what has become of them. */
 const CHANGE_LIMIT: TimeLimit = {
-  ...STEP_LIMIT,
   unanswered: '软件没有回应，规格文字是否已修改还未知。请先看上方表格，没有改再重试。',
 };
 

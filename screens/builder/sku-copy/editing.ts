@@ -1,3 +1,4 @@
+import type { ResultOf } from '../../../contract/commands/index.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type {
   ProposedWords,
@@ -85,8 +86,17 @@ export interface SkuCopyEditing extends Followed<EditingState> {
   importClaims(): Promise<void>;
 }
 
-const NOT_DONE = '没有执行，请稍后再试。';
-const EXPIRED = '生成结果已过期，请按当前规格和要求重新生成。';
+/** How a request has ended: with new texts to decide on, or with something to tell. */
+interface Ended {
+  preview?: SkuCopyPreview;
+  outcome?: Outcome;
+}
+
+const NOT_DONE: Outcome = { kind: 'warning', text: '没有执行，请稍后再试。' };
+const EXPIRED: Outcome = {
+  kind: 'warning',
+  text: '生成结果已过期，请按当前规格和要求重新生成。',
+};
 
 export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
   let page = opening;
@@ -103,25 +113,28 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
     page.onDraftChange?.({ ...edited, editor_state });
   }
 
-  /** Does one thing at a time, and tells how it ended. The task answers what the seller reads when it has worked. */
-  async function run(work: Work, label: string, task: () => Promise<Outcome | undefined>): Promise<void> {
+  /** Does one thing at a time, and shows how it has ended. */
+  async function run(work: Work, label: string, task: () => Promise<Ended>): Promise<void> {
     if (state().running) return;
     settleTyping();
     const own = { work, label, since: Date.now() };
-    change({ running: own, outcome: null, preview: null });
-    const outcome = await task().catch((failure): Outcome => {
+    change({ running: own, outcome: null });
+    const { outcome, preview = null } = await task().catch((failure): Ended => {
       const text = userErrorText(failure);
-      return { kind: leavesDoubt(text) ? 'warning' : 'error', text };
+      return { outcome: { kind: leavesDoubt(text) ? 'warning' : 'error', text } };
     });
-    if (outcome) change({ outcome: { work, ...outcome } });
-    if (state().running === own) change({ running: null });
+    // When the seller waits no longer, they may have begun something else.
+    const isNewest = state().running === own;
+    change({
+      ...(outcome && { outcome: { work, ...outcome } }),
+      ...(isNewest && { running: null, preview }),
+    });
   }
 
   function preview(content: () => { rules: SkuCopyRule[] } | { restore: true }): Promise<void> {
     return run('preview', '正在准备预览', async () => {
       const preview = await page.action('sop.preparation_sku_copy_preview', content());
-      if (!preview) return { kind: 'warning', text: NOT_DONE };
-      change({ preview });
+      return preview ? { preview } : { outcome: NOT_DONE };
     });
   }
 
@@ -185,10 +198,9 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
           rule.sku_id === ALL || rule.sku_id === TICKED ? { ...rule, sku_id: scope } : rule;
         change({ selected: [...now.selected], rules: state().rules.map(followed) });
       }
-      const { preparation } = now.job;
-      if (!same(preparation.sku_copy?.rules, before.job.preparation.sku_copy?.rules))
-        change(appliedRules(now));
-      if (!same(preparation.candidate_receipts, before.job.preparation.candidate_receipts))
+      const [then, current] = [before, now].map(({ job }) => job.preparation);
+      if (!same(current?.sku_copy?.rules ?? [], then?.sku_copy?.rules ?? [])) change(appliedRules(now));
+      if (!same(current?.candidate_receipts, then?.candidate_receipts))
         change({ candidates: proposalsOf(now.job) });
     },
 
@@ -218,17 +230,20 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         return { rules: [...others, sentRule({ ...ruleOf(dimension), ...words, conditions }, page)] };
       }),
     previewOriginals: () => preview(() => ({ restore: true })),
-    closePreview: () => change({ preview: null }),
+    closePreview() {
+      if (!state().running) change({ preview: null });
+    },
 
     async apply() {
       const { preview } = state();
       if (!preview) return;
       await run('apply', '正在修改规格文字', async () => {
-        const confirmed_claims = preview.claims.filter(({ confirmed }) => !confirmed).map(({ key }) => key);
-        const { token } = preview;
+        const { token, claims } = preview;
+        const confirmed_claims = claims.filter(({ confirmed }) => !confirmed).map(({ key }) => key);
         const applied = await page.action('sop.preparation_sku_copy_apply', { token, confirmed_claims });
-        if (!applied) return { kind: 'warning', text: NOT_DONE };
-        if (!page.explicitAdoption) return { kind: 'success', text: '规格文字已修改。' };
+        if (!applied) return { outcome: NOT_DONE };
+        // Otherwise the page shows what waits to be adopted.
+        return page.explicitAdoption ? {} : { outcome: { kind: 'success', text: '规格文字已修改。' } };
       });
     },
 
@@ -237,7 +252,7 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
       await run('generate', '正在生成文案', async () => {
         let current = true;
         for (const rule of enabledRules()) current = (await propose(rule)) && current;
-        if (!current) return { kind: 'warning', text: EXPIRED };
+        return current ? {} : { outcome: EXPIRED };
       });
     },
     leaveGeneration: () => change({ running: null }),
@@ -250,27 +265,38 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
           replacementScope: scope,
           selected,
         } = state();
-        if (!search) return;
+        if (!search) return {};
         const sku_ids = scope === 'selected' ? selected : [];
         const content = { search, replacement, scope, sku_ids };
         const replaced = await page.action('sop.preparation_sku_copy_replace', content);
-        if (!replaced) return { kind: 'warning', text: '未返回替换结果，请重试。' };
-        const { hit_sku_count: hits, replacement_count: places, fact_conflict_warnings = [] } = replaced;
-        if (hits === 0) return { kind: 'info', text: `没有找到“${search}”，规格文字没有变化。` };
-        const done = page.explicitAdoption ? '预览已修改' : '已修改';
-        const next = page.explicitAdoption ? '采用后才会生效。' : '';
         return {
-          kind: 'success',
-          // When only the answer was lost, nobody has counted.
-          text: hits === undefined ? '规格文字已修改。' : `${done} ${hits} 个SKU，共 ${places} 处。${next}`,
-          notes: [...new Set(fact_conflict_warnings.map(({ message }) => message))],
+          outcome: replaced
+            ? replacementOutcome(search, replaced, page)
+            : { kind: 'warning', text: '未返回替换结果，请重试。' },
         };
       }),
 
     importClaims: () =>
       run('import', '正在导入', async () => {
         await page.action('sop.preparation_sku_claims_import', {});
-        return undefined;
+        return {};
       }),
   };
+}
+
+function replacementOutcome(
+  search: string,
+  {
+    hit_sku_count: hits,
+    replacement_count: places,
+    fact_conflict_warnings = [],
+  }: Partial<ResultOf<'sop.preparation_sku_copy_replace'>>,
+  { explicitAdoption }: Surroundings,
+): Outcome {
+  if (hits === 0) return { kind: 'info', text: `没有找到“${search}”，规格文字没有变化。` };
+  const notes = [...new Set(fact_conflict_warnings.map(({ message }) => message))];
+  // When only the answer was lost, nobody has counted.
+  if (hits === undefined) return { kind: 'success', text: '规格文字已修改。', notes };
+  const [done, next] = explicitAdoption ? ['预览已修改', '采用后才会生效。'] : ['已修改', ''];
+  return { kind: 'success', text: `${done} ${hits} 个SKU，共 ${places} 处。${next}`, notes };
 }

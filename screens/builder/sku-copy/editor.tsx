@@ -1,6 +1,7 @@
-import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { memo, useContext, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { originalValues } from '../../../contract/sku-texts.ts';
+import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { AddedWords } from './added-words.tsx';
 import { Baseline } from './baseline.tsx';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
@@ -27,7 +28,7 @@ const FIRST: readonly SkuDimension[] = ['value1'];
  * Changes the texts of a product's SKUs: what they say now, words to put around them, and a search with replacement. It
  * belongs to one product: for another one, the page shows a new editor.
  */
-export function SkuCopyEditor({ disabled = false, ...given }: Props) {
+export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
   const page: Surroundings = {
     selected: NONE,
     defaultDimensions: FIRST,
@@ -45,27 +46,35 @@ export function SkuCopyEditor({ disabled = false, ...given }: Props) {
   const product = { form, originals, selected };
   const closed = disabled || state.running !== null;
 
+  const previewButton = useRef<HTMLButtonElement>(null);
+  const closedReason = useContext(ClosedReasonContext);
+
   return (
-    <div className="sku-copy">
-      <Baseline preparation={preparation} form={form} originals={originals} />
-      <AddedWords
-        preparation={preparation}
-        product={product}
-        state={state}
-        editing={editing}
-        closed={closed}
-      />
-      <Replacement state={state} editing={editing} closed={closed} ticked={selected.length} />
-      <Preview
-        preview={state.preview}
-        job={job}
-        form={form}
-        // In this mode, the page changes the product with every edit.
-        keepsCurrent={page.onDraftChange !== undefined}
-        closed={closed}
-        okText={explicitAdoption ? '放入待采用' : '使用'}
-        editing={editing}
-      />
-    </div>
+    <ClosedReasonContext value={state.running ? `${state.running.label}，请稍候` : closedReason}>
+      <div className="sku-copy">
+        <Baseline preparation={preparation} form={form} originals={originals} />
+        <AddedWords
+          previewButton={previewButton}
+          preparation={preparation}
+          product={product}
+          state={state}
+          editing={editing}
+          closed={closed}
+        />
+        <Replacement state={state} editing={editing} closed={closed} ticked={selected.length} />
+        <Preview
+          preview={state.preview}
+          job={job}
+          form={form}
+          // In this mode, the page changes the product with every edit.
+          keepsCurrent={page.onDraftChange !== undefined}
+          closed={closed}
+          opener={previewButton}
+          applying={state.running?.work === 'apply'}
+          okText={explicitAdoption ? '放入待采用' : '使用'}
+          editing={editing}
+        />
+      </div>
+    </ClosedReasonContext>
   );
-}
+});

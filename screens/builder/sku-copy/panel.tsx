@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
@@ -59,7 +59,12 @@ export function BuilderSkuCopyPanel({ item, editable, selected, host, onProjecti
   );
 
   const shown = job?.id === item.id ? job : undefined;
-  const ticked = selected.filter(id => item.form.skus?.some(sku => sku.id === id));
+  // With a hundred SKUs, the editor would slow down the table above it.
+  const form = useDeferredValue(item.form);
+  const ticked = useMemo(
+    () => selected.filter(id => form.skus?.some(sku => sku.id === id)),
+    [selected, form],
+  );
   return (
     <details className="builder-section" onToggle={() => setOpened(true)}>
       <summary>
@@ -71,7 +76,7 @@ export function BuilderSkuCopyPanel({ item, editable, selected, host, onProjecti
             <SkuCopyEditor
               key={item.id}
               job={job}
-              form={item.form}
+              form={form}
               selected={ticked}
               disabled={!editable}
               action={action}

@@ -1,5 +1,5 @@
 import { Alert, Checkbox, Table, type TableProps } from 'antd';
-import { useState } from 'react';
+import { type RefObject, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
@@ -16,9 +16,12 @@ interface Props {
   form: DraftForm;
   /** The preview can be used although the product has a newer revision. */
   keepsCurrent: boolean;
+  applying: boolean;
   closed: boolean;
   okText: string;
   editing: SkuCopyEditing;
+  /** The button with which the seller has asked for the preview. */
+  opener: RefObject<HTMLButtonElement | null>;
 }
 
 interface Row {
@@ -45,17 +48,20 @@ const COLUMNS: TableProps<Row>['columns'] = [
 
 /** Shows the new texts before the seller decides. They answer for words that nobody has confirmed yet. */
 export function Preview(props: Props) {
-  const { preview, job, form, keepsCurrent, closed, okText, editing } = props;
+  const { preview, job, form, keepsCurrent, applying, closed, okText, editing, opener } = props;
   /** The token of the preview whose words the seller answers for. */
   const [accepted, accept] = useState('');
   const rows = preview ? rowsOf(preview, form) : [];
   const changed = rows.filter(isChanged);
   const wrong = rows.filter(({ longest }) => longest && (longest.used > longest.max || !longest.allowed));
+  const shown = [...new Set([...wrong, ...changed])];
   const others = rows.length - changed.length;
   const claims = preview?.claims.filter(({ confirmed }) => !confirmed) ?? [];
   const fits = preview?.length_check.can_apply ?? false;
-  const current = keepsCurrent || !preview || !isOlder(preview, job);
+  const current = keepsCurrent || applying || !preview || !isOlder(preview, job);
   const answered = claims.length === 0 || accepted === preview?.token;
+  const usable = !closed && fits && current && answered && changed.length > 0;
+  const conflicts = new Set(preview?.fact_conflict_warnings.map(({ message }) => message));
 
   return (
     <ActionModal
@@ -64,9 +70,15 @@ export function Preview(props: Props) {
       open={preview !== null}
       okText={okText}
       cancelText="取消"
-      okButtonProps={{ disabled: closed || !fits || !current || !answered || changed.length === 0 }}
+      okButtonProps={{ disabled: !usable }}
+      confirmLoading={applying}
+      cancelButtonProps={{ disabled: applying }}
       onOk={() => void editing.apply()}
       onCancel={editing.closePreview}
+      // The texts have changed meanwhile, and the button is a new element. So the dialog doesn't find it.
+      afterClose={() =>
+        document.activeElement === document.body && opener.current?.focus({ preventScroll: true })
+      }
     >
       <div className="sku-copy-preview">
         <p>
@@ -76,13 +88,16 @@ export function Preview(props: Props) {
         </p>
         {!current && <Alert type="warning" showIcon title="预览后商品资料有改动，请取消后重新预览。" />}
         {!fits && <Alert type="error" showIcon title="文案超出适用字数或包含禁止内容，请关闭预览后修改。" />}
+        {[...conflicts].map(conflict => (
+          <Alert key={conflict} type="warning" showIcon title={conflict} />
+        ))}
         <Table
           size="small"
           rowKey="id"
           pagination={false}
-          scroll={{ y: 'max(120px, calc(100vh - 480px))' }}
+          scroll={shown.length > 3 ? { y: 'max(120px, calc(100vh - 480px))' } : undefined}
           columns={COLUMNS}
-          dataSource={[...new Set([...wrong, ...changed])]}
+          dataSource={shown}
         />
         {claims.length > 0 && (
           <div className="sku-copy-claims">
