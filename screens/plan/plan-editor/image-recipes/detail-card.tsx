@@ -54,7 +54,9 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
       note={
         <>
           {types.length} 种
-          <StatusTag status={isEdited ? '未保存' : isOutdated ? '待更新' : '已保存'} />
+          {(isEdited || types.length > 0) && (
+            <StatusTag status={isEdited ? '未保存' : isOutdated ? '待更新' : '已保存'} />
+          )}
         </>
       }
     >

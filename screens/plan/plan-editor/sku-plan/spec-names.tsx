@@ -58,20 +58,22 @@ export function SpecNames(props: Props) {
           />
         ))}
       </div>
-      {!closed && !isCurrent && <PlatformRead {...platform} />}
-      {!closed && isCurrent && isNamed && (
+      {!isAdopted && !isCurrent && <PlatformRead {...platform} />}
+      {!isAdopted && isCurrent && isNamed && (
         <div className="controls">
           <RunButton
-            disabled={!isEdited || problem !== ''}
-            disabledReason={problem || '没有需要保存的改动'}
+            disabled={Boolean(closed || problem) || !isEdited}
+            disabledReason={closed || problem || '没有需要保存的改动'}
             run={() => saveNames(product, specs)}
           >
             保存最终规格类型名称
           </RunButton>
-          <RunButton run={() => suggestNames(product)}>{isSuggested ? 'AI重新建议' : 'AI建议名称'}</RunButton>
+          <RunButton disabled={Boolean(closed)} disabledReason={closed} run={() => suggestNames(product)}>
+            {isSuggested ? 'AI重新建议' : 'AI建议名称'}
+          </RunButton>
           <RunButton
-            disabled={isOriginal && !isEdited}
-            disabledReason="已经是原来的名称"
+            disabled={Boolean(closed) || (isOriginal && !isEdited)}
+            disabledReason={closed || '已经是原来的名称'}
             run={() => restoreNames(product, specs)}
           >
             恢复原名称
@@ -106,10 +108,6 @@ function SpecName({ spec, values, offered, isAdopted, disabled, change }: SpecPr
       </div>
     );
   const isUnknown = name !== '' && offered.length > 0 && !offered.includes(name);
-  const origin = [
-    originalName && originalName !== name && `原名称 ${originalName}`,
-    suggestedName && `AI建议 ${suggestedName}`,
-  ].filter(Boolean);
   return (
     <div className="spec">
       <label htmlFor={id}>{caption}</label>
@@ -125,8 +123,15 @@ function SpecName({ spec, values, offered, isAdopted, disabled, change }: SpecPr
         onChange={change}
       />
       <SpecValues values={values} />
-      {isUnknown && <small className="spec-problem">平台没有这个名称，请重新选择</small>}
-      {origin.length > 0 && <small>{origin.join(' · ')}</small>}
+      {isUnknown ? (
+        <small className="spec-problem">平台没有这个名称，请重新选择</small>
+      ) : (
+        originalName && (
+          <small>
+            原名称 {originalName} · AI建议 {suggestedName || '—'}
+          </small>
+        )
+      )}
     </div>
   );
 }
