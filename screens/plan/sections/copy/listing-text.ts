@@ -1,4 +1,4 @@
-import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import type { CopyInfo, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
@@ -23,6 +23,8 @@ export interface ListingText<Skill extends CopySkill = CopySkill> {
   skill: Skill;
   /** What the listing says as things stand. */
   value: CopyValues[Skill];
+  /** Changes with each decision of the seller. Empty before the first one. */
+  decided: string;
   state: '已就绪' | '待处理' | '待选择' | '待采用' | '未开始';
   /** Who has written it. Empty as long as it isn't adopted. */
   origin: string;
@@ -32,6 +34,8 @@ export interface ListingText<Skill extends CopySkill = CopySkill> {
   reason: string;
   /** The seller can keep it all the same, such as a text that was written before a fact has changed. */
   canStay: boolean;
+  /** What would make it better. */
+  advice: string;
   /** The words in it that must not or should not be used. */
   hits: RuleHit[];
   proposals: Proposals<Skill>;
@@ -68,17 +72,19 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
   const { prohibited_term_hits = [], rule_warnings = [] } = copy_info ?? {};
   const hits = [...prohibited_term_hits, ...rule_warnings].filter(({ field }) => field === skill);
   const reason = (adopted && copy_info?.skills[skill]?.reason) ?? '';
-  const proposals = proposalsOf(skill, job, value);
+  const decided = adopted?.created_at ?? '';
+  const proposals = proposalsOf(skill, job, { value, decided });
   const isLawful = !hits.some(isBlockingRuleHit);
   const recommended = copy_skills?.[skill]?.recommended?.value;
   const { reasons: faults = [] } = (skill === 'title' && copy_skills?.title?.adopted?.title_rule) || {};
   return {
-    ...{ skill, value, hits, proposals },
+    ...{ skill, value, decided, hits, proposals },
     state: adopted ? (!reason && isLawful ? '已就绪' : '待处理') : stateBefore(proposals, value),
     origin: adopted ? (ORIGINS[adopted.source] ?? OTHER_ORIGIN) : '',
     isOwn: OWN_SOURCES.includes(adopted?.source ?? ''),
     reason: reason && faults.length > 0 ? faults.join('；') : reason,
     canStay: reason !== '' && faults.length === 0 && isLawful,
+    advice: skill === 'selling_points' ? fewPoints(copy_info) : '',
     restorable: recommended !== undefined && plainText(recommended) !== plainText(value),
   };
 }
@@ -91,6 +97,11 @@ function shownValue<Skill extends CopySkill>(skill: Skill, job: PlannedJob): Cop
   return rows.map(row => ({ ...row, fact_ids: facts.get(row.id) ?? [] })) as CopyValues[Skill];
 }
 
+function fewPoints(info?: CopyInfo): string {
+  const warning = info?.warnings.find(({ code }) => code === 'selling_points_below_recommendation');
+  return warning ? `${warning.reason}。` : '';
+}
+
 function stateBefore({ options }: Proposals, value: CopyValues[CopySkill]): ListingText['state'] {
   if (options.length > 0) return '待选择';
   return value.length > 0 ? '待采用' : '未开始';
@@ -99,14 +110,13 @@ function stateBefore({ options }: Proposals, value: CopyValues[CopySkill]): List
 function proposalsOf<Skill extends CopySkill>(
   skill: Skill,
   job: PlannedJob,
-  present: CopyValues[Skill],
+  present: Pick<ListingText<Skill>, 'value' | 'decided'>,
 ): Proposals<Skill> {
   const candidate = job.preparation.copy_skills?.[skill]?.candidate;
   if (!candidate) return { id: '', options: [], isNew: false, next: 0 };
   const { id, value, options = [value], created_at, reruns = {} } = candidate;
-  const decided = adoptedCopySkill(skill, job)?.created_at ?? '';
   const counts = options.map((_, index) => reruns[index] ?? 0);
-  const texts = options.map(value => changedText(value, present));
+  const texts = options.map(value => changedText(value, present.value));
   const all = options.map((value, index) => ({
     ...{ index, value: value as CopyValues[Skill] },
     text: texts[index] ?? '',
@@ -114,7 +124,7 @@ function proposalsOf<Skill extends CopySkill>(
   return {
     id,
     options: all.filter(({ index, text }) => texts.indexOf(text) === index),
-    isNew: created_at > decided,
+    isNew: created_at > present.decided,
     next: counts.indexOf(Math.min(...counts)),
   };
 }

@@ -7,7 +7,7 @@ import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import type { OpenProduct, Outcome } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useFocusInside } from './focus-inside.ts';
-import { type ListingText, plainText, TEXT_NAMES } from './listing-text.ts';
+import { type ListingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { type Choice, ProposalList } from './proposal-list.tsx';
 import { adoptProposal, propose, restoreProposed, saveText } from './text-actions.ts';
@@ -40,7 +40,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
   const { skill, state, proposals, value } = text;
   const name = TEXT_NAMES[skill];
   // Opened or closed by the seller, until there is another text or another list.
-  const shown = `${proposals.id} ${plainText(value)}`;
+  const shown = `${proposals.id} ${text.decided}`;
   const [chosen, choose] = useState({ shown: '', open: false });
   const open = proposals.options.length > 0 && (chosen.shown === shown ? chosen.open : proposals.isNew);
   const setOpen = (open: boolean) => choose({ shown, open });

@@ -18,7 +18,7 @@ interface Props {
   /** The seller has just opened it. */
   focused: boolean;
   change(value: Value): void;
-  save(value: Value): Promise<void>;
+  save(value: Value): Promise<unknown>;
   /** Drops what was typed. */
   close(): void;
 }

@@ -23,19 +23,20 @@ interface Props {
 /** A text that the seller reads, and writes when they want another one. */
 export function WrittenText({ product, state, text, facts, choice }: Props) {
   const { editable, outcomes, unsaved } = state;
-  const [editing, setEditing] = useState(false);
+  /** The decision that the seller wants to change. The next one closes the editor. */
+  const [editing, setEditing] = useState<string | null>(null);
   const skill = text.skill as WrittenSkill;
   const typed = unsaved[skill];
-  const isOpen = editing || typed !== undefined;
+  const isOpen = editing === text.decided || typed !== undefined;
 
   const type = (value: CopyValues[CopySkill] | undefined) => product.keepInput({ [skill]: value });
   const edit = (value: CopyValues[CopySkill]) => {
     type(same(value, text.value) ? undefined : value);
-    setEditing(true);
+    setEditing(text.decided);
   };
   const close = () => {
     type(undefined);
-    setEditing(false);
+    setEditing(null);
   };
 
   return (
@@ -54,16 +55,15 @@ export function WrittenText({ product, state, text, facts, choice }: Props) {
           value={typed ?? text.value}
           facts={facts}
           editable={editable}
-          focused={editing}
+          focused={editing !== null}
           change={edit}
-          save={async value => {
-            if (await saveText(product, skill, value)) setEditing(false);
-          }}
+          save={value => saveText(product, skill, value)}
           close={close}
         />
       ) : (
         <Reading text={text} facts={facts} />
       )}
+      {text.advice && <p className="hint">{text.advice}</p>}
     </TextCard>
   );
 }

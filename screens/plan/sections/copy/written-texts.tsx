@@ -82,22 +82,22 @@ interface SettleProps extends Pick<Props, 'product' | 'state'> {
 function SettleAll({ product, state, proposed, old }: SettleProps) {
   const typed = typedTexts(state.unsaved);
   const steps = [
-    { values: proposed, operation: 'adopt', label: (count: number) => `采用所选的 ${count} 项候选` },
-    { values: typed, operation: 'save', label: (count: number) => `保存 ${count} 项修改` },
-    { values: old, operation: 'save', label: (count: number) => `继续使用 ${count} 项旧文案` },
+    { values: proposed, operation: 'adopt', label: `采用所选的 ${count(proposed)} 项候选` },
+    { values: typed, operation: 'save', label: `保存 ${count(typed)} 项修改` },
+    { values: old, operation: 'save', label: `继续使用 ${count(old)} 项旧文案` },
   ] as const;
-  const useful = steps.filter(({ values }) => Object.keys(values).length > 1);
+  const useful = steps.filter(({ values }) => count(values) > 1);
   return (
     <>
       {useful.length > 0 && (
         <div className="controls copy-all">
           {useful.map(({ values, operation, label }) => (
             <RunButton
-              key={label(0)}
+              key={label}
               disabled={!state.editable}
               run={() => settleTexts(product, operation, values)}
             >
-              {label(Object.keys(values).length)}
+              {label}
             </RunButton>
           ))}
         </div>
@@ -105,6 +105,10 @@ function SettleAll({ product, state, proposed, old }: SettleProps) {
       <OutcomeLine outcome={state.outcomes[COPY_PLACE]} />
     </>
   );
+}
+
+function count(values: Partial<CopyValues>): number {
+  return Object.keys(values).length;
 }
 
 /** What the seller has typed and not saved yet. */
