@@ -1,10 +1,9 @@
-import { DownloadOutlined, UploadOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
-import { type FocusEvent, useId, useRef } from 'react';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { type FocusEvent, useId } from 'react';
+import { RunButton } from '../../kit/actions/index.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 import { ReferencePart } from './reference-part.tsx';
-import { TemplateResult } from './template-result.tsx';
+import { TemplateField } from './template-field.tsx';
 
 interface Props {
   intake: NewProduct;
@@ -15,9 +14,8 @@ interface Props {
 
 /** What the product is: its template, its name and the seller's own words. */
 export function ProductPart({ intake, state, locked }: Props) {
-  const { source, name, nameFrom, materials, template, downloadedTo, failures, busy } = state;
+  const { source, name, nameFrom, materials, failures, busy } = state;
   const id = useId();
-  const picker = useRef<HTMLInputElement>(null);
   const fromReference = source === 'reference';
   const disabled = locked || busy !== null;
 
@@ -40,51 +38,7 @@ export function ProductPart({ intake, state, locked }: Props) {
         failures.reference && <p className="hint">{failures.reference}</p>
       )}
 
-      <div className="intake-field">
-        <span>本款商品资料模板{fromReference && '（可与上方参考商品一起使用）'}</span>
-        <div className="controls">
-          <RunButton icon={<DownloadOutlined />} disabled={disabled} run={intake.downloadTemplate}>
-            下载模板
-          </RunButton>
-          <ActionButton
-            autoFocus
-            uiRole="functional"
-            icon={<UploadOutlined />}
-            loading={busy === 'checking'}
-            disabled={disabled}
-            onClick={() => picker.current?.click()}
-          >
-            上传已填写模板
-          </ActionButton>
-          <input
-            ref={picker}
-            type="file"
-            accept=".xlsx"
-            hidden
-            aria-label="已填写模板"
-            onChange={({ target }) => {
-              const [file] = target.files ?? [];
-              if (file) void intake.uploadTemplate(file);
-              // The same file can be chosen again.
-              target.value = '';
-            }}
-          />
-        </div>
-        {!template && (
-          <p className="hint">
-            {downloadedTo
-              ? `模板已保存到 ${downloadedTo}，填好后在这里上传。`
-              : '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。'}
-          </p>
-        )}
-        {failures.template && (
-          <p className="intake-failure" role="alert">
-            {failures.template}
-          </p>
-        )}
-        {template && <TemplateResult template={template} />}
-      </div>
-
+      <TemplateField intake={intake} state={state} disabled={disabled} />
       <div className="intake-field">
         <label htmlFor={`${id}-name`}>商品名称</label>
         <Input

@@ -79,11 +79,12 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         </p>
       )}
       <Table
+        className="intake-table"
         size="small"
         rowKey={specification => specifications.indexOf(specification)}
         columns={COLUMNS}
         dataSource={specifications}
-        pagination={{ pageSize: 6, hideOnSinglePage: true, showSizeChanger: false }}
+        pagination={{ pageSize: 6, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
       />
       <p className="hint">
         价格按本次页面数据中的组合对应；未折算多件优惠，不作为本款售价。库存、视频和全部评论未读取；差评读取状态：

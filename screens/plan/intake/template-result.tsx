@@ -65,7 +65,7 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
       )}
       {skus.length > 0 && (
         <Table
-          className="intake-skus"
+          className="intake-table"
           size="small"
           rowKey="row"
           columns={COLUMNS}

@@ -73,7 +73,7 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
         />
       )}
       {photos.length === 0 ? (
-        <div className="photos-empty">
+        <div className="intake-empty">
           <p>把商品照片拖到这里，会自动认出主照片、细节和资质。</p>
           {pick}
           <p className="hint">可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。</p>
