@@ -1,5 +1,6 @@
 import type { Tone } from '../../kit/tones.tsx';
 import type { Editor, EditorPart } from './editor.ts';
+import { unsavedPart } from './unsaved-part.ts';
 
 interface PartState {
   part: EditorPart;
@@ -10,7 +11,7 @@ interface PartState {
 type State = [text: string, kind: Tone];
 
 /** How far each part of the plan editor is, in the order in which they are listed. */
-export function partStates(editor: Pick<Editor, 'job' | 'facts'>): PartState[] {
+export function partStates(editor: Pick<Editor, 'job' | 'facts' | 'state'>): PartState[] {
   const states: Record<EditorPart, State> = {
     contents: contentsState(editor),
     images: imagesState(editor),
@@ -19,6 +20,8 @@ export function partStates(editor: Pick<Editor, 'job' | 'facts'>): PartState[] {
     publishing: policyState(editor),
     check: checkState(editor),
   };
+  const unsaved = unsavedPart({ job: editor.job, unsaved: editor.state.unsaved });
+  if (unsaved) states[unsaved.part] = ['未保存', 'warning'];
   return Object.entries(states).map(([part, [text, kind]]) => ({ part: part as EditorPart, text, kind }));
 }
 

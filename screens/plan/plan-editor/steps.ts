@@ -14,6 +14,7 @@ import {
 import type { Editor } from './editor.ts';
 import { listingSteps, missingImages } from './listing-progress.ts';
 import { isOrderedElsewhere } from './plan-facts.ts';
+import { unsavedPart } from './unsaved-part.ts';
 import { type WayOut, wayOut } from './ways-out.ts';
 
 /** Something that the seller can do next. */
@@ -78,6 +79,12 @@ export function nextSteps(editor: Editor): Steps {
     return {
       hint: '店铺核实后才能上架',
       main: { label: '核实店铺', take: () => verifyStore(product) },
+    };
+  const unsaved = unsavedPart({ job, unsaved: state.unsaved });
+  if (unsaved)
+    return {
+      hint: '有选好的内容还没有保存',
+      main: { label: '去保存', take: () => editor.open(unsaved.part, unsaved.field) },
     };
   if (!preview) return { hint: '检查后就能采用', main: check };
   if (openHits.length > 0)

@@ -8,6 +8,7 @@ import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { whyClosed } from '../shown-plan.ts';
+import { SAVE_FIELDS } from '../unsaved-part.ts';
 import {
   areDetailsOutdated,
   type DetailWish,
@@ -97,7 +98,7 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
         })}
       </ul>
       {note && <p className="hint">{note}</p>}
-      <div className="controls">
+      <div id={SAVE_FIELDS.details} tabIndex={-1} className="controls">
         <RunButton
           uiRole="functional"
           disabled={Boolean(closed) || types.length === 0}

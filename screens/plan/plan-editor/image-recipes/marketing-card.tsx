@@ -9,6 +9,7 @@ import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { whyClosed } from '../shown-plan.ts';
+import { SAVE_FIELDS } from '../unsaved-part.ts';
 import { FactSelect, PhotoSelect } from './choices.tsx';
 import { usePhotoPictures } from './photos.ts';
 import {
@@ -171,25 +172,27 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
         {text('footer')}
       </div>
       {scenes > 0 && <p className="hint">{scenes} 张卡片由AI制作场景，制作时会产生费用。</p>}
-      {marketingSlots(plan).map(({ id, order }) => (
-        <div key={id} className="controls">
-          <span title={id}>目标槽位：主图 {order}</span>
-          <RunButton
-            uiRole="functional"
-            disabled={Boolean(closed || problem)}
-            disabledReason={closed || problem}
-            run={() => save(id)}
-          >
-            保存 T1 卡片配方
-          </RunButton>
-          {isEdited && (
-            <ActionButton type="text" onClick={() => product.keepInput({ marketing_image: undefined })}>
-              放弃修改
-            </ActionButton>
-          )}
-          {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
-        </div>
-      ))}
+      <div id={SAVE_FIELDS.marketing} tabIndex={-1}>
+        {marketingSlots(plan).map(({ id, order }) => (
+          <div key={id} className="controls">
+            <span title={id}>目标槽位：主图 {order}</span>
+            <RunButton
+              uiRole="functional"
+              disabled={Boolean(closed || problem)}
+              disabledReason={closed || problem}
+              run={() => save(id)}
+            >
+              保存 T1 卡片配方
+            </RunButton>
+            {isEdited && (
+              <ActionButton type="text" onClick={() => product.keepInput({ marketing_image: undefined })}>
+                放弃修改
+              </ActionButton>
+            )}
+            {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
+          </div>
+        ))}
+      </div>
       <OutcomeLine outcome={state.outcomes[PLACE]} />
     </Card>
   );

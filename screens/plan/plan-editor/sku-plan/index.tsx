@@ -6,6 +6,7 @@ import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { shownPlan, whyClosed } from '../shown-plan.ts';
+import { SAVE_FIELDS } from '../unsaved-part.ts';
 import { UPDATE_PLACE, updateSkuPlan } from './actions.ts';
 import { usePlatformNames } from './platform-names.ts';
 import {
@@ -81,7 +82,7 @@ function SkuPlanCard({ product, job, plan }: Props) {
         closed={closed !== ''}
       />
       {!isAdopted && (
-        <div className="sku-plan-update">
+        <div id={SAVE_FIELDS.sku} tabIndex={-1} className="sku-plan-update">
           <div className="controls">
             <RunButton
               uiRole="functional"
