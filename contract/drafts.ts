@@ -310,6 +310,12 @@ export function isPrice(value: unknown): value is number {
   );
 }
 
+/** What a store has to take of a listing: its category and the names of the SKUs' texts. */
+export function storeOptions(form: DraftForm): string[] {
+  const { store_id, category1, category2, category3, spec1, spec2 } = form;
+  return [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
+}
+
 /** The ids of the stores in which the draft will be listed. */
 export function targetStores({ store_ids, store_id }: DraftForm): string[] {
   if (store_ids && store_ids.length > 0) return store_ids;

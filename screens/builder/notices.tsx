@@ -14,7 +14,7 @@ import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import './notices.css';
 
 /** Holds the id of the draft that a product plan sent here for review. */
-const REVIEWED_DRAFT = 'sop.review.builder';
+export const REVIEWED_DRAFT = 'sop.review.builder';
 
 type Shown<K extends keyof EditorState> = Pick<EditorState, K> & { editor: DraftEditor };
 

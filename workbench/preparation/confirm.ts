@@ -1,3 +1,4 @@
+import { storeOptions } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
@@ -5,7 +6,7 @@ import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { formDigest, optionSignature, optionValues, same } from './digests.ts';
+import { formDigest, optionSignature, same } from './digests.ts';
 import { freezeImages } from './files/index.ts';
 import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
@@ -92,7 +93,7 @@ function confirmedOptions(
   confirmation: unknown,
 ): ProductOptions | undefined {
   const { selection } = isRecord(confirmation) ? confirmation : {};
-  if (!same({ selection }, { selection: optionValues(form) }))
+  if (!same({ selection }, { selection: storeOptions(form) }))
     throw refuse('确认内容已变化，请重新打开确认弹窗');
   const { store_id, category1, category2, category3, spec1, spec2 } = form;
   if (!store_id || !category1 || !category2 || !category3 || !spec1)
@@ -109,7 +110,7 @@ function confirmedOptions(
     verified: true,
     mode: 'operator',
     store_id,
-    selection: optionValues(form),
+    selection: storeOptions(form),
     signature,
     source: `运营确认 · 店铺 ${store_id} · 类目 ${categories} · 规格 ${specifications}`,
     checked_at: new Date().toISOString(),

@@ -4,6 +4,7 @@ import {
   type DraftForm,
   type DraftSku,
   isMadeCode,
+  storeOptions,
 } from '../../contract/drafts.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/intake.ts';
 import { isRecord } from '../../contract/payload.ts';
@@ -25,18 +26,13 @@ export function same(one: unknown, other: unknown): boolean {
   return canonicalDigest(one) === canonicalDigest(other);
 }
 
-/** What a check of store, category and names was made for. */
-export function optionValues({ store_id, category1, category2, category3, spec1, spec2 }: DraftForm) {
-  return [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
-}
-
 export function optionSignature(form: DraftForm): string {
-  return canonicalDigest(optionValues(form));
+  return canonicalDigest(storeOptions(form));
 }
 
 /** What a check of the certificates was made for. */
 export function qualificationSignature(form: DraftForm): string {
-  return canonicalDigest([...optionValues(form), form.brand ?? '', form.attributes ?? []]);
+  return canonicalDigest([...storeOptions(form), form.brand ?? '', form.attributes ?? []]);
 }
 
 /** What the store's own page said about certificates, as long as it holds for the draft. */

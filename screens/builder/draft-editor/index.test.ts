@@ -424,6 +424,46 @@ test('an action that fails because of an old revision reads the draft again', as
   assert.equal(title(editor), 'theirs');
 });
 
+test('the seller approves every warning once, as long as the draft stays the same', async () => {
+  const editor = await open();
+  const title = {
+    ...{ field_label: '标题', affected_field: '标题' },
+    reason: '与别的店铺相同',
+    suggestion: '',
+  };
+  const review = { store_name: '一店', blocking_items: [], warnings: [title] };
+  const store_reviews = [review, { ...review, store_name: '二店', warnings: [] }];
+  const check = async () => {
+    questions = [];
+    const { requires_confirmation } = await editor.checkWithApproval({ ofEveryWarning: true });
+    return [requires_confirmation, questions.length];
+  };
+  answers['builder.check'] = () => ({ ...CHECK, store_reviews });
+  agreed = false;
+  assert.deepEqual(await check(), [true, 1]);
+  assert.match(questions[0]?.content ?? '', /^一店 · 标题：与别的店铺相同\n/);
+  agreed = true;
+  assert.deepEqual(await check(), [false, 1]);
+  assert.deepEqual(await check(), [false, 0]);
+  editor.editBuilderForm({ title: 'new' });
+  await pass(500);
+  assert.deepEqual(await check(), [false, 1]);
+});
+
+test('a check that runs while the seller types changes nothing that they have typed', async () => {
+  const editor = await open();
+  const slow = Promise.withResolvers<DraftCheck>();
+  answers['builder.check'] = () => slow.promise;
+  const check = editor.checkQuietly();
+  editor.editBuilderForm({ title: 'typed' });
+  slow.resolve(CHECK);
+  await check;
+  assert.equal(title(editor), 'typed');
+  assert.equal(editor.state().checkCurrent, false);
+  await pass(500);
+  assert.equal(stored.a?.form.title, 'typed');
+});
+
 test('leaving saves the last edits, and needs no save when there are none', async () => {
   const editor = await open();
   assert.equal(await editor.mayLeave(), true);

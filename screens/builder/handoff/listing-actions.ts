@@ -1,4 +1,4 @@
-import { type Draft, productCode } from '../../../contract/drafts.ts';
+import { type Draft, productCode, storeOptions } from '../../../contract/drafts.ts';
 import type { Qualification } from '../../../contract/preparation.ts';
 import type { Ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -21,6 +21,8 @@ export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, ()
   /** Creates the product record, or only notes the listing as long as it isn't complete. */
   keep(isComplete: boolean): Promise<void>;
   publish(): Promise<void>;
+  /** Shows the publish tasks, without starting them. */
+  openTasks(): Promise<void>;
   /** Whether a product record may exist although the draft doesn't say so. */
   isInDoubt(job: PlannedJob, draft: Draft): boolean;
 }
@@ -108,9 +110,8 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     answer: qualification =>
       onProduct(ACTIONS.answer, async ({ form }) => {
         await send('sop.preparation_save', { data: { qualification } });
-        const { store_id, category1, category2, category3, spec1, spec2 } = form;
-        const selection = [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
-        await send('sop.preparation_confirm', { options_confirmation: { selection }, basics_only: true });
+        const options_confirmation = { selection: storeOptions(form) };
+        await send('sop.preparation_confirm', { options_confirmation, basics_only: true });
       }),
     async certificate() {
       await editor.runBuilderAction(async ({ id, revision }) => {
@@ -132,6 +133,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       await onProduct(KEEP_AS_TASK, () => send('sop.preparation_listing_save', { frozen_version_id }));
     },
     publish: () => create(listing.createAndStart),
+    openTasks: listing.openPendingTasks,
     isInDoubt,
   };
 }

@@ -4,10 +4,11 @@ import { ask, ClosedReasonContext } from '../../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../../kit/navigate.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
+import { SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
 import type { EditorState } from '../draft-editor/index.ts';
 import { ImageMaterialsCard } from '../image-materials/index.ts';
-import { Failures, LostEdits } from '../notices.tsx';
+import { Failures, LostEdits, REVIEWED_DRAFT } from '../notices.tsx';
 import { useDraftEditor } from '../use-draft-editor.ts';
 import { differencesOf, obstacleOf } from './adopted-plan.ts';
 import { ChangedTexts } from './changed-texts.tsx';
@@ -17,7 +18,7 @@ import { hasOwnImages, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { TargetCard } from './target-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
-import { verdictOf } from './verdict.ts';
+import { awaitedStep, verdictOf } from './verdict.ts';
 import { VerdictBar } from './verdict-bar.tsx';
 import '../builder.css';
 import './handoff.css';
@@ -32,14 +33,14 @@ interface Props {
 
 /** The listing of an adopted plan: what is still to do for it, its stores, its prices, and its two final steps. */
 export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Props) {
-  const [editor, state] = useDraftEditor(ask, job.builder_id);
-  const { draft, stores, editable, busy, check, checkCurrent } = state;
+  const [editor, stored] = useDraftEditor(ask, job.builder_id);
+  const { draft, stores, busy, check, checkCurrent } = stored;
   const latest = useRef(handoff);
   latest.current = handoff;
   const [actions] = useState(() =>
     createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
   );
-  const { checkFailure, checkAgain } = useAutomaticCheck(editor, state);
+  const { checkFailure, checkAgain } = useAutomaticCheck(editor, stored);
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -48,34 +49,47 @@ export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Pro
     };
   }, [leaveGuard, editor]);
 
+  // From the page without a plan, this leads back.
+  const isOpen = draft?.state === 'editing';
+  useEffect(() => {
+    writeStored(SELECTED_PLAN, product.id);
+    writeStored(REVIEWED_DRAFT, isOpen ? (job.builder_id ?? null) : null);
+  }, [product, job.builder_id, isOpen]);
+
   // Draft and product are read apart from each other. Whichever is older is read again.
   useEffect(() => {
     if (!draft || busy || draft.revision === job.revision) return;
     void (draft.revision < job.revision ? editor.followStored() : product.read());
   }, [editor, product, busy, draft?.revision, job.revision]);
 
-  if (!draft) return <NoDraft {...state} read={() => editor.start(job.builder_id)} />;
+  if (!draft) return <NoDraft {...stored} read={() => editor.start(job.builder_id)} />;
 
+  const isAwaited = awaitedStep({ ...stored, job, draft }) !== null;
+  // What is being created must stay as it was checked. The page says how long that takes, and isn't busy otherwise.
+  const state = isAwaited ? { ...stored, editable: false, busy: false } : stored;
+  const { editable } = state;
   const readiness = ListingCheckSections(draft, stores ?? [], state);
   const hints = builderCheckHints(draft, readiness, check, { checkCurrent });
   const obstacle = draft.state === 'editing' ? obstacleOf(job, handoff) : null;
   const steps = listingSteps({ job, draft, hints });
   const inDoubt = actions.isInDoubt(job, draft);
-  const verdict = verdictOf({ ...state, job, draft, obstacle, steps, checkFailure, inDoubt });
+  const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, inDoubt });
   const differences = obstacle ? differencesOf(job, draft.form) : [];
   const isLocked = draft.state !== 'editing';
   return (
-    <ClosedReasonContext value={closedReason(busy, isLocked)}>
+    <ClosedReasonContext value={closedReason(busy || isAwaited, isLocked)}>
       <div className="page builder handoff" inert={state.leaving}>
         <VerdictBar
-          {...{ job, draft, state, verdict, obstacle, actions, navigate, handoff }}
+          {...{ job, draft, state, verdict, actions, navigate, handoff }}
+          // With differences, the card below leads to the plan.
+          obstacle={differences.length > 0 ? null : obstacle}
           checkAgain={checkFailure ? checkAgain : undefined}
         />
         <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {differences.length > 0 && (
           <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
         )}
-        {!isLocked && (
+        {!isLocked && !obstacle && (
           <StepsCard {...{ state, actions, navigate }} steps={[...steps, reviewStep(state, hints)]} />
         )}
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
@@ -84,6 +98,7 @@ export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Pro
         {hasOwnImages(job) && (
           <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
             <ImageMaterialsCard
+              title="图片素材"
               item={draft}
               editable={editable}
               act={editor.runBuilderAction}

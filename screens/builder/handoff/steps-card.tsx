@@ -83,7 +83,7 @@ function StepButtons({ step, isNext, state, actions, navigate }: StepProps & { i
         uiRole={role(0)}
         onClick={() => focusBuilderField(hint.target, hint)}
       >
-        去填写
+        {hint.target === 'materials' ? '去添加' : '去填写'}
       </ActionButton>
     );
   return step.ways?.map((way, index) => {

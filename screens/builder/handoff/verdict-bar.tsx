@@ -55,7 +55,7 @@ export function VerdictBar({ job, draft, state, verdict, actions, ...props }: Pr
           {PUBLISH}
         </RunButton>
       </div>
-      <Standing {...props} job={job} verdict={verdict} />
+      <Standing {...props} job={job} verdict={verdict} actions={actions} />
     </section>
   );
 }
@@ -71,35 +71,31 @@ function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
   );
 }
 
-type StandingProps = Omit<Props, 'actions' | 'draft' | 'state'>;
+type StandingProps = Omit<Props, 'draft' | 'state'>;
 
-/** What the page says about the listing, and the way out when the plan holds it up. */
-function Standing({ job, verdict, obstacle, handoff, navigate, checkAgain }: StandingProps) {
-  const { adopted_version: version } = job.preparation.operation_plan ?? {};
+/** What the page says about the listing, with the button that leads on. */
+function Standing({ verdict, ...props }: StandingProps) {
+  const way = wayOn(props);
   return (
     <div className="verdict-standing" role="status">
       <StatusTag kind={verdict.tone}>{verdict.tag}</StatusTag>
       <span>{verdict.text}</span>
-      {checkAgain && (
-        <ActionButton size="small" onClick={checkAgain}>
-          重新检查
+      {way && (
+        <ActionButton size="small" icon={null} uiRole="functional" onClick={() => void way.go()}>
+          {way.label}
         </ActionButton>
       )}
-      {obstacle?.way === 'newer' && version && (
-        <ActionButton
-          size="small"
-          uiRole="functional"
-          onClick={() => void navigate('builder', { ...handoff, frozen_version_id: version.id })}
-        >
-          按新方案继续
-        </ActionButton>
-      )}
-      {obstacle?.way === 'plan' && (
-        <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-check')}>
-          去商品方案
-        </ActionButton>
-      )}
-      <Version job={job} handoff={handoff} />
+      <Version {...props} />
     </div>
   );
+}
+
+/** Null when a final button or one of the steps leads on. */
+function wayOn({ job, obstacle, handoff, actions, navigate, checkAgain }: Omit<StandingProps, 'verdict'>) {
+  const { id } = job.preparation.operation_plan?.adopted_version ?? {};
+  if (job.runtime?.length) return { label: '查看上架任务', go: actions.openTasks };
+  if (obstacle?.way === 'newer' && id)
+    return { label: '按新方案继续', go: () => navigate('builder', { ...handoff, frozen_version_id: id }) };
+  if (obstacle) return { label: '去商品方案', go: () => navigate('plan-check') };
+  return checkAgain ? { label: '重新检查', go: checkAgain } : null;
 }

@@ -1,4 +1,6 @@
 import { type Draft, productCode, targetStores } from '../../../contract/drafts.ts';
+import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { type BuilderStatusMessage, type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
@@ -14,9 +16,12 @@ export interface Verdict {
   canPublish: boolean;
 }
 
-interface Situation extends Pick<EditorState, 'check' | 'checkCurrent' | 'message'> {
+interface Sent extends Pick<EditorState, 'busy' | 'message'> {
   job: PlannedJob;
   draft: Draft;
+}
+
+interface Situation extends Sent, Pick<EditorState, 'check' | 'checkCurrent'> {
   obstacle: Obstacle | null;
   steps: ListingStep[];
   /** Why the last automatic check has failed. */
@@ -29,10 +34,11 @@ type Saying = [tag: string, tone: Tone, text: string];
 
 export function verdictOf(situation: Situation): Verdict {
   const { job, draft } = situation;
+  const awaited = awaitedStep(situation);
+  if (awaited) return verdict(awaited);
   const message = finalMessage(situation);
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
-  const sending = isBeingSent(job, draft);
-  if (sending) return verdict(sending);
+  if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job.runtime));
   const begun = BEGUN[draft.state];
   if (begun) return verdict(begun, { canKeep: draft.state === 'syncing', canPublish: true });
   const { obstacle, steps, check } = situation;
@@ -51,7 +57,7 @@ function verdict([tag, tone, text]: Saying, can: Partial<Verdict> = {}): Verdict
 }
 
 /** How the last use of a final button went. */
-function finalMessage({ draft, message }: Situation): BuilderStatusMessage | undefined {
+function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
   const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label ?? '');
   return isFinal ? message : undefined;
 }
@@ -67,21 +73,27 @@ const BEGUN: Partial<Record<Draft['state'], Saying>> = {
     'warning',
     '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。',
   ],
-  created: ['已创建', 'success', '商品记录已创建，还没有加入上架列表。确认发布后授权并开始上架。'],
+  created: ['已创建', 'success', '已保存为待上架任务，还没有加入上架列表。确认发布后授权并开始上架。'],
   ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
 };
 
-/** A step was sent, maybe before the page was opened, and its answer is still awaited. */
-function isBeingSent(
-  { in_work, commit_started, authorize_started }: PlannedJob,
-  draft: Draft,
-): Saying | null {
-  const patience = '最长要等 15 分钟。可以先去其他页面，结果会显示在这里。';
-  if (in_work && commit_started && (draft.state === 'editing' || draft.state === 'syncing'))
-    return ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
-  if (in_work && authorize_started && draft.state === 'created')
-    return ['授权中', 'info', `正在等商品授权上架，${patience}`];
-  return null;
+/** A final step was sent, maybe before the page was opened, and its answer hasn't come yet. */
+export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null {
+  const { in_work, commit_started, authorize_started } = job;
+  const isOther = busy && !finalMessage({ draft, message });
+  if (!in_work || !commit_started || isOther || draft.state === 'ready') return null;
+  const patience = '最长要等 15 分钟。可以先去其他页面，不会重复创建。';
+  return draft.state === 'created' && authorize_started
+    ? ['授权中', 'info', `正在等商品授权上架，${patience}`]
+    : ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
+}
+
+/** How far the stores are with a listing whose tasks were started. */
+function publicationOf(tasks: TaskExecutionStatus[]): Saying {
+  const published = tasks.filter(({ display_status }) => display_status === RUN_PUBLISHED).length;
+  if (published === tasks.length) return ['已发布', 'success', `已在 ${published} 家店铺发布`];
+  const text = `${published}/${tasks.length} 家店铺已发布，其余请在上架任务中查看`;
+  return tasks.some(({ is_live }) => is_live) ? ['上架中', 'info', text] : ['待处理', 'warning', text];
 }
 
 function doubt(draft: Draft): Saying {

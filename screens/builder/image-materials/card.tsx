@@ -12,6 +12,7 @@ import { type ChangeImages, ImagePreviews } from './previews.tsx';
 import './image-materials.css';
 
 interface Props {
+  title?: string;
   item: Draft;
   editable: boolean;
   act: RunAction;
@@ -25,7 +26,7 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 ];
 
 /** Brings images into a draft and sorts them. */
-export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) => {
+export const ImageMaterialsCard = memo(({ title = '1. 图片素材', item, editable, act, accept }: Props) => {
   // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -47,7 +48,7 @@ export const ImageMaterialsCard = memo(({ item, editable, act, accept }: Props) 
       id="builder-edit-materials"
       className="image-materials"
       aria-busy={busy}
-      title={<BusyTitle text="1. 图片素材" busy={busy} />}
+      title={<BusyTitle text={title} busy={busy} />}
       actions={
         <ActionButton
           // The first thing to do. Later, it would replace all images.

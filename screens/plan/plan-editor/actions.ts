@@ -1,4 +1,4 @@
-import { categoryNames } from '../../../contract/drafts.ts';
+import { categoryNames, storeOptions } from '../../../contract/drafts.ts';
 import type { TitleSource } from '../../../contract/product-plan.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -82,8 +82,7 @@ export async function confirmStore(product: OpenProduct): Promise<void> {
     cancelText: '返回',
   });
   if (!agreed) return;
-  const selection = [form.store_id, ...categoryNames(form), form.spec1, form.spec2].map(value => value ?? '');
-  const confirmation = { options_confirmation: { selection }, basics_only: true };
+  const confirmation = { options_confirmation: { selection: storeOptions(form) }, basics_only: true };
   await product.act('sop.preparation_confirm', confirmation, { place: PLACES.step });
 }
 

@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import type { Draft, DraftCheck, DraftState } from '../../../contract/drafts.ts';
+import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
+import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { HandoffPage } from './handoff-page.tsx';
+import { PLAN, testListing, testPlannedJob } from './test-listing.ts';
+
+const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [], store_reviews: [] };
+
+let draft: Draft;
+let job: PlannedJob;
+let root: Root;
+/** What was sent that changes or checks something, and the pages that were opened. */
+let sent: string[];
+let answers: Record<string, () => unknown>;
+
+function moveTo(state: DraftState): Draft {
+  draft = { ...draft, state, phase: state, steps: { product: { id: 'rec1' } } };
+  return draft;
+}
+
+const usual: Record<string, () => unknown> = {
+  'sop.get': () => job,
+  'builder.get': () => draft,
+  'builder.check': () => PASSED as unknown as DraftCheck,
+  'builder.commit': () => moveTo('created'),
+  'builder.authorize': () => moveTo('ready'),
+  'sop.preparation_listing_save': () => job,
+  'stores.list': () => [{ record_id: 's1', name: '一店', fields: { 是否启用: '是' } }],
+  'builder.spec_options': () => ({ names: ['规格'], complete: true }),
+  'builder.category_attributes': () => ({ fields: [], sources: [], warnings: [] }),
+};
+const READS = /^(sop\.get|builder\.(get|list|spec|category|preview).*|stores\.list)$/;
+
+async function invoke(type: string) {
+  if (!READS.test(type)) sent.push(type.replace(/^(builder\.|sop\.preparation_)/, ''));
+  return structuredClone((await (answers[type] ?? usual[type])?.()) ?? []);
+}
+Object.assign(window, { listingApp: { invoke } });
+
+const navigate: Navigate = async (to, handoff) => {
+  sent.push(`→ ${to}${handoff ? ` ${handoff.frozen_version_id}` : ''}`);
+  return true;
+};
+
+async function open(handoff: Partial<PlanHandoff> = {}): Promise<void> {
+  const plan = { product_plan_id: PLAN, frozen_version_id: 'v1', target_platform: '拼多多', ...handoff };
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () =>
+    root.render(<HandoffPage handoff={plan} navigate={navigate} leaveGuard={{ current: null }} />),
+  );
+  await settle();
+}
+
+/** Waits until the automatic check is done. */
+const settle = () => act(() => pause(450));
+
+const buttons = () => [...document.querySelectorAll('button')];
+const button = (label: string) => buttons().find(({ textContent }) => textContent?.includes(label));
+const standing = () => document.querySelector('.verdict-standing')?.textContent;
+
+async function press(label: string): Promise<void> {
+  await act(async () => button(label)?.click());
+  await settle();
+}
+
+beforeEach(() => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  mock.method(document, 'hasFocus', () => true);
+  sessionStorage.clear();
+  draft = testListing();
+  job = testPlannedJob();
+  sent = [];
+  answers = {};
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  mock.timers.reset();
+});
+
+test('a listing that lacks nothing is checked by itself, and then published as it was adopted', async () => {
+  await open();
+  assert.match(standing() ?? '', /审核通过/);
+  assert.deepEqual(sent, ['check']);
+  await press('确认发布');
+  assert.deepEqual(sent, ['check', 'check', 'commit', 'authorize', '→ tasks']);
+  assert.ok(sessionStorage.getItem('publish.handoff'));
+});
+
+test('nothing is created from a plan that was adopted again while the page is open', async () => {
+  await open();
+  answers['builder.check'] = () => {
+    job = testPlannedJob({}, { adopted_version: { id: 'v2', builder_id: 'b' } as never });
+    return PASSED;
+  };
+  await press('确认发布');
+  assert.deepEqual(sent, ['check', 'check']);
+  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+  await press('按新方案继续');
+  assert.equal(sent.at(-1), '→ builder v2');
+});
+
+test('a listing without its images is kept as a task, and nothing is created for it', async () => {
+  const reason = '图片尚未完成逐张验收';
+  job = testPlannedJob({
+    issues: [{ field: 'images', message: reason }],
+    listing_handoff: {
+      ...(job.preparation.listing_handoff as object),
+      publish_ready: false,
+      reason,
+    } as never,
+  });
+  await open();
+  assert.match(standing() ?? '', /图片待完成，任务尚不可发布/);
+  assert.equal(button('确认发布')?.disabled, true);
+  sent = [];
+  await press('保存为待上架任务');
+  assert.deepEqual(sent, ['listing_save']);
+  assert.match(standing() ?? '', /已保存为待上架任务/);
+});
+
+test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {
+  job = { ...job, commit_started: true, in_work: true };
+  await open();
+  assert.match(standing() ?? '', /正在等飞书创建商品记录.*15 分钟/);
+  assert.equal(button('确认发布')?.disabled, true);
+  job = { ...job, in_work: undefined };
+  await act(async () => mock.timers.tick(5500));
+  await settle();
+  assert.match(standing() ?? '', /可能已经存在.*D1/);
+  sent = [];
+  await press('确认发布');
+  assert.deepEqual(sent, []);
+  await press('没有，继续创建');
+  assert.deepEqual(sent.slice(0, 2), ['check', 'commit']);
+});
+
+test('a hand-off that names no plan reads nothing', async () => {
+  await open({ product_plan_id: PLAN.toUpperCase() });
+  assert.match(document.body.textContent ?? '', /请从商品方案重新进入/);
+  assert.deepEqual(sent, []);
+});

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DraftForm } from '../../../contract/drafts.ts';
+import type { ReadinessIssue } from '../../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
+import { listingSteps } from './steps.ts';
+import { testListing, testPlannedJob } from './test-listing.ts';
+
+interface Case {
+  issues?: string[];
+  /** Of its record. */
+  product?: object;
+  plan?: ProductPlanRecord;
+  form?: DraftForm;
+}
+
+/** Each step that isn't done, with the way out. */
+function openSteps({ issues = [], product, plan, form }: Case): string {
+  const draft = testListing(form);
+  const found = issues.map((field): ReadinessIssue => ({ field, message: field }));
+  const job = testPlannedJob({ issues: found, ...product }, plan, draft);
+  const hints = builderCheckHints(draft, ListingCheckSections(draft), null);
+  return listingSteps({ job, draft, hints })
+    .filter(({ state }) => state !== 'done')
+    .map(({ key, state, ways, hints }) => [key, state, ...(ways ?? hints?.map(({ target }) => target) ?? [])])
+    .map(step => step.join(' '))
+    .join(', ');
+}
+
+const order = (state: string, status?: string) => ({
+  requests: { r: { module: 'images', state, progress: status && { status } } },
+});
+const NOT_READ = {
+  store_verification_attempt: { matched: false, error: '没有登录', at: '', observation: null },
+};
+
+test('whatever the gate of a listing asks for has a step with its way out', () => {
+  const cases: [name: string, product: Case, expected: string][] = [
+    ['complete', {}, ''],
+    ['a field', { form: { spec1: '' }, issues: ['category'] }, 'fields open sku'],
+    ['the page has not found it', { issues: ['skus.0.value1'] }, 'fields open sku'],
+    ['only the plan has it', { issues: ['facts'] }, 'fields open plan-basic'],
+    [
+      'no store',
+      { form: { store_id: '', store_ids: [] }, issues: ['options'] },
+      'fields open target, store later',
+    ],
+    ['store', { issues: ['options', 'qualification'] }, 'store open verify'],
+    ['not read', { issues: ['options'], product: NOT_READ }, 'store open verify answer'],
+    ['title too short', { form: { title: '短' }, issues: ['title'] }, 'content open plan-copy'],
+    [
+      'prices of a table',
+      { issues: ['pricing'], product: { pricing: { mode: 'source_plus' } } },
+      'content open plan-basic',
+    ],
+    [
+      'nothing made yet',
+      { issues: ['title', 'skus', 'pricing', 'images'] },
+      'content open prepare, images later',
+    ],
+    ['after the store', { issues: ['options', 'skus'] }, 'store open verify, content later'],
+    [
+      'another price',
+      { issues: ['skus'], product: { requests: { r: { module: 'skus', receipt_id: 'x' } } } },
+      'content open prices',
+    ],
+    ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare'],
+    ['waiting for a producer', { issues: ['images'], product: order('pending') }, 'images open plan-images'],
+    ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images'],
+    ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images'],
+    [
+      'own images',
+      { issues: ['main', 'detail'], plan: { adopted: { execution_policy: { ai_image_generation: false } } } },
+      'images open materials materials',
+    ],
+  ];
+  for (const [name, product, expected] of cases) {
+    const plan = { image_request_id: 'r', ...product.plan };
+    assert.equal(openSteps({ ...product, plan }), expected, name);
+  }
+});
