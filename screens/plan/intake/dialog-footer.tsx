@@ -20,10 +20,10 @@ export function DialogFooter({ intake, state, navigate }: Props) {
   return (
     <div className="intake-footer">
       <div className="intake-footer-text" role="status">
-        {failures.creation && !busy ? (
-          <span className={inDoubt ? 'intake-open' : 'intake-failure'}>{failures.creation}</span>
-        ) : missing.length > 0 ? (
+        {missing.length > 0 ? (
           <span className="intake-open">还差：{missing.join('、')}</span>
+        ) : failures.creation ? (
+          <span className={inDoubt ? 'intake-open' : 'intake-failure'}>{failures.creation}</span>
         ) : (
           <span>{readyText(state, photos.length, waitsFor)}</span>
         )}

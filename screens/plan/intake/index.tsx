@@ -31,7 +31,11 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
       destroyOnHidden
     >
       <div className="intake-body">
-        {product ? <Progress product={product} /> : <Entries intake={intake} state={state} />}
+        {product ? (
+          <Progress product={product} isBusy={busy !== null} />
+        ) : (
+          <Entries intake={intake} state={state} />
+        )}
       </div>
     </ActionModal>
   );

@@ -5,7 +5,7 @@ import { useProduct } from '../open-product/open-products.ts';
 import { PLAN_PLACE } from '../plan-steps.ts';
 
 /** The product exists. Shows what it has, and how its plan comes along. */
-export function Progress({ product }: { product: OpenProduct }) {
+export function Progress({ product, isBusy }: { product: OpenProduct; isBusy: boolean }) {
   const { job, work, outcomes, readFailure } = useProduct(product);
   const { name, attachments = [] } = job?.preparation ?? {};
   const photos = attachments.filter(({ dimensions }) => dimensions).length;
@@ -20,11 +20,17 @@ export function Progress({ product }: { product: OpenProduct }) {
         </div>
       </li>
       <li>
-        {work ? <LoadingOutlined /> : <ClockCircleOutlined />}
-        {work ? (
+        {isBusy ? <LoadingOutlined /> : <ClockCircleOutlined />}
+        {isBusy ? (
           <div>
             <strong>
-              正在生成商品方案 · 已用 <Duration since={work.since} />
+              正在生成商品方案
+              {work && (
+                <>
+                  {' '}
+                  · 已用 <Duration since={work.since} />
+                </>
+              )}
             </strong>
             <p>{waitingText(work)}</p>
           </div>
@@ -43,7 +49,8 @@ export function Progress({ product }: { product: OpenProduct }) {
   );
 }
 
-function waitingText({ stop }: LongWork): string {
+function waitingText(work: LongWork | null): string {
+  const stop = work?.stop;
   if (stop === 'asked') return '正在等待本次生成停止，商品资料会保留。';
   if (stop === 'refused') return '还没有停下来。可以不再等待，方案生成后会自动出现在商品里。';
   return '一般需要两分钟。可以关闭这个窗口，生成不会中断。';

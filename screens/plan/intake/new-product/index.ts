@@ -14,7 +14,7 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import type { Guarded } from '../../../kit/window-guard.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
-import { GENERATE, hasPlan, PLAN_INSTRUCTION } from '../../plan-steps.ts';
+import { GENERATE, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../plan-steps.ts';
 import { readAttachmentFile } from '../../shared.ts';
 import { createIntakePhotos, type IntakePhotos } from '../photos/index.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
@@ -73,33 +73,20 @@ export function createNewProduct(ask: Ask): NewProduct {
   let epoch: string | undefined;
   /** What was sent to create the product, as long as nobody knows whether that has worked. */
   let sent: PlanStart | undefined;
-  /** The texts that the photos were last recognised with. */
-  let recognizedTexts = '';
 
   const photos = createIntakePhotos(() => {
     const { name, materials, skus } = state();
     return { request_id, name, materials, skus };
   });
 
-  function texts(): string {
-    const { name, materials } = state();
-    return `${name}\n${materials}`;
-  }
-
-  function factsChanged(): void {
-    recognizedTexts = texts();
-    photos.factsChanged();
-  }
-
   async function open(intake: PlanIntake = {}): Promise<void> {
-    if (state().busy || !(await mayLeave())) return;
+    if (state().busy || (hasUnsavedEdits() && !(await ask(DROP_INPUT)))) return;
     isCurrent = openings.begin();
     request_id = crypto.randomUUID();
     sent = undefined;
     given = givenRows(intake.skus ?? []);
     const { name = '', content: materials = '' } = intake;
     change({ ...NOTHING_ENTERED, open: true, name, materials, skus: given });
-    recognizedTexts = texts();
     photos.open(intake.attachments);
     await Promise.all([readEpoch(), !name && readSelectedName(isCurrent)]);
   }
@@ -119,7 +106,7 @@ export function createNewProduct(ask: Ask): NewProduct {
     const name = product?.preparation?.name;
     if (!name || !isWanted() || state().name !== '' || state().nameFrom !== 'opening') return;
     change({ name, nameFrom: 'selected' });
-    factsChanged();
+    photos.factsChanged();
   }
 
   function hasUnsavedEdits(): boolean {
@@ -156,13 +143,15 @@ export function createNewProduct(ask: Ask): NewProduct {
     if (isWanted()) change({ busy: null });
   }
 
+  /** Without a reason, nothing has failed there any more. */
   function fail(place: Place, reason: string): void {
+    if (state().failures[place] === reason) return;
     change({ failures: { ...state().failures, [place]: reason } });
   }
 
   function setRows(skus: IntakeSkuRow[]): void {
     change({ skus });
-    factsChanged();
+    photos.factsChanged();
   }
 
   async function chooseSource(source: NewProductState['source']): Promise<void> {
@@ -193,6 +182,7 @@ export function createNewProduct(ask: Ask): NewProduct {
 
   /** The seller chooses the place in a dialog of the host. */
   async function downloadTemplate(): Promise<void> {
+    fail('template', '');
     try {
       const wish = { format: 'xlsx' } as const;
       const saved = await invokeInBackground('sop.product_template_download', wish, NO_LIMIT);
@@ -283,14 +273,14 @@ export function createNewProduct(ask: Ask): NewProduct {
     const { readFailure } = product.state();
     if (!readFailure && !isPlanned(product)) await GENERATE.take(product, navigate);
     if (isWanted()) change({ busy: null });
+    else tellInPassing(product);
     if (!isPlanned(product)) return;
 
     remember(product);
     fireWindowEvent('plan-list-changed');
-    if (isWanted()) {
-      hide();
-      await navigate('plan-basic');
-    } else void message.success(`商品方案已生成：${product.state().job?.preparation.name}`);
+    if (!isWanted()) return;
+    hide();
+    await navigate('plan-basic');
   }
 
   /** The assistant can then name the product. When that fails, the seller misses nothing. */
@@ -308,12 +298,14 @@ export function createNewProduct(ask: Ask): NewProduct {
       if (state().busy !== 'creating' && (await mayLeave())) hide();
     },
     enter(entry) {
-      change({ ...entry, ...(entry.name !== undefined && { nameFrom: 'seller' }) });
-      if (entry.link !== undefined) change({ reference: null });
+      change({
+        ...entry,
+        ...(entry.name !== undefined && { nameFrom: 'seller' }),
+        ...(entry.link !== undefined && { reference: null }),
+      });
+      fail('creation', '');
     },
-    leaveField() {
-      if (texts() !== recognizedTexts) factsChanged();
-    },
+    leaveField: photos.factsChanged,
     chooseSource,
     readReference,
     downloadTemplate,
@@ -345,6 +337,15 @@ function templateRefusal({ name, size }: File): string {
   if (!name.toLowerCase().endsWith('.xlsx'))
     return `“${name}”不是 .xlsx 文件。请填写下载的模板，或在Excel里另存为 .xlsx，再上传。`;
   return size > LARGEST_TEMPLATE ? `“${name}”超过 10 MB。请删除模板里的图片，再上传。` : '';
+}
+
+/** The seller has closed the dialog and does something else. */
+function tellInPassing(product: OpenProduct): void {
+  const { job, outcomes } = product.state();
+  const name = job?.preparation.name ?? '';
+  if (isPlanned(product)) void message.success(`“${name}”的商品方案已生成`);
+  else if (outcomes[PLAN_PLACE]?.kind !== 'success')
+    void message.warning(`“${name}”的商品方案没有生成，请到“商品方案”查看`);
 }
 
 function isPlanned({ state }: OpenProduct): boolean {
