@@ -143,6 +143,41 @@ test('what somebody else has changed meanwhile stays, and so does an edit whose 
   assert.deepEqual([product.state().saveFailure, product.hasUnsavedEdits()], ['', false]);
 });
 
+test('edits that were stored without an answer are saved after all, and can be taken back meanwhile', async () => {
+  const product = await open();
+  const late = Promise.withResolvers<void>();
+  answers['sop.preparation_save'] = async payload => {
+    delete answers['sop.preparation_save'];
+    const answer = structuredClone(usual['sop.preparation_save']?.(payload));
+    await late.promise;
+    return answer;
+  };
+  product.editForm({ title: 'new' });
+  await settle();
+  product.editForm({ title: 'old' });
+  await product.read();
+  late.resolve();
+  await settle();
+  assert.deepEqual([shown(product)?.form.title, stored.form.title], ['old', 'old']);
+
+  const never = () => new Promise(() => {});
+  answers['sop.preparation_save'] = payload => {
+    usual['sop.preparation_save']?.(payload);
+    return never();
+  };
+  answers['sop.get'] = never;
+  product.editForm({ title: 'newer' });
+  for (const _ of ['save', 'read']) {
+    await settle();
+    mock.timers.tick(30_000);
+  }
+  await settle();
+  assert.match(product.state().saveFailure, /再保存一次/);
+  answers = {};
+  await product.read();
+  assert.deepEqual([product.state().saveFailure, product.hasUnsavedEdits()], ['', false]);
+});
+
 test('a read that began before an answer never replaces it', async () => {
   const product = await open();
   const slow = Promise.withResolvers<unknown>();
@@ -221,15 +256,24 @@ test('what an action saves is no longer unsaved, unless the seller has typed on'
 
 test('typed prices count, and are confirmed with the last one, unless a source table has the prices', async () => {
   stored = { ...stored, form: { skus: [sku('a', 0), sku('b', 0)] } };
-  change(stored.form, { pricing: { mode: 'source_plus', confirmed: false, source: '' } });
+  change(stored.form, { pricing: { mode: 'source_plus', confirmed: false, source: '', multiplier: '' } });
   const product = await open();
   const pricing = () => Object.values(shown(product)?.preparation.pricing ?? {});
+  // Somebody else has changed the product, so the edits are made to it again.
+  change({ ...stored.form, description: 'other' });
   product.editForm({ title: 'new' });
   assert.equal(pricing()[0], 'source_plus');
   product.editForm(priced('a', 5));
-  assert.deepEqual(pricing(), ['direct', false, '手动填写']);
+  assert.deepEqual(pricing(), ['direct', false, '手动填写', '']);
+  await settle();
   product.editForm(priced('b', 6));
-  assert.deepEqual(pricing(), ['direct', true, '手动填写']);
+  await settle();
+  assert.deepEqual(stored.preparation?.pricing, {
+    mode: 'direct',
+    confirmed: true,
+    source: '手动填写',
+    multiplier: '',
+  });
 
   change(stored.form, { pricing: { mode: 'source_plus' }, matrix: {} });
   const sourced = await open();

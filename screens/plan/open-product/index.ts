@@ -110,6 +110,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   /** Commands on the product are sent one after the other. */
   let lastTurn: Promise<unknown> = Promise.resolve();
   let saving: Promise<void> | undefined;
+  /** The content of a save without an answer. The next read may show that it was stored. */
+  let sent: Content | null = null;
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(task);
@@ -117,15 +119,20 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     return turn;
   }
 
-  /** Takes over an answer. `sent` is the content that was sent with the command: later edits are made to it again. */
-  function accept(view: JobView, sent?: Content): void {
+  /** Takes over an answer. What the seller has edited since the content of `saved` is made to it again. */
+  function accept(view: JobView, saved?: Content): void {
     const { stored, edited } = facts();
     const job = keepEqual(stored, productPlanRecordOk(view)) as PlannedJob;
     // A later command has been answered already.
     if (stored && isOlder(job, stored)) return;
     reads.dropOpen();
-    const base = sent ?? (stored && contentOf(stored));
-    change({ stored: job, readFailure: '', edited: base && withEdits(contentOf(job), edited, base) });
+    const content = contentOf(job);
+    let base = stored && contentOf(stored);
+    if (saved || (sent && base && !withEdits(content, sent, base))) {
+      base = saved ?? sent;
+      sent = null;
+    }
+    change({ stored: job, readFailure: '', edited: base && withEdits(content, edited, base) });
   }
 
   async function read(): Promise<void> {
@@ -172,7 +179,6 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     change({ saving: true });
     try {
       while (facts().edited) await inTurn(saveOnce);
-      change({ saveFailure: '' });
     } catch (failure) {
       change({ saveFailure: userErrorText(failure) });
       throw failure;
@@ -186,6 +192,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (!stored || !edited) return;
     const changes = changesOf(edited, contentOf(stored));
     if (!changes) return change({ edited: null });
+    sent = edited;
     try {
       const { plan_revision, ...product } = shown();
       accept(
@@ -195,10 +202,11 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     } catch (failure) {
       const reason = failureText(failure);
       const isConflict = reason.includes(REVISION_CONFLICT);
-      if (!isConflict && !leavesDoubt(reason)) throw failure;
-      await read();
+      const inDoubt = leavesDoubt(reason);
+      if (!inDoubt) sent = null;
+      if (isConflict || inDoubt) await read();
       // Only the answer was lost.
-      if (!facts().edited) return;
+      if (inDoubt && !sent) return;
       if (!isConflict || repeats === MOST_REPEATS) throw failure;
       await saveOnce(repeats + 1);
     }
@@ -288,7 +296,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       cancelText: '留在这里',
       danger: true,
     });
-    if (agreed) change({ edited: null, unsaved: {}, saveFailure: '' });
+    if (agreed) change({ edited: null, unsaved: {} });
     return agreed;
   }
 
@@ -309,7 +317,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     },
     saveEdits,
     async dropEdits() {
-      change({ edited: null, saveFailure: '' });
+      change({ edited: null });
       await read();
     },
     keepInput,

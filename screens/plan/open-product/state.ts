@@ -73,7 +73,7 @@ export interface Facts {
   /** Why the last read has failed; empty when it worked. */
   readFailure: string;
   saving: boolean;
-  /** Why the last save has failed; empty when it worked. */
+  /** Why the last save has failed; empty when it worked, and when a later answer has the edits after all. */
   saveFailure: string;
   work: LongWork | null;
   /** By their place on the page, such as "copy.title". */
@@ -121,7 +121,8 @@ export function createFactStore() {
 
 function stateOf({ stored, edited, ...facts }: Facts, job = withContent(stored, edited)): ProductState {
   const editable = job !== null && !facts.work && EDITABLE_JOB_STATES.includes(job.state);
-  return { ...facts, job, editable };
+  const saveFailure = edited ? facts.saveFailure : '';
+  return { ...facts, saveFailure, job, editable };
 }
 
 function withContent(stored: PlannedJob | null, edited: Content | null): PlannedJob | null {

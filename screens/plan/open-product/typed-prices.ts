@@ -20,5 +20,5 @@ export function pricingAfter(
   if (!pricing || !isTyped || (!isDirect && hasSource)) return pricing;
   if (isDirect && pricing.confirmed) return pricing;
   const source = (isDirect && pricing.source) || TYPED_PRICES;
-  return { mode: 'direct', confirmed: skus.every(({ price }) => price), source };
+  return { ...pricing, mode: 'direct', confirmed: skus.every(({ price }) => price), source };
 }
