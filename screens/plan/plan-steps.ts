@@ -100,7 +100,7 @@ export function planStep(job: PlannedJob): PlanStep {
 }
 
 /** Opens the listing of the plan that was just adopted. */
-async function handOver(
+export async function handOver(
   { id, preparation }: JobView,
   product: OpenProduct,
   navigate: Navigate,

@@ -1,5 +1,6 @@
 import { Drawer } from 'antd';
 import type { ReactNode } from 'react';
+import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -13,6 +14,7 @@ import { NextSteps, Outcomes } from './next-steps.tsx';
 import { partStates } from './part-states.ts';
 import type { PlanFacts } from './plan-facts.ts';
 import { PublishingPart } from './publishing/index.tsx';
+import { whyClosed } from './shown-plan.ts';
 import { SkuSpecificationPlan } from './sku-plan/index.tsx';
 import { StoreVisualStyleCard } from './store-style/index.tsx';
 import { useEditor } from './use-editor.ts';
@@ -41,7 +43,11 @@ export function PlanEditorDrawer({ id, open, close, navigate }: Props) {
       size="min(1100px, 94vw)"
       destroyOnHidden
     >
-      {editor && <Content editor={editor} />}
+      {editor && (
+        <ClosedReasonContext value={whyClosed(editor.state)}>
+          <Content editor={editor} />
+        </ClosedReasonContext>
+      )}
       {!editor && readFailure && (
         <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
       )}
@@ -60,7 +66,9 @@ function Title({ editor: { job, facts } }: { editor: Editor }) {
 }
 
 function PlanState({ record, isAdopted }: PlanFacts) {
-  return <StatusTag kind={isAdopted ? 'success' : 'warning'}>{record.state ?? '还没有方案'}</StatusTag>;
+  const { state } = record;
+  if (!state) return <StatusTag kind="neutral">还没有方案</StatusTag>;
+  return <StatusTag kind={isAdopted ? 'success' : 'warning'}>{state}</StatusTag>;
 }
 
 const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor }) => ReactNode }> = {

@@ -13,11 +13,12 @@ export interface ListingStep {
   text: string;
   /** Where the seller settles it. */
   way?: { label: string; page: PageKey };
-  /** Nobody knows whether it was done. Only the seller can find out. */
-  isUncertain?: boolean;
 }
 
 type Step = Omit<ListingStep, 'name'>;
+
+/** What the seller does when nobody knows whether a step was done. */
+const LOOK_FIRST = '请到商品填写页的“高级/恢复操作”里核对，再继续上架。';
 
 const LOOK = { label: '去核对', page: 'builder' } as const;
 const MEND = { label: '去修改', page: 'builder' } as const;
@@ -37,20 +38,20 @@ const RECORD: Record<BuilderHandoff['status'], (handoff: BuilderHandoff) => Step
     text: groupedErrorText(warnings),
     way: { label: '去确认', page: 'builder' },
   }),
-  commit_requested: () => uncertain('商品记录可能已经创建。请先到商品填写页核对，再继续上架。'),
-  commit_uncertain: () => uncertain('商品记录可能已经创建。请先到商品填写页核对，再继续上架。'),
+  commit_requested: () => uncertain('商品记录可能已经创建。'),
+  commit_uncertain: () => uncertain('商品记录可能已经创建。'),
   committed: () => ({ state: '已创建', kind: 'success', text: '' }),
 };
 
 const TASKS: Record<TaskHandoff['status'], (handoff: TaskHandoff) => Step> = {
-  authorize_requested: () => uncertain('商品可能已经加入上架列表。请先到商品填写页核对，再继续上架。'),
+  authorize_requested: () => uncertain('商品可能已经加入上架列表。'),
   authorize_failed: ({ reason }) => ({
     state: '失败',
     kind: 'error',
     text: `没有加入上架列表：${groupedErrorText(reason)}`,
     way: LOOK,
   }),
-  authorize_uncertain: () => uncertain('商品可能已经加入上架列表。请先到商品填写页核对，再继续上架。'),
+  authorize_uncertain: () => uncertain('商品可能已经加入上架列表。'),
   sync_requested: () => ({ state: '处理中', kind: 'info', text: '正在生成上架任务' }),
   sync_blocked: ({ reason }) => ({
     state: '待核对',
@@ -112,6 +113,6 @@ export function missingImages(issues: ReadinessIssue[] = []): string {
   return missing.filter(Boolean).join('、');
 }
 
-function uncertain(text: string): Step {
-  return { state: '待核对', kind: 'warning', text, way: LOOK, isUncertain: true };
+function uncertain(doubt: string): Step {
+  return { state: '待核对', kind: 'warning', text: doubt + LOOK_FIRST, way: LOOK };
 }

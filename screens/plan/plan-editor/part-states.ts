@@ -16,7 +16,7 @@ export function partStates(editor: Pick<Editor, 'job' | 'facts' | 'state'>): Par
     contents: contentsState(editor),
     images: imagesState(editor),
     sku: skuState(editor),
-    style: editor.facts.plan?.style_profiles?.length ? ['已绑定', 'success'] : ['默认', 'neutral'],
+    style: editor.facts.plan?.style_profiles?.length ? ['已绑定', 'success'] : ['未绑定', 'neutral'],
     publishing: policyState(editor),
     check: checkState(editor),
   };

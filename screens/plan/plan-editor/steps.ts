@@ -1,19 +1,13 @@
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
-import { planStep } from '../plan-steps.ts';
-import {
-  adopt,
-  checkPlan,
-  continueListing,
-  generate,
-  readRules,
-  savePolicy,
-  storeVerdict,
-  verifyStore,
-} from './actions.ts';
+import { handOver, planStep } from '../plan-steps.ts';
+import { checkPlan, generate, readRules, savePolicy } from './actions.ts';
+import { adopt, adoptAgain, continueListing } from './adoption.ts';
+import { differences } from './differences.ts';
 import type { Editor } from './editor.ts';
 import { listingSteps, missingImages } from './listing-progress.ts';
 import { isOrderedElsewhere } from './plan-facts.ts';
+import { storeVerdict, verifyStore } from './store-verdict.ts';
 import { unsavedPart } from './unsaved-part.ts';
 import { type WayOut, wayOut } from './ways-out.ts';
 
@@ -78,7 +72,13 @@ export function nextSteps(editor: Editor): Steps {
   if (!store.isVerified && !store.problem && store.canAsk)
     return {
       hint: '店铺核实后才能上架',
-      main: { label: '核实店铺', take: () => verifyStore(product) },
+      main: {
+        label: '核实店铺',
+        take() {
+          editor.open('check');
+          return verifyStore(product);
+        },
+      },
     };
   const unsaved = unsavedPart({ job, unsaved: state.unsaved });
   if (unsaved)
@@ -100,11 +100,25 @@ export function nextSteps(editor: Editor): Steps {
   return adoptionSteps(editor);
 }
 
-function adoptionSteps({ product, job, facts: { policy } }: Editor): Steps {
-  const adoptOnly: Step = { label: '只采用方案', take: () => adopt(product, { goes_on: false }) };
-  const goOn = () => adopt(product, { goes_on: true });
+function adoptionSteps({ product, job, facts: { policy }, open, navigate }: Editor): Steps {
+  const start = (goes_on: boolean) => {
+    // There the seller sees how far the listing is.
+    open('check');
+    return adopt(product, { goes_on });
+  };
+  const adoptOnly: Step = { label: '只采用方案', take: () => start(false) };
+  const goOn = () => start(true);
   if (isOrderedElsewhere(policy))
-    return { hint: '采用后去上架页准备内容、安排制图', main: { label: '采用方案', take: goOn } };
+    return {
+      hint: '采用后到上架页准备内容、安排制图',
+      main: {
+        label: '采用方案',
+        async take() {
+          const view = await goOn();
+          if (view) await handOver(view, product, navigate);
+        },
+      },
+    };
   if (policy.ai_image_generation)
     return { hint: '采用后开始制作图片', main: { label: '采用并制图', take: goOn }, second: adoptOnly };
   const missing = missingImages(job.preparation.issues);
@@ -117,8 +131,20 @@ function adoptionSteps({ product, job, facts: { policy } }: Editor): Steps {
 }
 
 function stepsAfterAdoption(editor: Editor): Steps {
-  const { product, job, facts } = editor;
+  const { product, job, state, facts } = editor;
   const { adopted_version: version } = facts.record;
+  const changes = state.editable ? differences(job, String).length : 0;
+  if (changes > 0)
+    return {
+      hint: '商品在采用后有改动',
+      main: {
+        label: '重新采用',
+        take() {
+          editor.open('check');
+          return adoptAgain(product, changes);
+        },
+      },
+    };
   if (!version || version.product_plan_only) {
     const { label, take } = planStep(job);
     return {
@@ -133,7 +159,7 @@ function stepsAfterAdoption(editor: Editor): Steps {
   if (!way) return { hint: '方案已采用', main: goOn };
   const isDone = step?.kind === 'success';
   return {
-    hint: isDone ? '上架任务已经生成' : text,
+    hint: isDone ? '上架任务已经生成' : (text.split('。')[0] ?? ''),
     main: { label: way.label, take: () => takeWay(editor, way) },
     second: isDone ? undefined : goOn,
   };

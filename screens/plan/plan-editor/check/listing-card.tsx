@@ -2,42 +2,27 @@ import { groupedErrorText } from '../../../kit/error-text.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
-import { storeVerdict } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import { listingSteps } from '../listing-progress.ts';
 import { takeWay } from '../steps.ts';
+import { storeVerdict } from '../store-verdict.ts';
 import { BlockingRow } from './blocking-row.tsx';
 import { Differences } from './differences.tsx';
 import { StoreRow } from './store-row.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
-  const { job, facts } = editor;
-  const { error, adopted_version: version } = facts.record;
+  const { adopted_version: version } = editor.facts.record;
   const storeName = useStoreNames();
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);
-  const isListed = version && !version.product_plan_only;
   return (
-    <Card title="上架进度" note={target.join(' · ') || '店铺在上架页选择'}>
-      <ul className="plan-check">
-        {!storeVerdict(job).isVerified && (
-          <StoreRow product={editor.product} job={job} editable={editor.state.editable} />
-        )}
-        {isListed &&
-          listingSteps(job).map(({ name, state, kind, text, way }) => (
-            <li key={name}>
-              <span>{name}</span>
-              <StatusTag kind={kind}>{state}</StatusTag>
-              <span>{text}</span>
-              {way && <RowButton onClick={() => void takeWay(editor, way)}>{way.label}</RowButton>}
-            </li>
-          ))}
-        {facts.blocking.map(item => (
-          <BlockingRow key={`${item.code} ${item.field}`} name="方案" items={[item]} editor={editor} />
-        ))}
-      </ul>
-      {error && <p className="plan-editor-fault">上次没有继续：{groupedErrorText(error)}</p>}
+    <Card title="上架进度" note={target.join(' · ')}>
+      {version && !version.product_plan_only ? (
+        <ListingSteps editor={editor} />
+      ) : (
+        <p>方案内容已经固定。店铺、价格和图片在上架页继续准备。</p>
+      )}
       <Differences editor={editor} />
       {version && (
         <p className="hint">
@@ -46,5 +31,30 @@ export function ListingCard({ editor }: { editor: Editor }) {
         </p>
       )}
     </Card>
+  );
+}
+
+function ListingSteps({ editor }: { editor: Editor }) {
+  const { product, job, state, facts } = editor;
+  const { error } = facts.record;
+  const steps = listingSteps(job);
+  const isExplained = steps.some(({ kind }) => kind === 'warning' || kind === 'error');
+  const images = facts.blocking.filter(({ section }) => section === 'images');
+  return (
+    <>
+      <ul className="plan-check">
+        {!storeVerdict(job).isVerified && <StoreRow product={product} job={job} editable={state.editable} />}
+        {images.length > 0 && <BlockingRow name="图片规划" items={images} editor={editor} />}
+        {steps.map(({ name, state, kind, text, way }) => (
+          <li key={name}>
+            <span>{name}</span>
+            <StatusTag kind={kind}>{state}</StatusTag>
+            <span>{text}</span>
+            {way && <RowButton onClick={() => void takeWay(editor, way)}>{way.label}</RowButton>}
+          </li>
+        ))}
+      </ul>
+      {error && !isExplained && <p className="plan-editor-fault">上次没有继续：{groupedErrorText(error)}</p>}
+    </>
   );
 }

@@ -1,11 +1,12 @@
 import type { ComponentProps } from 'react';
-import { categoryNames } from '../../../../contract/drafts.ts';
+import { categoryNames, targetStores } from '../../../../contract/drafts.ts';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { QualificationRow } from '../../sections/check/qualification-row.tsx';
+import { useStoreNames } from '../../store-names.ts';
 import { checkPlan } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../plan-facts.ts';
@@ -16,8 +17,8 @@ import { StoreRow } from './store-row.tsx';
 type Section = BlockingItem['section'];
 
 /** What is checked before an adoption, and what the product says there now. */
-const SECTIONS: [Section, string, (editor: Editor) => string][] = [
-  ['store', '目标店铺', () => ''],
+const SECTIONS: [Section, string, (editor: Editor, storeName: (id: string) => string) => string][] = [
+  ['store', '目标店铺', ({ job }, storeName) => targetStores(job.form).map(storeName).join('、')],
   ['category', '类目规则', rulesText],
   ['attributes', '商品属性', ({ job }) => `${job.form.attributes?.length ?? 0} 项`],
   ['sku', 'SKU规格', ({ job }) => `${job.form.skus?.length ?? 0} 条`],
@@ -36,6 +37,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
   const { product, job, facts, editable } = editor;
   const { preview, blocking, isPolicyChanged } = facts;
   const of = (section: Section) => blocking.filter(item => item.section === section);
+  const storeName = useStoreNames();
   const isMain = nextSteps(editor).main.label === CHECK;
   return (
     <Card
@@ -56,7 +58,12 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
     >
       <ul className="plan-check">
         {SECTIONS.map(([section, name, text]) => (
-          <SectionRow key={section} {...{ name, editor }} items={of(section)} text={text(editor)} />
+          <SectionRow
+            key={section}
+            {...{ name, editor }}
+            items={of(section)}
+            text={text(editor, storeName)}
+          />
         ))}
         {OTHERS.filter(([section]) => of(section).length > 0).map(([section, name]) => (
           <SectionRow key={section} {...{ name, editor }} items={of(section)} />

@@ -1,7 +1,7 @@
-import { RowActions, RowButton } from '../../../kit/page/index.ts';
+import { RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { confirmStore, storeVerdict, verifyStore } from '../actions.ts';
+import { confirmStore, storeVerdict, verifyStore } from '../store-verdict.ts';
 
 interface Props {
   product: OpenProduct;
@@ -17,7 +17,7 @@ export function StoreRow({ product, job, editable }: Props) {
       <span>店铺核实</span>
       <StatusTag kind={isVerified ? 'success' : 'warning'}>{isVerified ? '已核实' : '待核实'}</StatusTag>
       <span>{!isVerified && (problem || '到店铺后台核对类目、规格和资质，上架前必须完成')}</span>
-      <RowActions>
+      <div className="controls">
         {problem && canAsk && (
           <RowButton disabled={!editable} onClick={() => void confirmStore(product)}>
             自己确认
@@ -30,7 +30,7 @@ export function StoreRow({ product, job, editable }: Props) {
         >
           {isVerified ? '重新核实' : '核实店铺'}
         </RowButton>
-      </RowActions>
+      </div>
     </li>
   );
 }

@@ -14,7 +14,6 @@ import { TITLE_FIELD } from '../steps.ts';
 export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
   const { product, job, state, facts, editable } = editor;
   const { original_title, ai_suggested_title } = plan.title_decision ?? {};
-  const [requests, count] = useState(1);
   const [source, setSource] = useState<TitleSource>('manual');
   const change = (title: string, from: TitleSource) => {
     setSource(from);
@@ -45,13 +44,7 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
           >
             保存标题
           </RunButton>
-          <RunButton
-            disabled={!editable}
-            run={() => {
-              count(requests + 1);
-              return proposeTitle(product, requests);
-            }}
-          >
+          <RunButton disabled={!editable} run={() => proposeTitle(product)}>
             {ai_suggested_title ? '重新生成AI标题' : 'AI生成标题'}
           </RunButton>
           <ActionButton

@@ -60,17 +60,21 @@ export function Proposal({ editor }: { editor: Editor }) {
         rows={3}
         placeholder="描述本款经营方向或局部修改，例如：保留容量和装数，仅为带盖SKU补充已确认的密封说明。"
       />
-      <div className="controls">
-        <RunButton
-          uiRole="functional"
-          disabled={locked || !wish.value.trim()}
-          disabledReason={locked ? undefined : '先写一句要求'}
-          run={propose}
-        >
-          {facts.plan ? '按要求修改' : '按要求生成'}
-        </RunButton>
-        <span className="hint">写“标题”“主图”或“SKU文案”时，只改那一部分。</span>
-      </div>
+      {facts.plan ? (
+        <div className="controls">
+          <RunButton
+            uiRole="functional"
+            disabled={locked || !wish.value.trim()}
+            disabledReason={locked ? undefined : '先写一句要求'}
+            run={propose}
+          >
+            按要求修改
+          </RunButton>
+          <span className="hint">写“标题”“主图”或“SKU文案”时，只改那一部分。</span>
+        </div>
+      ) : (
+        <p className="hint">留空时，按已确认的商品资料生成。</p>
+      )}
     </Card>
   );
 }

@@ -20,7 +20,7 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
       width: 150,
       render: (_, image) => image.role_label ?? `${KIND_NAMES[image.kind]} · ${image.id}`,
     },
-    { title: '文案', width: 190, dataIndex: 'copy' },
+    { title: '文案', width: 150, dataIndex: 'copy' },
     { title: '画面', dataIndex: 'scene' },
     { title: '对应SKU', width: 120, render: (_, image) => codes(image) || '商品通用图' },
     ...(isPlannedElsewhere
