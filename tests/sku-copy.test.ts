@@ -3,6 +3,8 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { emptySku } from '../contract/drafts.ts';
 import type { BuilderSkuCopyAction, DraftWithCopy, SkuCopyPreview } from '../contract/sku-copy.ts';
+import type { Script } from '../sidecar/protocol/script.ts';
+import { clicksOn } from './setup/clicks.ts';
 import { openSellersProgram, type SellersProgram } from './setup/sellers-program.ts';
 
 let program: SellersProgram;
@@ -48,4 +50,29 @@ test('a hundred SKU texts get a prefix and lose it again, and the builder shows 
   assert.deepEqual([shown.length, shown[0], shown[99]], [100, '精选颜色0', '精选颜色99']);
   await apply({ restore: true });
   assert.deepEqual((await textsInTable(id))[99], '颜色99');
+});
+
+test('a seller puts words around SKU texts, and they stand there once although the sidecar ends meanwhile', async () => {
+  const { button, answer, fill } = clicksOn(() => page);
+  const { id, revision, form } = await invoke('builder.create', {});
+  const skus = ['红色', '蓝色'].map(value1 => ({ ...emptySku(value1), value1 }));
+  await invoke('builder.save', { id, revision, form: { ...form, spec1: '颜色', skus } });
+  await textsInTable(id);
+  const texts = async () => (await invoke('builder.get', { id })).form.skus?.map(({ value1 }) => value1);
+
+  async function use(words: string, rules: Script['rules'] = []): Promise<void> {
+    await fill('[aria-label="规格一前缀"]', words);
+    await button('预览文案').click();
+    await page.locator('.sku-copy-claims input').click();
+    program.script({ rules });
+    await answer('使用');
+    await page.waitForSelector('.sku-copy-outcome[data-kind=success]');
+  }
+  await page.locator('::-p-xpath(//summary[contains(., "规格值文案")])').click();
+  // This text is still being typed when the seller goes on.
+  await fill('[aria-label="规格一-蓝色"]', '湖蓝');
+  await use('精选', [{ type: 'builder.save', times: 1, do: 'exit_after' }]);
+  assert.deepEqual(await texts(), ['精选红色', '精选湖蓝']);
+  await use('热卖');
+  assert.deepEqual(await texts(), ['热卖红色', '热卖湖蓝']);
 });

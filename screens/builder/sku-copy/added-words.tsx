@@ -16,6 +16,9 @@ interface Props {
   product: WordedProduct;
   state: EditingState;
   editing: SkuCopyEditing;
+  /** The page lets the seller change nothing. */
+  disabled: boolean;
+  /** The same, or a request runs. */
   closed: boolean;
 }
 

@@ -2,6 +2,7 @@ import type { ResultOf } from '../../../contract/commands/index.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type {
   ProposedWords,
+  SkuCopyCandidate,
   SkuCopyDraftChange,
   SkuCopyEdit,
   SkuCopyEditorState,
@@ -92,7 +93,7 @@ interface Ended {
   outcome?: Outcome;
 }
 
-const NOT_DONE: Outcome = { kind: 'warning', text: '没有执行，请稍后再试。' };
+const NOTHING_PROPOSED: Outcome = { kind: 'warning', text: '没有生成合适的文案，请换个要求再试。' };
 const EXPIRED: Outcome = {
   kind: 'warning',
   text: '生成结果已过期，请按当前规格和要求重新生成。',
@@ -134,7 +135,7 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
   function preview(content: () => { rules: SkuCopyRule[] } | { restore: true }): Promise<void> {
     return run('preview', '正在准备预览', async () => {
       const preview = await page.action('sop.preparation_sku_copy_preview', content());
-      return preview ? { preview } : { outcome: NOT_DONE };
+      return preview ? { preview } : {};
     });
   }
 
@@ -159,22 +160,17 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
     };
   }
 
-  /** Answers whether the SKUs and the wishes are still those that the words were written for. */
-  async function propose(rule: SkuCopyRuleDraft): Promise<boolean> {
-    const { dimension } = rule;
-    const request = orderFor(rule);
-    const reply = await page.action('sop.preparation_sku_copy_candidates', { request });
-    if (!reply) return false;
+  /** Adds what a model has proposed for one of the two texts, in place of what it has proposed before. */
+  function takeProposals(dimension: SkuDimension, proposed: SkuCopyCandidate[]): void {
     const { candidates, position } = state();
-    const proposed = reply.candidates
+    const usable = proposed
       .slice(0, page.candidateCount)
       .map(words => atPosition({ ...words, dimension }, position))
       .filter(({ prefix, suffix }) => prefix || suffix);
     edit(
       { kind: 'generated', candidate_count: page.candidateCount },
-      { candidates: [...candidates.filter(other => other.dimension !== dimension), ...proposed] },
+      { candidates: [...candidates.filter(other => other.dimension !== dimension), ...usable] },
     );
-    return same(request, orderFor(ruleOf(dimension)));
   }
 
   function ruleOf(dimension: SkuDimension): SkuCopyRuleDraft {
@@ -241,20 +237,30 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         const { token, claims } = preview;
         const confirmed_claims = claims.filter(({ confirmed }) => !confirmed).map(({ key }) => key);
         const applied = await page.action('sop.preparation_sku_copy_apply', { token, confirmed_claims });
-        if (!applied) return { outcome: NOT_DONE };
-        // Otherwise the page shows what waits to be adopted.
-        return page.explicitAdoption ? {} : { outcome: { kind: 'success', text: '规格文字已修改。' } };
+        if (applied === null)
+          return { outcome: { kind: 'warning', text: '没有收到结果，请核对规格文字后再试。' } };
+        // What waits to be adopted is shown by the page, and so is the reason when there is no answer.
+        return page.explicitAdoption || !applied
+          ? {}
+          : { outcome: { kind: 'success', text: '规格文字已修改。' } };
       });
     },
 
-    async generate() {
-      edit({ kind: 'generate' }, {});
-      await run('generate', '正在生成文案', async () => {
-        let current = true;
-        for (const rule of enabledRules()) current = (await propose(rule)) && current;
-        return current ? {} : { outcome: EXPIRED };
-      });
-    },
+    generate: () =>
+      run('generate', '正在生成文案', async () => {
+        edit({ kind: 'generate' }, {});
+        let expired = false;
+        for (const rule of enabledRules()) {
+          const { dimension } = rule;
+          const request = orderFor(rule);
+          const reply = await page.action('sop.preparation_sku_copy_candidates', { request });
+          if (reply === undefined) return {};
+          if (reply) takeProposals(dimension, reply.candidates);
+          expired ||= !reply || !same(request, orderFor(ruleOf(dimension)));
+        }
+        if (expired) return { outcome: EXPIRED };
+        return state().candidates.length > 0 ? {} : { outcome: NOTHING_PROPOSED };
+      }),
     leaveGeneration: () => change({ running: null }),
 
     replace: () =>
@@ -269,11 +275,8 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         const sku_ids = scope === 'selected' ? selected : [];
         const content = { search, replacement, scope, sku_ids };
         const replaced = await page.action('sop.preparation_sku_copy_replace', content);
-        return {
-          outcome: replaced
-            ? replacementOutcome(search, replaced, page)
-            : { kind: 'warning', text: '未返回替换结果，请重试。' },
-        };
+        if (replaced === null) return { outcome: { kind: 'warning', text: '未返回替换结果，请重试。' } };
+        return replaced ? { outcome: replacementOutcome(search, replaced, page) } : {};
       }),
 
     importClaims: () =>

@@ -59,6 +59,7 @@ export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
           product={product}
           state={state}
           editing={editing}
+          disabled={disabled}
           closed={closed}
         />
         <Replacement state={state} editing={editing} closed={closed} ticked={selected.length} />

@@ -14,6 +14,9 @@ interface Props {
   product: WordedProduct;
   state: EditingState;
   editing: SkuCopyEditing;
+  /** The page lets the seller change nothing. */
+  disabled: boolean;
+  /** The same, or a request runs. */
   closed: boolean;
 }
 
@@ -26,7 +29,7 @@ const POSITIONS = (Object.keys(POSITION_NAMES) as WordsPosition[]).map(value => 
 }));
 
 /** Words that a model proposes. The seller can change them before they are used. */
-export function Generation({ product, state, editing, closed }: Props) {
+export function Generation({ product, state, editing, disabled, closed }: Props) {
   const { approach, enabled, running, candidates, position, rules } = state;
   const requirement = useTypedText({
     value: state.requirement,
@@ -81,10 +84,14 @@ export function Generation({ product, state, editing, closed }: Props) {
           <span>
             {running.label} · 已用 <Duration since={running.since} />
           </span>
-          <span className="hint">可以先填写其他内容。</span>
-          <ActionButton size="small" onClick={() => editing.leaveGeneration()}>
-            不再等待
-          </ActionButton>
+          {!disabled && (
+            <>
+              <span className="hint">可以先填写其他内容。</span>
+              <ActionButton size="small" onClick={() => editing.leaveGeneration()}>
+                不再等待
+              </ActionButton>
+            </>
+          )}
         </div>
       ) : (
         <RequestLine state={state} of={['generate']} />

@@ -84,7 +84,7 @@ export function Preview(props: Props) {
         <p>
           {changed.length === 0
             ? '规格文字和现在一样，没有要修改的。'
-            : `将修改 ${changed.length} 个SKU的规格文字${others > 0 ? `，其余 ${others} 个不变` : ''}。`}
+            : `将${preview?.restore ? '恢复' : '修改'} ${changed.length} 个SKU的规格文字${others > 0 ? `，其余 ${others} 个不变` : ''}。`}
         </p>
         {!current && <Alert type="warning" showIcon title="预览后商品资料有改动，请取消后重新预览。" />}
         {!fits && <Alert type="error" showIcon title="文案超出适用字数或包含禁止内容，请关闭预览后修改。" />}

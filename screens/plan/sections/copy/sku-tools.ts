@@ -46,11 +46,17 @@ export function skuTools(product: OpenProduct): { act: RunAction; copyProps: Sku
     }
   }
 
-  const runAction: RunSkuCopy = (type, content) =>
-    product.act(type, content as ActionContent<typeof type>, {
+  const runAction: RunSkuCopy = async (type, content) => {
+    const answer = await product.act(type, content as ActionContent<typeof type>, {
       place: SKU_TOOLS_PLACE,
       work: type === 'sop.preparation_sku_copy_candidates' ? '正在写SKU文案的前后缀' : undefined,
     });
+    const { [SKU_TOOLS_PLACE]: outcome } = product.state().outcomes;
+    if (answer !== undefined || !outcome || outcome.kind === 'success') return answer;
+    // The editor shows it beside the button that was pressed.
+    product.tell(SKU_TOOLS_PLACE, null);
+    throw new Error(outcome.text);
+  };
 
   return { act, copyProps: { getJob: async () => shown(), runAction } };
 }
