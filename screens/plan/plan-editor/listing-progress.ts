@@ -95,6 +95,7 @@ function imagesStep(
   if (!order) return WAITING;
   const isTaken = order.state === 'claimed';
   return {
+    way: { label: '查看图片', page: 'plan-images' },
     state: isTaken ? '制作中' : '待制作',
     kind: isTaken ? 'info' : 'warning',
     text: isTaken ? '图片交回后再继续上架' : '图片订单已建好，等待制图方领取',

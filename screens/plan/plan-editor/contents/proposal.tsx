@@ -21,7 +21,10 @@ export function Proposal({ editor }: { editor: Editor }) {
   const [lastWish, keepWish] = useState('');
   const wish = useTypedText({
     value: state.unsaved.instruction ?? lastWish,
-    send: text => product.keepInput({ instruction: text || undefined }),
+    send(text) {
+      keepWish('');
+      product.keepInput({ instruction: text || undefined });
+    },
     pauseMs: 300,
     sentence: true,
   });

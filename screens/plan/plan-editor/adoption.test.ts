@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createOpenProduct } from '../open-product/index.ts';
+import { PLACES } from './actions.ts';
+import { adopt } from './adoption.ts';
+
+const execution_policy = { ai_image_generation: true, image_profile_id: 'own' };
+const checked = { execution_ready: true, blocking_items: [], warnings: [] };
+const record = {
+  ...{
+    revision: 3,
+    state: '待审核方案',
+    proposed: { title: '收纳箱', execution_policy },
+    rule_hits: [{ id: 'h' }],
+  },
+  readiness_preview: { ...checked, builder_revision: 4, preparation_revision: 7, plan_revision: 3 },
+};
+const view = (operation_plan: object) => {
+  return { id: 'p', state: 'editing', revision: 4, form: {}, preparation: { revision: 7, operation_plan } };
+};
+
+test('a plan is adopted as the seller sees it, and stays adopted when what follows fails', async () => {
+  let stored = view(record);
+  let answer = (): unknown => stored;
+  const sent: object[] = [];
+  const invoke = async (type: string, payload: object) => {
+    if (type === 'sop.get') return structuredClone(stored);
+    sent.push(payload);
+    return answer();
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  const product = createOpenProduct('p', async () => true);
+  await product.read();
+  const outcome = () => product.state().outcomes[PLACES.step];
+
+  await adopt(product, { goes_on: true });
+  assert.deepEqual([sent, outcome()?.text], [[], '还有 1 处违禁词要确认']);
+  product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
+  answer = () => ({ ...stored, image_auto_start: { state: 'blocked', error: 'AI图片功能尚未开放' } });
+  await adopt(product, { goes_on: true });
+  const shown = { id: 'p', revision: 4, preparation_revision: 7, plan_revision: 3 };
+  assert.deepEqual(sent, [{ confirmed_rule_hits: ['h'], execution_policy, ...shown }]);
+  assert.equal(outcome()?.text, '方案已采用，图片生产未启动：AI图片功能尚未开放');
+
+  product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
+  answer = () => {
+    stored = view({ ...record, state: '已采用方案', adopted: record.proposed, error: '还有SKU没有售价' });
+    throw new Error('还有SKU没有售价');
+  };
+  await adopt(product, { goes_on: false });
+  // The progress of the listing says why.
+  assert.equal(outcome(), undefined);
+  assert.equal(product.state().job?.preparation.operation_plan?.state, '已采用方案');
+});

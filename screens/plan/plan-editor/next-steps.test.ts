@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BlockingItem } from '../../../contract/plan-readiness.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { PlannedJob, ProductState, UnsavedInput } from '../open-product/index.ts';
+import type { Editor } from './editor.ts';
+import { planFacts } from './plan-facts.ts';
+import { nextSteps } from './steps.ts';
+
+const POLICY = { ai_image_generation: false, auto_task_generation: true, retry_policy: { max_attempts: 2 } };
+const sku = { id: 'a', code: 'A-1', value1: '白色', value2: '', price: 9, stock: 5, image: 'x' };
+const form = {
+  ...{ title: '收纳箱', store_id: 's1', store_ids: ['s1'], publish_date: '2027-01-05', spec1: '颜色' },
+  ...{ category1: '家居', category2: '收纳', category3: '箱', attributes: [], skus: [sku] },
+};
+const plan = {
+  ...{
+    title: '收纳箱',
+    execution_policy: POLICY,
+    sku_copy: [{ id: 'a', value1: '白色', value2: '', fact_ids: [] }],
+  },
+  sku_plan: {
+    schema_version: 1 as const,
+    dimensions: [
+      { dimension: 'spec1', spec_type: '颜色', spec_name: '颜色', spec_values: ['白色'], decision: {} },
+    ],
+    combinations: [
+      {
+        ...{ sku_id: 'a', sku_code: 'A-1', price: 9, sale_content: '白色', spec_values: ['白色'] },
+        ...{ inventory_policy: { source: 'sku_stock', stock: 5 }, image_plan_ids: [], position: 0 },
+      },
+    ],
+    rule_evidence: {},
+  },
+};
+const blocked = (section: BlockingItem['section'], code = section) => {
+  return {
+    execution_ready: false,
+    blocking_items: [{ code, section, field: '', reason: code, user_action: '' }],
+  };
+};
+const checked = { execution_ready: true, blocking_items: [], warnings: [] };
+const preview = { ...checked, builder_revision: 4, preparation_revision: 7, plan_revision: 3 };
+const review = { revision: 3, state: '待审核方案', proposed: plan, readiness_preview: preview };
+const hit = { id: 'h', field: 'title', word: '最佳', severity: 'blocking' };
+const builder_snapshot = {
+  store_ids: ['s1'],
+  publish_date: '2027-01-05',
+  category: ['家居', '收纳', '箱'],
+  attributes: [],
+};
+const adopted = {
+  ...{ revision: 3, state: '已采用方案', proposed: {}, adopted: plan },
+  adopted_version: { id: 'v', revision: 3, builder_snapshot },
+};
+
+interface Case {
+  plan?: object;
+  form?: object;
+  preparation?: object;
+  unsaved?: UnsavedInput;
+}
+
+/** The main button for a product that is ready but for what the case says. */
+function mainStep({ plan: record = review, form: changes, preparation, unsaved = {} }: Case): string {
+  const job = {
+    ...{ id: 'p', state: 'editing', revision: 4, assets: [], form: { ...form, ...changes } },
+    preparation: {
+      ...{ revision: 7, issues: [], operation_plan: record as ProductPlanRecord },
+      ...{ image_layers: { output: { state: 'accepted', count: 4 } }, ...preparation },
+    },
+  } as unknown as PlannedJob;
+  const state = { job, unsaved, editable: true, work: null, outcomes: {} } as unknown as ProductState;
+  const facts = planFacts({ job, unsaved }, false);
+  return nextSteps({ job, state, facts, part: 'check' } as unknown as Editor).main.label;
+}
+
+test('the main button is the next step from a product without a plan to its publish tasks', () => {
+  const known = (readiness: object) => ({ execution_ready_plan: { readiness } });
+  const unchecked = { ...review, readiness_preview: null };
+  const policy = (ai_image_generation?: boolean) => {
+    return { ...review, proposed: { ...plan, execution_policy: { ...POLICY, ai_image_generation } } };
+  };
+  const record = (status: string) => ({ ...adopted, builder_handoff: { status } });
+  const cases: [main: string, Case][] = [
+    ['生成方案', { preparation: { operation_plan: undefined } }],
+    ['生成方案', { preparation: { product_reference: {}, reference_strategy: 'mirror' } }],
+    ['选择店铺', { plan: unchecked, preparation: known(blocked('store')) }],
+    ['读取规则', { plan: unchecked, preparation: known(blocked('category')) }],
+    ['去选类目', { plan: unchecked, form: { category3: '' }, preparation: known(blocked('category')) }],
+    ['更新规格', { plan: { ...review, readiness_preview: { ...preview, ...blocked('sku') } } }],
+    ['设置发布', { unsaved: { execution_policy: { ...POLICY, retry_policy: { max_attempts: 3 } } } }],
+    ['核实店铺', { preparation: { issues: [{ field: 'options', message: '' }] } }],
+    ['检查方案', { plan: { ...review, readiness_preview: { ...preview, builder_revision: 3 } } }],
+    ['确认违禁词', { plan: { ...review, rule_hits: [hit] } }],
+    // Ticked for an earlier version of the plan.
+    [
+      '确认违禁词',
+      { plan: { ...review, rule_hits: [hit] }, unsaved: { rule_hits: { plan_revision: 2, ids: ['h'] } } },
+    ],
+    ['去存标题', { unsaved: { final_title: '大号收纳箱' } }],
+    ['采用并建任务', { unsaved: { execution_policy: POLICY, final_title: '收纳箱' } }],
+    ['只采用方案', { preparation: { issues: [{ field: 'main', message: '' }] } }],
+    ['采用并制图', { plan: policy(true) }],
+    [
+      '采用方案',
+      {
+        plan: {
+          ...policy(),
+          readiness_preview: { ...preview, ...blocked('images', 'image_policy_invalid' as never) },
+        },
+      },
+    ],
+    ['继续上架', { plan: adopted }],
+    ['重新采用', { plan: adopted, form: { skus: [{ ...sku, price: 10 }] } }],
+    ['去核对', { plan: record('commit_uncertain') }],
+    ['去上架', { plan: { ...record('committed'), task_handoff: { status: 'synced' } } }],
+  ];
+  for (const [main, product] of cases) assert.equal(mainStep(product), main, JSON.stringify(product));
+});
