@@ -39,7 +39,8 @@ function PlannedListing(props: Props) {
   const product = openProduct(props.handoff.product_plan_id);
   const { job, readFailure } = useProduct(product);
   useReadAgain(product);
-  if (job?.builder_id) return <PlanListing key={job.builder_id} {...props} product={product} job={job} />;
+  if (job?.builder_id)
+    return <PlanListing key={job.builder_id} {...props} {...{ product, job, readFailure }} />;
   return (
     <div className="page builder">
       <section className="panel">

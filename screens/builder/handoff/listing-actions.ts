@@ -77,6 +77,8 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
 
   /** Sends an action on the product. Fails when it has failed. */
   async function send<T extends ProductCommand>(type: T, content: ActionContent<T>): Promise<void> {
+    const { work } = product.state();
+    if (work) throw new Error(`${work.label}，请等它完成`);
     const answer = await product.act(type, content, { place: PLACE });
     if (!answer) throw new Error(product.state().outcomes[PLACE]?.text);
   }

@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
 import { ask, ClosedReasonContext } from '../../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { FailedState, LoadingState } from '../../kit/page/index.ts';
+import { FailedNotice, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
@@ -27,16 +27,20 @@ interface Props {
   handoff: PlanHandoff;
   product: OpenProduct;
   job: PlannedJob;
+  /** Why the product could not be read again. */
+  readFailure: string;
   navigate: Navigate;
   leaveGuard: LeaveGuardSlot;
 }
 
 /** The listing of an adopted plan: what is still to do for it, its stores, its prices, and its two final steps. */
-export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Props) {
+export function PlanListing({ handoff, product, job, readFailure, navigate, leaveGuard }: Props) {
   const [editor, stored] = useDraftEditor(ask, job.builder_id);
   const { draft, stores, busy, check, checkCurrent } = stored;
   const latest = useRef(handoff);
-  latest.current = handoff;
+  useLayoutEffect(() => {
+    latest.current = handoff;
+  });
   const [actions] = useState(() =>
     createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
   );
@@ -109,6 +113,9 @@ export function PlanListing({ handoff, product, job, navigate, leaveGuard }: Pro
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
           <OffersCard {...{ job, draft, stores, editable, editor }} canUndo={state.canUndo} />
         </RegionErrorBoundary>
+        {readFailure && (
+          <FailedNotice title="商品方案暂时没有更新" reason={readFailure} retry={product.read} />
+        )}
         <Failures state={state} editor={editor} navigate={navigate} />
       </div>
     </ClosedReasonContext>

@@ -27,8 +27,8 @@ const STATES: Record<ListingStep['state'], [tag: string, tone: Tone]> = {
 const PLAN_BUTTONS: Record<PlanPage, string> = {
   'plan-basic': '去补资料',
   'plan-copy': '去改标题',
-  'plan-images': '去制作图片',
-  'plan-check': '去商品方案',
+  'plan-images': '查看图片',
+  'plan-check': '改用自己的图',
 };
 
 /** What is left to do before the listing can be published. Each step keeps its place. */

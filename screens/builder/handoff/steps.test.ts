@@ -66,7 +66,11 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       'content open prices',
     ],
     ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare'],
-    ['waiting for a producer', { issues: ['images'], product: order('pending') }, 'images open plan-images'],
+    [
+      'waiting for a producer',
+      { issues: ['images'], product: order('pending') },
+      'images working plan-images plan-check',
+    ],
     ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images'],
     ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images'],
     [

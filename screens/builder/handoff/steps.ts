@@ -2,6 +2,7 @@ import type { Draft } from '../../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import type { PlanPage } from '../../../contract/pages.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
+import type { ProductionRequest } from '../../../contract/production.ts';
 import type { CheckIssue, IssueTarget } from '../../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
@@ -82,13 +83,7 @@ export function hasOwnImages({ preparation }: PlannedJob): boolean {
 
 function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   const step = { key: 'fields', name: '店铺与规格' } as const;
-  const missing = hints.filter(
-    ({ kind, target, message }) =>
-      (kind === '缺失' || kind === '冲突') &&
-      target !== 'formal' &&
-      target !== 'materials' &&
-      !message.endsWith(SKU_FAULTS.image),
-  );
+  const missing = hints.filter(hint => isFault(hint) && hint.target !== 'formal' && !isAboutImages(hint));
   // The product was read before the last edit.
   const others = job.revision === draft.revision ? issues : [];
   const ofPlan = others.filter(({ field }) => !PLACES.some(([known]) => known.test(field)));
@@ -97,6 +92,14 @@ function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   if (missing.length === 0) missing.push(...others.map(issue => hintOf(issue, draft)));
   if (missing.length === 0) return { ...step, state: 'done', text: '已填写' };
   return { ...step, state: 'open', text: namesOf(missing), hints: missing };
+}
+
+function isFault({ kind }: CheckIssue): boolean {
+  return kind === '缺失' || kind === '冲突';
+}
+
+function isAboutImages({ target, message }: CheckIssue): boolean {
+  return target === 'materials' || message.endsWith(SKU_FAULTS.image);
 }
 
 /** A message begins with the name of its field. */
@@ -173,39 +176,43 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
     const once = [...Map.groupBy(hints, ({ message }) => message).values()].flatMap(([hint]) => hint ?? []);
     return { ...step, state: 'open', text: '按方案使用你自己的图片，请在下面添加', hints: once };
   }
-  const planned = `${layers?.plan.count ?? 0} 张图片`;
+  const count = layers?.plan.count ?? 0;
   const order = requests[plan?.image_request_id ?? ''];
-  if (order?.state === 'pending')
-    return {
-      ...step,
-      state: 'open',
-      text: `${planned}等待制作，请选择图片通道并开始`,
-      ways: ['plan-images'],
-    };
-  if (order?.state === 'claimed') {
-    const { status } = order.progress ?? {};
-    if (status === 'failed' || status === 'manual_review') {
-      const text = status === 'failed' ? '图片制作没有完成，请查看原因' : '图片已做好，等你逐张验收';
-      return { ...step, state: 'open', text, ways: ['plan-images'] };
-    }
-    return {
-      ...step,
-      state: 'working',
-      text: `正在制作${planned}，完成后自动放入商品`,
-      ways: ['plan-images'],
-    };
-  }
-  if (isWaiting) return { ...step, state: 'later', text: `准备内容时安排制作${planned}` };
-  const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作${planned}`;
+  if (order?.state === 'pending' || order?.state === 'claimed')
+    return { ...step, ...orderProgress(order, count) };
+  if (isWaiting) return { ...step, state: 'later', text: `准备内容时安排制作 ${count} 张图片` };
+  const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作 ${count} 张图片`;
   return { ...step, state: 'open', text, ways: ['prepare'] };
+}
+
+/** Images are made by whoever takes the order. */
+function orderProgress(
+  { state, progress }: ProductionRequest,
+  count: number,
+): Omit<ListingStep, 'key' | 'name'> {
+  const ways = ['plan-images'] as const;
+  if (state === 'pending')
+    return {
+      state: 'working',
+      text: `等制图方接单，共 ${count} 张图片`,
+      // Without anybody who makes images, the seller needs another way.
+      ways: [...ways, 'plan-check'],
+    };
+  if (progress?.status === 'failed')
+    return { state: 'open', text: `制图方没有完成：${progress.evidence}`, ways };
+  if (progress?.status === 'manual_review') return { state: 'open', text: '图片已做好，等你逐张验收', ways };
+  return { state: 'working', text: `制图方正在制作 ${count} 张图片，完成后自动放入商品`, ways };
 }
 
 /** What the automatic check has found beside the fields. Other steps name those. */
 export function reviewStep({ check, checkCurrent }: Review, hints: CheckIssue[]): ListingStep {
   const step = { key: 'review', name: '资料审核' } as const;
   if (!check || !checkCurrent) return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
-  const others = hints.filter(({ kind, target }) => target === 'formal' && kind !== '建议');
+  const faults = hints.filter(isFault);
+  const others = faults.filter(({ target }) => target === 'formal');
   const warnings = everyWarning(check);
+  if (check.errors.length > 0 && faults.every(isAboutImages))
+    return { ...step, state: 'later', text: '图片完成后自动审核' };
   if (check.errors.length > 0) {
     const text = others.length > 0 ? '请先处理：' : `${check.errors.length} 处需要处理，见前面几步`;
     return { ...step, state: 'open', text, lines: others.map(({ message }) => message) };
