@@ -106,8 +106,7 @@ test('what was proposed for one text is kept when the other fails, and used besi
   );
   assert.deepEqual([outcome?.kind, outcome?.text], ['error', 'AI正在处理其他请求']);
 
-  assert.ok(candidates[0]);
-  await editing.previewProposal(candidates[0]);
+  await editing.previewProposal(0);
   const [, content] = sent.at(-1) ?? [];
   assert.deepEqual(content?.rules, [
     { ...RULE, dimension: 'value2', prefix: '加大' },

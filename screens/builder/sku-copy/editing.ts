@@ -19,7 +19,7 @@ import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/record-parts.ts';
 import { settleTyping } from '../../kit/typed-text.ts';
 import type { RunSkuCopy, SkuCopyJob } from './host.ts';
-import { appliedRules, openingState, proposalsOf } from './opening.ts';
+import { appliedRules, editableRule, openingState, proposalsOf } from './opening.ts';
 import {
   ALL,
   atPosition,
@@ -69,12 +69,10 @@ export interface SkuCopyEditing extends Followed<EditingState> {
   /** Changes what the seller has entered. */
   edit(change: SkuCopyEdit, entered: Partial<SkuCopyEditorState>): void;
   editRule(dimension: SkuDimension, change: SkuCopyEdit, rule: Partial<SkuCopyRuleDraft>): void;
-  editProposal(
-    proposal: ProposedWords,
-    words: Pick<SkuCopyRule, 'prefix'> | Pick<SkuCopyRule, 'suffix'>,
-  ): void;
+  /** A proposal is known by its place in the list: it may have been edited since it was drawn. */
+  editProposal(place: number, words: { prefix: string } | { suffix: string }): void;
   previewRules(): Promise<void>;
-  previewProposal(proposal: ProposedWords): Promise<void>;
+  previewProposal(place: number): Promise<void>;
   previewOriginals(): Promise<void>;
   closePreview(): void;
   /** Puts the texts of the preview into the product. */
@@ -173,6 +171,10 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
     );
   }
 
+  function proposalAt(place: number): ProposedWords {
+    return state().candidates[place] as ProposedWords;
+  }
+
   function ruleOf(dimension: SkuDimension): SkuCopyRuleDraft {
     return state().rules.find(rule => rule.dimension === dimension) as SkuCopyRuleDraft;
   }
@@ -207,23 +209,22 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
       );
       edit(edited, { rules });
     },
-    editProposal(proposal, words) {
-      const candidates = state().candidates.map(other =>
-        other === proposal ? { ...other, ...words } : other,
-      );
-      edit({ kind: 'candidate_edit', dimension: proposal.dimension, ...words }, { candidates });
+    editProposal(place, words) {
+      const { dimension } = proposalAt(place);
+      const candidates = state().candidates.with(place, { ...proposalAt(place), ...words });
+      edit({ kind: 'candidate_edit', dimension, ...words }, { candidates });
     },
 
-    previewRules: () =>
-      preview(() => ({
-        rules: enabledRules().map(rule => sentRule(rule, page)),
-      })),
-    previewProposal: ({ dimension, prefix, suffix, conditions = '' }) =>
+    previewRules: () => preview(() => ({ rules: enabledRules().map(rule => sentRule(rule, page)) })),
+    previewProposal: place =>
       preview(() => {
+        const { dimension, prefix, suffix, conditions = '' } = proposalAt(place);
         const words = atPosition({ prefix, suffix }, state().position);
-        const others =
-          page.job.preparation.sku_copy?.rules.filter(rule => rule.dimension !== dimension) ?? [];
-        return { rules: [...others, sentRule({ ...ruleOf(dimension), ...words, conditions }, page)] };
+        // The other text keeps the words that it has, whatever the seller has typed for it.
+        const { sku_copy } = page.job.preparation;
+        const others = sku_copy?.rules.filter(rule => rule.dimension !== dimension) ?? [];
+        const rules = [...others.map(editableRule), { ...ruleOf(dimension), ...words, conditions }];
+        return { rules: rules.map(rule => sentRule(rule, page)) };
       }),
     previewOriginals: () => preview(() => ({ restore: true })),
     closePreview() {

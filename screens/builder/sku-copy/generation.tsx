@@ -37,9 +37,12 @@ export function Generation({ product, state, editing, disabled, closed }: Props)
     pauseMs: PAUSE_MS,
     sentence: true,
   });
-  const proposals = candidates.filter(words => {
+  const proposals = candidates.flatMap((words, place) => {
     const { prefix, suffix } = atPosition(words, position);
-    return enabled.includes(words.dimension) && (prefix || suffix);
+    const rule = rules.find(({ dimension }) => dimension === words.dimension);
+    return rule && enabled.includes(words.dimension) && (prefix || suffix)
+      ? [{ place, rule: { ...rule, prefix, suffix } }]
+      : [];
   });
 
   return (
@@ -96,31 +99,25 @@ export function Generation({ product, state, editing, disabled, closed }: Props)
       ) : (
         <RequestLine state={state} of={['generate']} />
       )}
-      {proposals.map((words, index) => {
-        const base = rules.find(({ dimension }) => dimension === words.dimension);
-        if (!base) return null;
-        const { prefix, suffix, conditions = '' } = words;
-        const rule = { ...base, prefix, suffix, conditions };
-        return (
-          <div className="sku-copy-words" key={`${words.dimension} ${index}`}>
-            <span>
-              {DIMENSION_NAMES[words.dimension]} · {wordedSkus(rule, product).length} 个SKU
-            </span>
-            <WordsFields
-              name={`候选${index + 1}`}
-              rule={rule}
-              product={product}
-              position={position}
-              closed={closed}
-              change={edited => editing.editProposal(words, edited)}
-            >
-              <ActionButton disabled={closed} onClick={() => void editing.previewProposal(words)}>
-                预览并使用
-              </ActionButton>
-            </WordsFields>
-          </div>
-        );
-      })}
+      {proposals.map(({ place, rule }, index) => (
+        <div className="sku-copy-words" key={place}>
+          <span>
+            {DIMENSION_NAMES[rule.dimension]} · {wordedSkus(rule, product).length} 个SKU
+          </span>
+          <WordsFields
+            name={`候选${index + 1}`}
+            rule={rule}
+            product={product}
+            position={position}
+            closed={closed}
+            change={words => editing.editProposal(place, words)}
+          >
+            <ActionButton disabled={closed} onClick={() => void editing.previewProposal(place)}>
+              预览并使用
+            </ActionButton>
+          </WordsFields>
+        </div>
+      ))}
     </>
   );
 }

@@ -55,9 +55,13 @@ function bothRules(
   return DIMENSIONS.map(dimension => {
     const rule = known.find(rule => rule.dimension === dimension);
     if (!rule) return { dimension, prefix: '', suffix: '', conditions: '', sku_id: ticked };
-    if (rule.sku_ids?.length) return { ...rule, sku_id: SAVED };
-    return { ...rule, sku_id: rule.sku_id === TICKED ? ticked : (rule.sku_id ?? ALL) };
+    return rule.sku_id === TICKED ? { ...rule, sku_id: ticked } : editableRule(rule);
   });
+}
+
+/** A rule that was sent, as the seller can change it. */
+export function editableRule(rule: SkuCopyRule): SkuCopyRuleDraft {
+  return { ...rule, sku_id: rule.sku_ids?.length ? SAVED : (rule.sku_id ?? ALL) };
 }
 
 export function proposalsOf({ preparation }: SkuCopyJob): ProposedWords[] {

@@ -40,10 +40,10 @@ const COLUMNS: TableProps<Row>['columns'] = [
     width: 90,
     render: (_, { sku, number }) => sku && <SkuIdentity sku={sku} number={number} />,
   },
-  { title: '原规格', dataIndex: 'original' },
-  { title: '现在', dataIndex: 'before' },
+  { title: '原规格', width: 160, dataIndex: 'original' },
+  { title: '现在', width: 160, dataIndex: 'before' },
   { title: '改后', dataIndex: 'after', className: 'sku-copy-after' },
-  { title: '字数', width: 96, render: (_, { longest }) => longest && <TextLength {...longest} /> },
+  { title: '字数', width: 116, render: (_, { longest }) => longest && <TextLength {...longest} /> },
 ];
 
 /** Shows the new texts before the seller decides. They answer for words that nobody has confirmed yet. */
