@@ -9,15 +9,22 @@ const OPTIONAL = <span className="intake-optional">待补</span>;
 
 const COLUMNS: TableColumnsType<TemplateSku> = [
   { title: '规格', dataIndex: 'specification', render: text => text || TO_ADD },
-  { title: '单位', dataIndex: 'unit' },
-  { title: '装数', dataIndex: 'quantity', align: 'right' },
-  { title: '产品成本', dataIndex: 'cost', align: 'right', render: yuan => money(yuan) },
-  { title: '运费', dataIndex: 'shipping_fee', align: 'right', render: yuan => money(yuan) },
-  { title: '加价系数', dataIndex: 'pricing_factor', align: 'right', render: text => text || OPTIONAL },
-  { title: '售价', dataIndex: 'price', align: 'right', render: yuan => money(yuan, TO_ADD) },
+  { title: '单位', dataIndex: 'unit', width: 42 },
+  { title: '装数', dataIndex: 'quantity', width: 42, align: 'right' },
+  { title: '产品成本', dataIndex: 'cost', width: 66, align: 'right', render: yuan => money(yuan) },
+  { title: '运费', dataIndex: 'shipping_fee', width: 52, align: 'right', render: yuan => money(yuan) },
+  {
+    title: '加价系数',
+    dataIndex: 'pricing_factor',
+    width: 66,
+    align: 'right',
+    render: text => text || OPTIONAL,
+  },
+  { title: '售价', dataIndex: 'price', width: 60, align: 'right', render: yuan => money(yuan, TO_ADD) },
   {
     title: '库存',
     dataIndex: 'stock',
+    width: 50,
     align: 'right',
     render: (stock, { stock_source }) => <Tooltip title={stock_source}>{stock ?? '待核对'}</Tooltip>,
   },
@@ -67,11 +74,11 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
         <Table
           className="intake-table"
           size="small"
+          tableLayout="fixed"
           rowKey="row"
           columns={COLUMNS}
           dataSource={skus}
           pagination={{ pageSize: 4, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
-          scroll={{ x: 'max-content' }}
         />
       )}
     </div>
