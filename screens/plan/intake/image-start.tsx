@@ -63,6 +63,7 @@ function PlanPicker({ origin, choose, disabled }: PickerProps) {
     <>
       <div className="intake-link">
         <Select
+          className="intake-wide"
           aria-label="选择已有图片规划"
           placeholder="选择已有图片规划"
           notFoundContent={content ? '没有找到，换个词试试' : '正在读取…'}

@@ -34,6 +34,7 @@ export function ReferencePart({ intake, state, disabled }: Props) {
       <label htmlFor={id}>参考商品链接</label>
       <div className="intake-link">
         <Input
+          className="intake-wide"
           id={id}
           placeholder="粘贴拼多多参考商品链接"
           value={link}
