@@ -116,7 +116,7 @@ function proposalsOf<Skill extends CopySkill>(
   if (!candidate) return { id: '', options: [], isNew: false, next: 0 };
   const { id, value, options = [value], created_at, reruns = {} } = candidate;
   const counts = options.map((_, index) => reruns[index] ?? 0);
-  const texts = options.map(value => changedText(value, present.value));
+  const texts = options.map(value => shownText(value, present));
   const all = options.map((value, index) => ({
     ...{ index, value: value as CopyValues[Skill] },
     text: texts[index] ?? '',
@@ -129,10 +129,13 @@ function proposalsOf<Skill extends CopySkill>(
   };
 }
 
-function changedText(value: CopyValues[CopySkill], present: CopyValues[CopySkill]): string {
+function shownText(value: CopyValues[CopySkill], present: Pick<ListingText, 'value' | 'decided'>): string {
   const isSkuTexts = Array.isArray(value) && value.some(entry => 'value1' in entry);
-  if (!isSkuTexts) return plainText(value);
-  const known = new Set((present as PlannedSkuText[]).map(row => row.id + skuLabel({ ...row })));
+  if (!isSkuTexts) {
+    const text = plainText(value);
+    return present.decided && text === plainText(present.value) ? `${text}（现在用的）` : text;
+  }
+  const known = new Set((present.value as PlannedSkuText[]).map(row => row.id + skuLabel({ ...row })));
   const changed = (value as PlannedSkuText[]).filter(row => !known.has(row.id + skuLabel({ ...row })));
   if (changed.length === 0) return '和现在的文字一样';
   return `改动 ${changed.length} 个SKU：${plainText(changed)}`;

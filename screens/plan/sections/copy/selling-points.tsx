@@ -29,10 +29,12 @@ interface Props {
   points: EditedPoint[];
   facts: ProductFact[];
   editable: boolean;
+  /** The seller has just opened the editor. */
+  focused: boolean;
   change(points: EditedPoint[]): void;
 }
 
-export function SellingPointsEditor({ points, facts, editable, change }: Props) {
+export function SellingPointsEditor({ points, facts, editable, focused, change }: Props) {
   /** The point whose facts are being chosen. */
   const [opened, open] = useState<number | null>(null);
   const confirmed = facts.filter(({ status }) => status === 'confirmed');
@@ -54,6 +56,8 @@ export function SellingPointsEditor({ points, facts, editable, change }: Props) 
           <Input
             aria-label={name}
             value={text}
+            // A point that was just added is typed next.
+            autoFocus={focused && (index === 0 || !text)}
             disabled={!editable || !selected}
             onChange={event => set(index, { text: event.target.value })}
           />

@@ -70,12 +70,18 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
               {proposals.id ? '重新生成' : '生成候选'}
             </RunButton>
           )}
-          {edit && !editing && (
-            <RowButton aria-label={`编辑 ${name}`} disabled={!editable} onClick={() => edit(value)}>
+          {/* Each button keeps its place: a second click would begin a model's work otherwise. */}
+          {edit && (
+            <RowButton
+              aria-label={`编辑 ${name}`}
+              disabled={!editable || editing}
+              disabledReason={editing ? '正在编辑' : undefined}
+              onClick={() => edit(value)}
+            >
               编辑
             </RowButton>
           )}
-          {!editing && <More {...{ product, text, editable, open, setOpen }} />}
+          {editing ? <NoMenu /> : <More {...{ product, text, editable, open, setOpen }} />}
         </RowActions>
       }
     >
@@ -144,7 +150,7 @@ function More({ product, text: { skill, proposals, restorable }, editable, open,
   if (proposals.options.length > 0 && !open)
     items.push({ key: 'proposals', label: `查看候选（${proposals.options.length} 条）` });
   if (restorable) items.push({ key: 'restore', label: '恢复推荐文案', disabled: !editable });
-  if (items.length === 0) return null;
+  if (items.length === 0) return <NoMenu />;
   return (
     <RowMenu
       name={TEXT_NAMES[skill]}
@@ -154,4 +160,9 @@ function More({ product, text: { skill, proposals, restorable }, editable, open,
       }}
     />
   );
+}
+
+/** Keeps the place of the menu. */
+function NoMenu() {
+  return <span className="copy-no-menu" />;
 }

@@ -1,3 +1,4 @@
+import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
@@ -25,12 +26,12 @@ interface Props {
 
 export function TextEditor({ skill, value, facts, editable, focused, change, save, close }: Props) {
   const field = { disabled: !editable, autoFocus: focused };
-  const points = skill === 'selling_points' ? (value as EditedPoint[]) : null;
+  const points = skill === 'selling_points' ? begunPoints(value as EditedPoint[]) : null;
   const ready = points ? keptPoints(points) : value;
   const missing = missingIn(skill, ready);
   return (
     <div className="copy-editor">
-      {points && <SellingPointsEditor points={points} facts={facts} editable={editable} change={change} />}
+      {points && <SellingPointsEditor {...{ points, facts, editable, focused, change }} />}
       {skill === 'title' && (
         <>
           <Input
@@ -58,7 +59,7 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
         <RunButton
           uiRole="functional"
           size="small"
-          icon={null}
+          icon={<SaveOutlined />}
           disabled={!editable || missing !== ''}
           disabledReason={editable ? missing : undefined}
           run={() => save(ready)}
@@ -74,7 +75,7 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
               uiRole="add"
               size="small"
               disabled={!editable}
-              onClick={() => change([...points, { text: '', fact_ids: [] }])}
+              onClick={() => change([...points, NO_POINT])}
             >
               添加卖点
             </ActionButton>
@@ -83,6 +84,13 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
       </div>
     </div>
   );
+}
+
+const NO_POINT: EditedPoint = { text: '', fact_ids: [] };
+
+/** There is always one to type in. */
+function begunPoints(points: EditedPoint[]): EditedPoint[] {
+  return points.length > 0 ? points : [NO_POINT];
 }
 
 /** What a text still needs before it can be saved. */
