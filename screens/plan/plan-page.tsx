@@ -8,7 +8,7 @@ import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { guardWindow } from '../kit/window-guard.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
-import { useProduct } from './open-product/open-products.ts';
+import { openedProducts, useProduct } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { nextSection, planSections } from './plan-sections.ts';
 import { hasPlan, PLAN_PLACE, planStep } from './plan-steps.ts';
@@ -43,13 +43,13 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
   const { job, readFailure } = state;
 
   useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
-  useEffect(() => guardWindow(product), [product]);
+  useEffect(() => guardWindow(openedProducts), []);
   useEffect(() => {
-    leaveGuard.current = product.mayLeave;
+    leaveGuard.current = openedProducts.mayLeave;
     return () => {
       leaveGuard.current = null;
     };
-  }, [leaveGuard, product]);
+  }, [leaveGuard]);
 
   const Section = SECTIONS[section];
   return (
@@ -60,13 +60,13 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
           <ActionButton uiRole="add" icon={<PlusOutlined />} onClick={() => openProductPlanDialog()}>
             录入新商品资料
           </ActionButton>
-          {job && <MainStep {...{ product, job, section, navigate }} locked={state.work !== null} />}
+          {job && <MainStep {...{ product, state, job, section, navigate }} />}
         </div>
         {/* In the same place, so that the button that begins the work doesn't move. */}
         {state.work ? (
           <WorkLine product={product} work={state.work} />
         ) : (
-          job && <Progress job={job} section={section} />
+          job && <Progress job={job} unsaved={state.unsaved} section={section} />
         )}
         <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
         <UnsavedNotice product={product} {...state} />
@@ -90,13 +90,14 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
 }
 
 interface StepProps extends Pick<Props, 'product' | 'section' | 'navigate'> {
+  state: ProductState;
   job: PlannedJob;
-  locked: boolean;
 }
 
 /** The one button that brings the product nearer to the stores. */
-function MainStep({ product, job, section, navigate, locked }: StepProps) {
-  const step = planStep(job);
+function MainStep({ product, state: { unsaved, work }, job, section, navigate }: StepProps) {
+  const step = planStep(job, unsaved);
+  // Typed texts outlast a change of section, so they don't keep the seller here.
   const next = nextSection(planSections(job), section);
   const button = { type: 'primary', uiRole: 'primary' } as const;
   return (
@@ -114,7 +115,7 @@ function MainStep({ product, job, section, navigate, locked }: StepProps) {
       ) : (
         <RunButton
           {...button}
-          disabled={locked}
+          disabled={work !== null}
           disabledReason="正在处理，请稍候"
           run={() => step.take(product, navigate)}
         >
@@ -125,8 +126,13 @@ function MainStep({ product, job, section, navigate, locked }: StepProps) {
   );
 }
 
-function Progress({ job, section }: { job: PlannedJob; section: PlanPage }) {
-  const sections = planSections(job);
+interface ProgressProps extends Pick<ProductState, 'unsaved'> {
+  job: PlannedJob;
+  section: PlanPage;
+}
+
+function Progress({ job, unsaved, section }: ProgressProps) {
+  const sections = planSections(job, unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);
   return (

@@ -4,6 +4,7 @@ import type { DraftForm } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { createOpenProduct, type OpenProduct } from './index.ts';
+import { openedProducts, openProduct } from './open-products.ts';
 
 type Answer = (payload: never) => unknown;
 
@@ -252,6 +253,15 @@ test('what an action saves is no longer unsaved, unless the seller has typed on'
   agreed = true;
   assert.equal(await product.mayLeave(), true);
   assert.deepEqual([questions, product.state().unsaved], [1, {}]);
+});
+
+test('what was typed for a product holds the window open also when another product is shown', async () => {
+  const product = openProduct('p');
+  product.keepInput({ title: 'a' });
+  openProduct('q');
+  assert.equal(openedProducts.hasUnsavedEdits(), true);
+  product.keepInput({ title: undefined });
+  assert.equal(openedProducts.hasUnsavedEdits(), false);
 });
 
 test('typed prices count, and are confirmed with the last one, unless a source table has the prices', async () => {

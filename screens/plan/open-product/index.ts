@@ -23,6 +23,7 @@ import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { Guarded } from '../../kit/window-guard.ts';
 import { type Content, changesOf, contentOf, withEdits } from './content.ts';
+import { leaveQuestion } from './leave-question.ts';
 import { productPlanRecordOk } from './record-shape.ts';
 import {
   createFactStore,
@@ -289,13 +290,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     );
     const { unsaved } = facts();
     if (isSaved && Object.keys(unsaved).length === 0) return true;
-    const agreed = await ask({
-      title: '有内容还没有保存',
-      content: '现在离开，刚才填写、还没有保存的内容会丢失。',
-      okText: '直接离开',
-      cancelText: '留在这里',
-      danger: true,
-    });
+    const agreed = await ask(leaveQuestion(facts()));
     if (agreed) change({ edited: null, unsaved: {} });
     return agreed;
   }

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { ask } from '../../kit/actions/index.ts';
+import type { Guarded } from '../../kit/window-guard.ts';
 import { createOpenProduct, type OpenProduct, type ProductState } from './index.ts';
 
 /** How many products are kept, beside those with work or edits. */
@@ -24,6 +25,21 @@ export function openProduct(id: string): OpenProduct {
   }
   return product;
 }
+
+/**
+ * The unsaved content of all products. It outlasts the step to another product, such as a new one, but not the pages of the
+ * plans and not the window.
+ */
+export const openedProducts: Guarded = {
+  hasUnsavedEdits: () => [...opened.values()].some(product => product.hasUnsavedEdits()),
+  async mayLeave() {
+    for (const product of [...opened.values()]) if (!(await product.mayLeave())) return false;
+    return true;
+  },
+  end() {
+    for (const product of opened.values()) product.end();
+  },
+};
 
 /** What the page shows of a product. It is drawn again at every change. */
 export function useProduct(product: OpenProduct): ProductState {
