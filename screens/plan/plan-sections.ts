@@ -1,7 +1,8 @@
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { planCompletion } from './completion.ts';
-import type { PlannedJob } from './open-product/index.ts';
+import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
+import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
 
 /** A part of a plan that the seller completes. */
 export interface PlanSection {
@@ -12,8 +13,8 @@ export interface PlanSection {
   step?: string;
 }
 
-/** How far each part of a plan is. */
-export function planSections(job: PlannedJob): PlanSection[] {
+/** How far each part of a plan is. With texts that the seller has typed and not saved, it isn't complete. */
+export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanSection[] {
   const { basic, copy, image, issues } = planCompletion(job);
   // There is one for each section that isn't complete, in the same order.
   const steps = [...issues];
@@ -22,7 +23,21 @@ export function planSections(job: PlannedJob): PlanSection[] {
     { page: 'plan-copy', label: '商品文案', stage: copy },
     { page: 'plan-images', label: '商品图片', stage: image },
   ];
-  return all.map(section => ({ ...section, step: section.stage === '已完成' ? undefined : steps.shift() }));
+  const sections = all.map(section => ({
+    ...section,
+    step: section.stage === '已完成' ? undefined : steps.shift(),
+  }));
+  const step = unsavedTexts(unsaved);
+  if (!step || copy !== '已完成') return sections;
+  return sections.map(section =>
+    section.page === 'plan-copy' ? { ...section, stage: '需要处理', step } : section,
+  );
+}
+
+/** Which texts the seller has typed and not saved. Adopted now, the plan would lack them. */
+export function unsavedTexts(unsaved: UnsavedInput): string | undefined {
+  const names = WRITTEN.filter(skill => unsaved[skill] !== undefined).map(skill => TEXT_NAMES[skill]);
+  return names.length > 0 ? `${names.join('、')}改过，还没有保存` : undefined;
 }
 
 /** The section after this one, and why the seller should stay. Undefined after the last one. */

@@ -1,8 +1,8 @@
 import type { JobView } from '../../contract/jobs.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { planCompletion } from './completion.ts';
-import type { OpenProduct, PlannedJob } from './open-product/index.ts';
-import { planSections } from './plan-sections.ts';
+import type { OpenProduct, PlannedJob, UnsavedInput } from './open-product/index.ts';
+import { planSections, unsavedTexts } from './plan-sections.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */
 export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上架商品方案';
@@ -78,10 +78,16 @@ const CONTINUE: PlanStep = {
 const SETTLE: PlanStep = {
   label: '处理问题',
   async take(product, navigate) {
-    const { job } = product.state();
-    const open = job && planSections(job).find(({ step }) => step);
+    const { job, unsaved } = product.state();
+    const open = job && planSections(job, unsaved).find(({ step }) => step);
     if (open) await navigate(open.page);
   },
+};
+
+/** The plan would be adopted without what the seller has typed. */
+export const SAVE_TEXTS: PlanStep = {
+  label: '去保存文案',
+  take: (_, navigate) => navigate('plan-copy'),
 };
 
 /** The images of a product can be planned before anything else is. */
@@ -90,13 +96,14 @@ export function hasPlan({ preparation }: PlannedJob): boolean {
   return Boolean(adopted ?? proposed);
 }
 
-export function planStep(job: PlannedJob): PlanStep {
+export function planStep(job: PlannedJob, unsaved: UnsavedInput): PlanStep {
   if (!hasPlan(job)) return GENERATE;
   const version = job.preparation.operation_plan?.adopted_version;
   const { canComplete, canCreateTask } = planCompletion(job);
   if (version && !version.product_plan_only) return CONTINUE;
-  if (canComplete) return ADOPT;
-  return canCreateTask ? CREATE_LISTING : SETTLE;
+  if (!canComplete && !canCreateTask) return SETTLE;
+  if (unsavedTexts(unsaved)) return SAVE_TEXTS;
+  return canComplete ? ADOPT : CREATE_LISTING;
 }
 
 /** Opens the listing of the plan that was just adopted. */

@@ -98,6 +98,7 @@ test('the main button is the next step from a product without a plan to its publ
       '确认违禁词',
       { plan: { ...review, rule_hits: [hit] }, unsaved: { rule_hits: { plan_revision: 2, ids: ['h'] } } },
     ],
+    ['去保存文案', { unsaved: { description: '写了一半' } }],
     ['去存标题', { unsaved: { final_title: '大号收纳箱' } }],
     ['采用并建任务', { unsaved: { execution_policy: POLICY, final_title: '收纳箱' } }],
     ['只采用方案', { preparation: { issues: [{ field: 'main', message: '' }] } }],

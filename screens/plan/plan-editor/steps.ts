@@ -1,6 +1,7 @@
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
-import { handOver, planStep } from '../plan-steps.ts';
+import { unsavedTexts } from '../plan-sections.ts';
+import { handOver, planStep, SAVE_TEXTS } from '../plan-steps.ts';
 import { checkPlan, generate, readRules, savePolicy } from './actions.ts';
 import { adopt, adoptAgain, continueListing } from './adoption.ts';
 import { differences } from './differences.ts';
@@ -80,6 +81,12 @@ export function nextSteps(editor: Editor): Steps {
         },
       },
     };
+  const texts = unsavedTexts(state.unsaved);
+  if (texts)
+    return {
+      hint: texts,
+      main: { label: SAVE_TEXTS.label, take: () => SAVE_TEXTS.take(product, editor.navigate) },
+    };
   const unsaved = unsavedPart({ job, unsaved: state.unsaved });
   if (unsaved)
     return {
@@ -146,7 +153,7 @@ function stepsAfterAdoption(editor: Editor): Steps {
       },
     };
   if (!version || version.product_plan_only) {
-    const { label, take } = planStep(job);
+    const { label, take } = planStep(job, state.unsaved);
     return {
       hint: '方案已采用，接着选择店铺并上架',
       main: { label, take: () => take(product, editor.navigate) },

@@ -16,7 +16,7 @@ import { STORE_FIELD } from '../ways-out.ts';
 
 /** The store and the day for which the plan is adopted, and what the SKUs' texts are called there. */
 export function TargetCard({ editor }: { editor: Editor }) {
-  const { product, job, editable, navigate } = editor;
+  const { product, job, state, editable, navigate } = editor;
   const { form } = job;
   const {
     content: stores,
@@ -26,7 +26,7 @@ export function TargetCard({ editor }: { editor: Editor }) {
   } = useAnswer('stores', () => invokeInBackground('stores.list', {}, READ_LIMIT));
   const chosen = targetStores(form);
   const { canCreateTask } = planCompletion(job);
-  const listing = planStep(job);
+  const listing = planStep(job, state.unsaved);
   return (
     <Card title="上架店铺">
       <div className="plan-editor-target">

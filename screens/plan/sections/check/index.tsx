@@ -16,7 +16,7 @@ import './check.css';
 
 /** What the seller looks at before a plan is adopted. The main button above adopts it. */
 export function CheckSection({ product, navigate }: SectionProps) {
-  const { job, editable } = useProduct(product);
+  const { job, editable, unsaved } = useProduct(product);
   const [open, setOpen] = useState(false);
   if (!job) return null;
   return (
@@ -30,7 +30,7 @@ export function CheckSection({ product, navigate }: SectionProps) {
     >
       <p className="hint">{whatFollows(job)}</p>
       <ul className="plan-check">
-        {planSections(job).map(section => (
+        {planSections(job, unsaved).map(section => (
           <SectionRow key={section.page} {...section} navigate={navigate} />
         ))}
         <QualificationRow product={product} job={job} editable={editable} />
