@@ -249,6 +249,40 @@ async function progress(id: string) {
   return [plan?.builder_handoff?.status, plan?.task_handoff?.status];
 }
 
+test('in the plan editor, each step names the next one, until the publish tasks are there', async () => {
+  const id = await propose('e1');
+  await completeBasics(id, { attributes: [{ name: '材质', value: '玻璃' }] });
+  await addOwnImages(id);
+  await page.locator('.nav-menu button[data-page=home]').click();
+  await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
+  await page.locator('.nav-menu button[data-page=new-product]').click();
+  await page.locator('::-p-xpath(//button[normalize-space(.)="核对与采用"])').click();
+  await take('方案设置');
+
+  const editor = '.plan-editor-drawer';
+  const step = async (label: string) => {
+    const main = `${editor} [data-page-primary=true][data-action-label="${label}"]:not([disabled])`;
+    await (await page.locator(main).waitHandle()).press('Enter');
+  };
+  const choose = async (field: string, option: string) => {
+    await (await page.locator(`${editor} ${field}:not([disabled])`).waitHandle()).press('Enter');
+    const list = '.ant-select-dropdown:not(.ant-select-dropdown-hidden)';
+    await page.locator(`${list} .ant-select-item[title="${option}"]`).click();
+    await page.waitForSelector(list, { hidden: true });
+  };
+  await step('选择店铺');
+  await choose('#plan-editor-store', 'ST01 · 暖屿家居旗舰店');
+  await fill('#plan-editor-date', localDay(new Date()));
+  await page.keyboard.press('Enter');
+  for (const label of ['读取规则', '设置发布', '保存设置', '检查方案', '更新规格']) await step(label);
+  await choose('.spec-list > :first-child input', '规格');
+  await choose('.spec-list > :last-child input', '数量');
+  await page.locator(`${editor} [data-action-label="更新SKU规格方案"]:not([disabled])`).click();
+  for (const label of ['核实店铺', '检查方案', '采用并建任务', '去上架']) await step(label);
+  await says('待上架商品');
+  assert.deepEqual(await progress(id), ['committed', 'synced']);
+});
+
 /** The seller goes on with the plan, and sees how far its listing is. */
 async function goOn(id: string) {
   await act(id, 'plan_continue').catch(() => {});

@@ -67,7 +67,7 @@ function Title({ editor: { job, facts } }: { editor: Editor }) {
 
 function PlanState({ record, isAdopted, isOtherStrategy }: PlanFacts) {
   const { state } = record;
-  if (isOtherStrategy) return <StatusTag kind="warning">待重新生成</StatusTag>;
+  if (isOtherStrategy) return <StatusTag kind="warning">待重做</StatusTag>;
   if (!state) return <StatusTag kind="neutral">还没有方案</StatusTag>;
   return <StatusTag kind={isAdopted ? 'success' : 'warning'}>{state}</StatusTag>;
 }

@@ -12,7 +12,7 @@ import { StoreRow } from './store-row.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
-  const { adopted_version: version } = editor.facts.record;
+  const { adopted_version: version, execution_status } = editor.facts.record;
   const storeName = useStoreNames();
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);
@@ -27,6 +27,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
       {version && (
         <p className="hint">
           已采用第 {version.revision} 版方案
+          {execution_status && ` · ${execution_status}`}
           {version.image_profile && ` · 图片渠道：${version.image_profile.name}`}
         </p>
       )}

@@ -2,6 +2,8 @@ import { Table, type TableColumnType } from 'antd';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { PLACES } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import { StandardHero } from './standard-hero.tsx';
 
@@ -52,6 +54,7 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
         pagination={{ pageSize: 8, hideOnSinglePage: true, showSizeChanger: false }}
         scroll={{ x: 700 }}
       />
+      <OutcomeLine outcome={editor.state.outcomes[PLACES.hero]} />
     </Card>
   );
 }

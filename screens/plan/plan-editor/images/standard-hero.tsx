@@ -13,14 +13,16 @@ const BACKGROUNDS = [
 /** Lets a main image show the product alone, cut from one of its photos. */
 export function StandardHero({ editor, image }: { editor: Editor; image: ImageSlot }) {
   const { product, job, editable } = editor;
-  const [photo, choosePhoto] = useState(image.reference_ids[0]);
-  const { background: stored } = (image.recipe ?? {}) as { background?: string };
-  const [background, chooseBackground] = useState(stored ?? '#ffffff');
+  const [chosenPhoto, choosePhoto] = useState<string>();
+  const [chosenBackground, chooseBackground] = useState<string>();
   if (image.kind !== 'main' || image.purpose === 'marketing') return '—';
   const photos = (job.preparation.attachments ?? []).filter(
     ({ dimensions, role, sku_ids = [] }) =>
       dimensions && role === 'product_primary' && image.sku_ids.every(id => sku_ids.includes(id)),
   );
+  const photo = photos.find(({ id }) => id === (chosenPhoto ?? image.reference_ids[0]))?.id;
+  const { background: stored } = (image.recipe ?? {}) as { background?: string };
+  const background = chosenBackground ?? stored ?? BACKGROUNDS[0]?.value;
   const save = () =>
     product.act(
       'sop.preparation_plan_copy_set',
@@ -44,7 +46,7 @@ export function StandardHero({ editor, image }: { editor: Editor; image: ImageSl
         placeholder="选择商品照片"
         disabled={!editable}
         options={photos.map(({ id, name }) => ({ value: id, label: name }))}
-        value={photos.some(({ id }) => id === photo) ? photo : undefined}
+        value={photo}
         onChange={choosePhoto}
       />
       <Select
