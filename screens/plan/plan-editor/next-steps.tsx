@@ -33,14 +33,15 @@ export function NextSteps({ editor }: { editor: Editor }) {
   );
 }
 
-/** What runs now, and how the last step has ended. It is below the content, so that nothing moves when it appears. */
+/** What runs now, and how the last steps have ended. It is below the content, so that nothing moves when it appears. */
 export function Outcomes({ editor: { product, state } }: { editor: Editor }) {
   const { work, outcomes } = state;
-  const ended = outcomes[PLACES.step] ?? outcomes[PLAN_PLACE];
-  if (!work && !ended) return null;
+  const ended = [outcomes[PLACES.step], outcomes[PLAN_PLACE]].filter(Boolean);
+  if (!work && ended.length === 0) return null;
   return (
     <footer className="plan-editor-outcomes">
-      {work ? <WorkLine product={product} work={work} /> : <OutcomeLine outcome={ended} />}
+      {work && <WorkLine product={product} work={work} />}
+      {!work && ended.map(outcome => <OutcomeLine key={outcome?.text} outcome={outcome} />)}
     </footer>
   );
 }
