@@ -33,7 +33,7 @@ export function CopySection({ product, navigate }: SectionProps) {
           write={() => write(true)}
         />
       )}
-      <SkuCard {...parts} />
+      <SkuCard {...parts} navigate={navigate} />
     </ClosedReasonContext>
   );
 }

@@ -1,11 +1,12 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
-import { skuLabel } from '../../../../contract/drafts.ts';
+import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
 import { SkuTableEditor } from '../../../builder/sku-table/index.ts';
 import { RowButton } from '../../../kit/page/index.ts';
-import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
+import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import type { SectionProps } from '../section.ts';
 import { listingText } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { useSkuFocus } from './sku-focus.ts';
@@ -13,14 +14,13 @@ import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
 import { placeOf } from './text-actions.ts';
 import { TextCard } from './text-card.tsx';
 
-interface Props {
-  product: OpenProduct;
+interface Props extends SectionProps {
   state: ProductState;
   job: PlannedJob;
 }
 
 /** The SKUs with their texts, prices and stocks. */
-export function SkuCard({ product, state, job }: Props) {
+export function SkuCard({ product, state, job, navigate }: Props) {
   const { editable, outcomes } = state;
   return (
     <TextCard
@@ -30,10 +30,32 @@ export function SkuCard({ product, state, job }: Props) {
       outcome={outcomes[placeOf('sku_copy')]}
     >
       <SkuNotes job={job} />
+      <SpecNamesHint job={job} navigate={navigate} />
       <Skus product={product} job={job} editable={editable} />
       <OutcomeLine outcome={outcomes[SKU_TOOLS_PLACE]} />
     </TextCard>
   );
+}
+
+/** Without the names of the specs, the table takes no texts. The store and the category decide on the names. */
+function SpecNamesHint({ job: { form }, navigate }: Pick<Props, 'job' | 'navigate'>) {
+  const { spec1, spec2, skus = [] } = form;
+  if (!skus.some(({ value1, value2 }) => (value1 && !spec1) || (value2 && !spec2))) return null;
+  if (!categoryNames(form).every(Boolean))
+    return (
+      <p className="hint">
+        选好类目和店铺后，才能选规格名称、修改规格文字。
+        <RowButton onClick={() => void navigate('plan-basic')}>去选类目</RowButton>
+      </p>
+    );
+  if (!form.store_id)
+    return (
+      <p className="hint">
+        要修改规格文字，先到“核对与采用”的“方案设置”里选店铺，再回来选规格名称。
+        <RowButton onClick={() => void navigate('plan-check')}>去选店铺</RowButton>
+      </p>
+    );
+  return <p className="hint">选好规格名称后，就能修改规格文字。</p>;
 }
 
 /** What is wrong with the texts of single SKUs. Many of them often have the same fault. */
@@ -64,7 +86,7 @@ function skuNotes(info?: CopyInfo): { sku: string; text: string }[] {
   ];
 }
 
-function Skus({ product, job, editable }: Omit<Props, 'state'> & { editable: boolean }) {
+function Skus({ product, job, editable }: Pick<Props, 'product' | 'job'> & { editable: boolean }) {
   const [selected, select] = useState<string[]>([]);
   const [tools] = useState(() => skuTools(product));
   const item = useMemo(() => draftOf(job), [job]);

@@ -1,4 +1,5 @@
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import type { ActionContent, ActionOptions, OpenProduct } from '../../open-product/index.ts';
 import { type ListingText, TEXT_NAMES } from './listing-text.ts';
 
@@ -34,25 +35,31 @@ export function propose(product: OpenProduct, { skill, proposals }: ListingText)
 
 /** A text that was being typed for the same place gives way to the chosen one. */
 export function adoptProposal(product: OpenProduct, skill: CopySkill, option_index: number) {
-  return send(product, { skill, operation: 'adopt', option_index }, { saves: [skill] });
+  return send(product, { skill, operation: 'adopt', option_index }, { saves: [skill], limit: SAVE_LIMIT });
 }
 
 export function saveText(product: OpenProduct, skill: CopySkill, value: CopyValues[CopySkill]) {
-  return send(product, { skill, operation: 'manual', value }, { saves: [skill] });
+  return send(product, { skill, operation: 'manual', value }, { saves: [skill], limit: SAVE_LIMIT });
 }
 
 /** Goes back to the text that was proposed last. */
 export function restoreProposed(product: OpenProduct, skill: CopySkill) {
-  return send(product, { skill, operation: 'restore' }, { saves: [skill] });
+  return send(product, { skill, operation: 'restore' }, { saves: [skill], limit: SAVE_LIMIT });
 }
 
 /** Adopts or saves several texts at once, or none of them. */
 export function settleTexts(product: OpenProduct, operation: 'adopt' | 'save', values: Partial<CopyValues>) {
   const saves = Object.keys(values) as CopySkill[];
-  return product.act('sop.preparation_plan_copy_bulk', { operation, values }, { place: COPY_PLACE, saves });
+  return product.act(
+    'sop.preparation_plan_copy_bulk',
+    { operation, values },
+    { place: COPY_PLACE, saves, limit: SAVE_LIMIT },
+  );
 }
 
 function send(product: OpenProduct, content: SkillAction, options: Omit<ActionOptions, 'place'>) {
+  // What stood in the way of several texts may be settled with this one.
+  product.tell(COPY_PLACE, null);
   return product.act('sop.preparation_plan_copy_skill', content, {
     ...options,
     place: placeOf(content.skill),

@@ -85,7 +85,6 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
         </RowActions>
       }
     >
-      <OutcomeLine outcome={outcome} />
       <Reason product={product} text={text} editable={editable} editing={editing} />
       {edit && open && !editing && state !== '待选择' ? (
         <div className="copy-labelled">
@@ -106,6 +105,8 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
           close={state === '待选择' ? undefined : () => setOpen(false)}
         />
       )}
+      {/* Below the buttons, so that they stay where they were. */}
+      <OutcomeLine outcome={outcome} />
       {!edit && children}
     </Card>
   );

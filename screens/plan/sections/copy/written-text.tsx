@@ -37,6 +37,7 @@ export function WrittenText({ product, state, text, facts, choice }: Props) {
   const close = () => {
     type(undefined);
     setEditing(null);
+    product.tell(placeOf(skill), null);
   };
 
   return (
