@@ -48,7 +48,7 @@ export interface SkuCopyPreview {
   restore: boolean;
 }
 
-/** The texts before any advertising words, by the SKU's id. */
+/** The texts around which advertising words stand, by the SKU's id. */
 export type OriginalValues = Record<string, SkuValues>;
 
 export interface SkuCopyRow extends SkuValues {
@@ -73,7 +73,7 @@ export interface SkuTextRepair {
 }
 
 /** Texts on their way into a draft, until the answer arrives. */
-export interface SentSkuCopy extends Pick<AppliedSkuCopy, 'rules' | 'originals' | 'suggested'> {
+export interface SentSkuCopy extends Pick<AppliedSkuCopy, 'rules' | 'originals' | 'suggested' | 'replaced'> {
   /** The draft and its texts before. */
   revision: number;
   before: SkuValues[];
@@ -93,6 +93,8 @@ export interface AppliedSkuCopy {
   at: string;
   /** Texts that are shown in place of the draft's own. */
   display?: SkuTexts;
+  /** What originals said before the seller replaced something in them. A restore brings it back. */
+  replaced?: SkuTexts;
 }
 
 /** Words that the seller has accepted by applying them. */

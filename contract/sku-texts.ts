@@ -6,13 +6,20 @@ import { values } from './sop-sku-limits.ts';
 /** What is known about the texts of a product's SKUs beside its draft. */
 type CopiedTexts = Pick<PreparationRecord<unknown>, 'sku_copy' | 'matrix'>;
 
-/** The texts of a draft's SKUs before any words were added to them. */
+/** The texts of a draft's SKUs without the words that were added to them. */
 export function originalValues(preparation: CopiedTexts, form: DraftForm): OriginalValues {
   const { originals } = preparation.sku_copy ?? {};
   const table = tableValues(preparation, form);
   return Object.fromEntries(
     values(form).map(row => [row.id, table.get(row.id) ?? entryOf(originals, row.id) ?? row]),
   );
+}
+
+/** The same before the seller replaced anything in them. */
+export function firstValues(preparation: CopiedTexts, form: DraftForm): OriginalValues {
+  const { replaced } = preparation.sku_copy ?? {};
+  const originals = Object.values(originalValues(preparation, form));
+  return Object.fromEntries(originals.map(row => [row.id, { ...row, ...entryOf(replaced, row.id) }]));
 }
 
 /** The texts that a source table has for SKUs of the draft, by the SKU's id. */

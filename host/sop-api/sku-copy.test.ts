@@ -83,7 +83,7 @@ test('what the seller types and replaces is kept under the next prefix, and earl
     kept.map(text => `热卖${text}`),
   );
   await apply({ restore: true });
-  assert.deepEqual(await texts(), kept);
+  assert.deepEqual(await texts(), ['酒红色', '550ml', '加绒蓝白', '绿色XL', '黑色', '白色']);
 
   await apply({ rules: [{ ...RULE, prefix: '新' }] });
   await type('新西兰红');
@@ -91,12 +91,12 @@ test('what the seller types and replaces is kept under the next prefix, and earl
   assert.deepEqual(await texts(), ['热卖新西兰红']);
 });
 
-test('a SKU that is added later loses the words of its colour with the others', async t => {
+test('a SKU that is added later with the words of the others never has them twice', async t => {
   const { apply, type, texts } = await withDraft(t, ['红色/S', '红色/M']);
   await apply({ rules: [RULE] });
-  await type('精选红色/S', '精选红色/M', '精选红色/L');
-  await apply({ rules: [{ ...RULE, prefix: '热卖' }] });
-  assert.deepEqual(await texts(), ['热卖红色', '热卖红色', '热卖红色']);
+  await type('精选红色/S', '精选红色/M', '精选红色/L', '精选绿色/M');
+  await apply({ rules: [{ ...RULE, suffix: '款' }] });
+  assert.deepEqual(await texts(), ['精选红色款', '精选红色款', '精选红色款', '精选绿色款']);
 });
 
 test('a change in between makes a preview worthless', async t => {

@@ -1,13 +1,12 @@
 import { Table, type TableProps } from 'antd';
 import { memo } from 'react';
 import { type DraftForm, type DraftSku, isPrice, USUAL_STOCK } from '../../../contract/drafts.ts';
-import type { OriginalValues, SkuValues } from '../../../contract/sku-copy.ts';
-import { displayValues } from '../../../contract/sku-texts.ts';
+import type { SkuValues } from '../../../contract/sku-copy.ts';
+import { displayValues, firstValues } from '../../../contract/sku-texts.ts';
 import type { SkuCopyJob } from './host.ts';
 
 interface Props extends Pick<SkuCopyJob, 'preparation'> {
   form: DraftForm;
-  originals: OriginalValues;
 }
 
 interface Row {
@@ -41,7 +40,8 @@ const COLUMNS: TableProps<Row>['columns'] = [
 ];
 
 /** What the SKUs were called at first, and what they are called now. */
-export const Baseline = memo(({ preparation, form, originals }: Props) => {
+export const Baseline = memo(({ preparation, form }: Props) => {
+  const originals = firstValues(preparation, form);
   const shown = new Map(displayValues(preparation, form).map(row => [row.id, row]));
   const rows = (form.skus ?? []).map((sku, index): Row => {
     const current = shown.get(sku.id) ?? sku;

@@ -52,7 +52,7 @@ export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
   return (
     <ClosedReasonContext value={state.running ? `${state.running.label}，请稍候` : closedReason}>
       <div className="sku-copy">
-        <Baseline preparation={preparation} form={form} originals={originals} />
+        <Baseline preparation={preparation} form={form} />
         <AddedWords
           previewButton={previewButton}
           preparation={preparation}

@@ -2,6 +2,7 @@ import { Alert, Checkbox, Table, type TableProps } from 'antd';
 import { type RefObject, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
+import { firstValues } from '../../../contract/sku-texts.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { pairText, SkuIdentity } from './baseline.tsx';
 import type { SkuCopyEditing } from './editing.ts';
@@ -51,7 +52,7 @@ export function Preview(props: Props) {
   const { preview, job, form, keepsCurrent, applying, closed, okText, editing, opener } = props;
   /** The token of the preview whose words the seller answers for. */
   const [accepted, accept] = useState('');
-  const rows = preview ? rowsOf(preview, form) : [];
+  const rows = preview ? rowsOf(preview, job, form) : [];
   const changed = rows.filter(isChanged);
   const wrong = rows.filter(({ longest }) => longest && (longest.used > longest.max || !longest.allowed));
   const shown = [...new Set([...wrong, ...changed])];
@@ -129,8 +130,9 @@ function isOlder({ revision, preparation_revision }: SkuCopyPreview, job: SkuCop
   return revision < job.revision || preparation_revision < (job.preparation.revision ?? 0);
 }
 
-function rowsOf({ rows, originals, length_check }: SkuCopyPreview, form: DraftForm): Row[] {
+function rowsOf({ rows, length_check }: SkuCopyPreview, { preparation }: SkuCopyJob, form: DraftForm): Row[] {
   const { skus = [] } = form;
+  const originals = firstValues(preparation, form);
   return rows.map((row: SkuCopyRow) => {
     const index = skus.findIndex(({ id }) => id === row.id);
     return {

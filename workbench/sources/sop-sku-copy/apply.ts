@@ -14,7 +14,7 @@ import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts'
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { displayedTexts, productScope } from './texts.ts';
+import { differentTexts, otherTexts, productScope } from './texts.ts';
 
 export async function applyPreview<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,
@@ -38,13 +38,15 @@ export async function applyPreview<D extends CopiedDraft>(
   const suggested = preview.rows.map(skuValues);
   if (preview.manual_display) {
     const { rules, originals } = preview;
-    const display = displayedTexts(draft.form, suggested);
+    const display = differentTexts(suggested, values(draft.form));
     record(job, { rules, originals, suggested, applied: acceptedBefore(preparation, originals), display });
     const updated = structuredClone(draft);
     caller.changed(job, updated);
     return updated;
   }
-  const saved = await saveTexts(caller, job, draft, { ...preview, suggested });
+  const { replaced } = preparation.sku_copy ?? {};
+  const kept = preview.restore ? otherTexts(replaced, draft.form) : replaced;
+  const saved = await saveTexts(caller, job, draft, { ...preview, suggested, replaced: kept });
   caller.changed(job, saved);
   return saved;
 }
@@ -54,9 +56,9 @@ export async function saveTexts<D extends CopiedDraft>(
   { sending, invoke }: Pick<SkuCopyCaller<D>, 'sending' | 'invoke'>,
   job: CopiedProduct,
   { revision, form }: D,
-  { rules, originals, suggested, claims }: Pick<SentSkuCopy, 'rules' | 'originals' | 'suggested' | 'claims'>,
+  { rules, originals, suggested, claims, replaced }: Omit<SentSkuCopy, 'revision' | 'before'>,
 ): Promise<D> {
-  const sent: SentSkuCopy = { rules, originals, suggested, revision, before: values(form), claims };
+  const sent: SentSkuCopy = { rules, originals, suggested, replaced, revision, before: values(form), claims };
   job.preparation.sku_copy_sent = sent;
   await sending?.(job);
   const { builder_id = '' } = job;
@@ -116,8 +118,8 @@ export function record(
 
 function recordSent(job: CopiedProduct, sent: SentSkuCopy): void {
   const { preparation } = job;
-  const { rules, originals, suggested, claims } = sent;
-  record(job, { rules, originals, suggested, applied: acceptedRows(preparation, sent) });
+  const { rules, originals, suggested, claims, replaced } = sent;
+  record(job, { rules, originals, suggested, replaced, applied: acceptedRows(preparation, sent) });
   preparation.copy_claims = [...(preparation.copy_claims ?? []), ...acceptedClaims(claims)];
 }
 

@@ -20,22 +20,28 @@ export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {
 function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void {
   const { sku_copy } = preparation;
   if (!sku_copy) return;
-  const { applied } = sku_copy;
+  const { applied, rules } = sku_copy;
   const originals = new Map(Object.entries(sku_copy.originals));
   const originalOf = (row: SkuValues, dimension: SkuDimension): string => {
     const text = row[dimension];
     // A new SKU of the same colour has the same original as the others.
     const written = applied.find(({ id }) => id === row.id) ?? applied.find(one => one[dimension] === text);
     const original = written && originals.get(written.id);
-    return original ? withoutWords(text, written[dimension], original[dimension]) : text;
+    const known = original ? withoutWritten(text, written[dimension], original[dimension]) : text;
+    if (known !== text || text === written?.[dimension]) return known;
+    // The seller has typed the words as well, so that the text looks like the others.
+    const { prefix = '', suffix = '' } = rules.find(rule => rule.dimension === dimension) ?? {};
+    return withoutWords(text, prefix, suffix);
   };
   const fromTable = tableValues(preparation, form);
   const rows = values(form).filter(({ id }) => !fromTable.has(id));
-  const typed = rows.map(row => {
-    const original = { id: row.id, value1: originalOf(row, 'value1'), value2: originalOf(row, 'value2') };
-    return [row.id, original] as const;
-  });
-  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed) };
+  const typed = rows.map(row => ({
+    id: row.id,
+    value1: originalOf(row, 'value1'),
+    value2: originalOf(row, 'value2'),
+  }));
+  if (sku_copy.replaced) sku_copy.replaced = withoutTyped(sku_copy.replaced, [...originals.values()], typed);
+  sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed.map(row => [row.id, row])) };
   if (sku_copy.display) sku_copy.display = withoutTyped(sku_copy.display, applied, rows);
   sku_copy.applied = [...applied.filter(({ id }) => !rows.some(row => row.id === id)), ...rows];
 }
@@ -56,10 +62,13 @@ export function withoutTyped(
 }
 
 /** The text without the words that were written around the original, as far as they are still there. */
-function withoutWords(text: string, written: string, original: string): string {
+function withoutWritten(text: string, written: string, original: string): string {
   if (written && text.includes(written)) return text.replace(written, () => original);
   const [head = '', tail, ...more] = original ? written.split(original) : [];
-  if (tail === undefined || more.length > 0) return text;
+  return tail === undefined || more.length > 0 ? text : withoutWords(text, head, tail);
+}
+
+function withoutWords(text: string, head: string, tail: string): string {
   const starts = text.startsWith(head);
   const ends = text.endsWith(tail);
   // A single character alone may belong to the new text. A word too many does less harm than a lost one.

@@ -378,7 +378,7 @@ test('a typed text is shown, and becomes an original unless a source table has a
   assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '601ml']);
 });
 
-test('without a source, a replacement is saved, and made in the original as well', async () => {
+test('without a source, a replacement is saved, stays under the next words, and is undone by a restore', async () => {
   const cases = [
     ['红', '酒红', '精选酒红色款', '酒红色'],
     ['精选', '热卖', '热卖红色款', '红色'],
@@ -392,9 +392,32 @@ test('without a source, a replacement is saved, and made in the original as well
     await replace(search, replacement);
     assert.deepEqual(texts(), [text]);
     await replace('没有这个词', '');
+    await apply(preview({ rules: [{ ...RULE, prefix: '新品' }] }).token);
+    assert.deepEqual(texts(), [`新品${original}`]);
     await apply(preview({ restore: true }).token);
-    assert.deepEqual(texts(), [original]);
+    assert.deepEqual(texts(), ['红色']);
+    assert.deepEqual(valuesOf(preview({ rules: [RULE] })), ['精选红色']);
   }
+});
+
+test('words for the other text do not bring a replaced word back', async () => {
+  const skus: Texts = [
+    ['a', '红色', 'M'],
+    ['b', '蓝色', 'L'],
+  ];
+  const cases: [scope: Payload, texts: string[]][] = [
+    [{ scope: 'all' }, ['热卖红色', '热卖蓝色']],
+    [{ scope: 'selected', sku_ids: ['a'] }, ['热卖红色', '精选蓝色']],
+  ];
+  for (const saved of [true, false])
+    for (const [scope, texts] of cases) {
+      const { preview, apply, replace, job } = product(skus, {}, saved);
+      await apply(preview({ rules: [RULE] }).token);
+      await replace('精选', '热卖', scope);
+      const rules = job.preparation.sku_copy?.rules ?? [];
+      const next = preview({ rules: [...rules, { ...RULE, dimension: 'value2', prefix: '加大' }] });
+      assert.deepEqual(valuesOf(next), texts);
+    }
 });
 
 test('a replaced word is never taken for the original', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
-import { displayValues, originalValues, skuValues } from '../../../contract/sku-texts.ts';
+import { displayValues, firstValues, originalValues, skuValues } from '../../../contract/sku-texts.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { claimsOf } from './claims.ts';
 import { followDraft } from './follow-draft.ts';
@@ -28,7 +28,7 @@ export function previewTexts(
   const { revision, form } = draft;
   const restore = request.restore === true;
   const replaces = request.operation === REPLACE;
-  const originals = originalValues(preparation, form);
+  const originals = (restore ? firstValues : originalValues)(preparation, form);
   const rules = readRules(
     replaces ? (preparation.sku_copy?.rules ?? []) : request.rows || restore ? [] : request.rules,
   );

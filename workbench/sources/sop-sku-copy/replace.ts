@@ -2,8 +2,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import { adoptedCopy } from '../../../contract/copy-skills.ts';
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { SkuTexts } from '../../../contract/sku-copy.ts';
-import { displayValues, originalValues } from '../../../contract/sku-texts.ts';
+import { displayValues, firstValues, originalValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../sku-fact-ids.ts';
@@ -11,8 +10,8 @@ import { acceptedBefore, record, saveTexts } from './apply.ts';
 import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { wordsBeside } from './planned-rows.ts';
-import { isAddition, isPhrase, rowsOf } from './rules.ts';
-import { displayedTexts, factConflictWarnings, refuseSameTexts, withWords } from './texts.ts';
+import { isAddition, isPhrase, rowsOf, rulesAfter } from './rules.ts';
+import { differentTexts, factConflictWarnings, otherTexts, refuseSameTexts, withWords } from './texts.ts';
 
 /** Marks texts that the seller has set for display only. */
 export const MANUAL_SOURCE = 'manual';
@@ -65,13 +64,26 @@ export async function replaceTexts<D extends CopiedDraft>(
   if (!report(form, rows).can_apply)
     throw refuse('最终规格超出用户暂定/适用来源规则，或包含已知禁止项；未应用，保留原规格事实');
 
-  const rules = preparation.sku_copy?.rules ?? [];
+  const { sku_copy } = preparation;
+  const before = { rows: displayValues(preparation, form), originals: originalValues(preparation, form) };
+  const inWords = (words: string) => words.replaceAll(search, () => replacement);
+  const rules = rulesAfter(sku_copy?.rules ?? [], before, { rows, originals }, inWords);
   let updated: D;
   if (caller.savesReplacements) {
-    updated = await saveTexts(caller, job, draft, { rules, originals, suggested: rows, claims: [] });
+    const replaced = {
+      ...otherTexts(sku_copy?.replaced, form),
+      ...differentTexts(Object.values(firstValues(preparation, form)), Object.values(originals)),
+    };
+    updated = await saveTexts(caller, job, draft, {
+      rules,
+      originals,
+      suggested: rows,
+      claims: [],
+      replaced,
+    });
   } else {
     updated = structuredClone(draft);
-    const display = { ...otherTexts(preparation, own), ...displayedTexts(form, rows) };
+    const display = { ...otherTexts(sku_copy?.display, form), ...differentTexts(rows, values(form)) };
     const applied = acceptedBefore(preparation, originals);
     record(job, { rules, originals, suggested: rows, applied, display });
     adoptShownTexts(preparation, form, caller.hash);
@@ -101,11 +113,6 @@ function replaceInOriginal(text: string, original: string, search: string, repla
   // Refuses a replacement beside the original that changes what it says.
   withWords(replaced(text.slice(0, start)), kept, replaced(text.slice(end)));
   return kept;
-}
-
-/** The displayed texts of SKUs that the draft doesn't have any more. They may come back. */
-function otherTexts({ sku_copy }: PreparationRecord, own: ReadonlyMap<string, unknown>): SkuTexts {
-  return Object.fromEntries(Object.entries(sku_copy?.display ?? {}).filter(([id]) => !own.has(id)));
 }
 
 /** The SKU texts that the seller sees become the adopted ones, as if they had been proposed and chosen. */

@@ -1,6 +1,6 @@
 import { EMOJI } from '../../../contract/listing-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import type { SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
+import type { OriginalValues, SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { CONTROL_CHARACTER, withWords } from './texts.ts';
 
@@ -49,6 +49,48 @@ export function rowsOf<Row extends SkuValues>(
   if (chosen.length === 0 || !Array.isArray(ids) || chosen.length !== ids.length)
     throw refuse('所选SKU范围已变化，请重新选择');
   return chosen;
+}
+
+interface WordedTexts {
+  rows: readonly SkuValues[];
+  originals: OriginalValues;
+}
+
+/**
+ * The rules after a replacement in the texts that they have made: with its words, or only for the SKUs that still have
+ * the earlier ones. Otherwise the next preview would bring the earlier words back.
+ */
+export function rulesAfter(
+  rules: readonly SkuCopyRule[],
+  before: WordedTexts,
+  now: WordedTexts,
+  replaced: (words: string) => string,
+): SkuCopyRule[] {
+  return rules.flatMap(rule => {
+    const worded = idsWith(rule, before);
+    const changed = { ...rule, prefix: replaced(rule.prefix), suffix: replaced(rule.suffix) };
+    const next = [rule, changed].find(rule => {
+      const still = idsWith(rule, now);
+      return worded.every(id => still.includes(id));
+    });
+    if (next) return next;
+    const { sku_id, ...words } = rule;
+    const sku_ids = idsWith(rule, now);
+    return sku_ids.length > 0 ? { ...words, sku_ids } : [];
+  });
+}
+
+/** The SKUs whose text consists of the rule's words and the original. */
+function idsWith(
+  { dimension, prefix, suffix, sku_id, sku_ids }: SkuCopyRule,
+  { rows, originals }: WordedTexts,
+): string[] {
+  const worded = rows.filter(
+    row =>
+      (sku_ids ?? [sku_id || row.id]).includes(row.id) &&
+      row[dimension] === `${prefix}${originals[row.id]?.[dimension]}${suffix}`,
+  );
+  return worded.map(({ id }) => id);
 }
 
 export function isDimension(value: unknown): value is SkuDimension {

@@ -16,15 +16,21 @@ const RUNS_ON = /−\n\d|[a-z\d]\n[a-z]|\d[-—–.~～至到/*×x+]*\n[-—–.
 const WITHOUT_LID = /不带盖|无盖/;
 const SEALED = '密封';
 
-/** Where these texts differ from the draft's own. */
-export function displayedTexts(form: DraftForm, rows: readonly SkuValues[]): SkuTexts {
-  const shown = new Map(rows.map(row => [row.id, row]));
-  const entries = values(form).map(own => {
-    const row = shown.get(own.id) ?? own;
-    const changed = DIMENSIONS.filter(dimension => row[dimension] !== own[dimension]);
-    return [own.id, Object.fromEntries(changed.map(dimension => [dimension, row[dimension]]))] as const;
+/** The texts that differ from the other ones. */
+export function differentTexts(rows: readonly SkuValues[], others: readonly SkuValues[]): SkuTexts {
+  const known = new Map(rows.map(row => [row.id, row]));
+  const entries = others.map(other => {
+    const row = known.get(other.id) ?? other;
+    const different = DIMENSIONS.filter(dimension => row[dimension] !== other[dimension]);
+    return [other.id, Object.fromEntries(different.map(dimension => [dimension, row[dimension]]))] as const;
   });
   return Object.fromEntries(entries.filter(([, texts]) => Object.keys(texts).length > 0));
+}
+
+/** Texts of SKUs that the draft doesn't have any more. They may come back. */
+export function otherTexts(texts: SkuTexts = {}, form: DraftForm): SkuTexts {
+  const present = new Set(values(form).map(({ id }) => id));
+  return Object.fromEntries(Object.entries(texts).filter(([id]) => !present.has(id)));
 }
 
 /** A digest of everything that texts are written for. Texts and claims count only for the same product. */
