@@ -78,6 +78,27 @@ test('typed words stay when something else has changed the texts, and applied on
   assert.equal(prefix(), '精选');
 });
 
+test('words for one text leave alone what was entered and proposed for the other', async () => {
+  const candidates = [{ prefix: '热卖', suffix: '' }];
+  const { editing, page, sent } = editor(
+    { candidates: { candidates }, preview: { token: 't' } },
+    { defaultDimensions: ['value1', 'value2'] },
+  );
+  const words = { prefix: '加大' };
+  editing.editRule('value2', { kind: 'candidate_edit', dimension: 'value2', ...words }, words);
+  await editing.generate();
+  const job = { ...page.job, preparation: withRules({ ...RULE, sku_ids: ['a'] }) };
+  editing.follow({ ...page, job });
+  const { enabled, rules } = editing.state();
+  assert.deepEqual([enabled, rules[1]?.prefix], [['value1', 'value2'], '加大']);
+
+  // The only SKU whose first text has words is removed.
+  editing.follow({ ...page, job, form: { ...FORM, skus: FORM.skus.slice(1) } });
+  await editing.previewProposal(1);
+  const [, content] = sent.at(-1) ?? [];
+  assert.deepEqual(content?.rules, [{ ...RULE, dimension: 'value2', prefix: '热卖' }]);
+});
+
 test('what was proposed for one text is kept when the other fails, and used beside the words that the SKUs have', async () => {
   const job = {
     id: 'd1',

@@ -14,6 +14,7 @@ import type {
   WordsPosition,
 } from '../../../contract/sku-copy.ts';
 import { originalValues } from '../../../contract/sku-texts.ts';
+import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/record-parts.ts';
@@ -183,6 +184,16 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
     return state().rules.filter(({ dimension }) => state().enabled.includes(dimension));
   }
 
+  /** Shows the words that these texts have now. What the seller has entered for the other text stays. */
+  function takeApplied(dimensions: SkuDimension[]): void {
+    const { rules, enabled } = appliedRules(page);
+    const taken = rules.filter(({ dimension }) => dimensions.includes(dimension));
+    change({
+      rules: state().rules.map(rule => taken.find(({ dimension }) => dimension === rule.dimension) ?? rule),
+      enabled: DIMENSIONS.filter(one => state().enabled.includes(one) || enabled.includes(one)),
+    });
+  }
+
   return {
     state,
     subscribe,
@@ -196,9 +207,11 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
           rule.sku_id === ALL || rule.sku_id === TICKED ? { ...rule, sku_id: scope } : rule;
         change({ selected: [...now.selected], rules: state().rules.map(followed) });
       }
-      const [then, current] = [before, now].map(({ job }) => job.preparation);
-      if (!same(current?.sku_copy?.rules ?? [], then?.sku_copy?.rules ?? [])) change(appliedRules(now));
-      if (!same(current?.candidate_receipts, then?.candidate_receipts))
+      const applied = DIMENSIONS.filter(
+        dimension => !same(appliedRule(now, dimension), appliedRule(before, dimension)),
+      );
+      if (applied.length > 0) takeApplied(applied);
+      if (!same(now.job.preparation.candidate_receipts, before.job.preparation.candidate_receipts))
         change({ candidates: proposalsOf(now.job) });
     },
 
@@ -221,9 +234,11 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         const { dimension, prefix, suffix, conditions = '' } = proposalAt(place);
         const words = atPosition({ prefix, suffix }, state().position);
         // The other text keeps the words that it has, whatever the seller has typed for it.
-        const { sku_copy } = page.job.preparation;
-        const others = sku_copy?.rules.filter(rule => rule.dimension !== dimension) ?? [];
-        const rules = [...others.map(editableRule), { ...ruleOf(dimension), ...words, conditions }];
+        const others = DIMENSIONS.filter(other => other !== dimension)
+          .flatMap(other => appliedRule(page, other) ?? [])
+          .map(editableRule)
+          .filter(rule => wordedSkus(rule, { ...page, originals: {} }).length > 0);
+        const rules = [...others, { ...ruleOf(dimension), ...words, conditions }];
         return { rules: rules.map(rule => sentRule(rule, page)) };
       }),
     previewOriginals: () => preview(() => ({ restore: true })),
@@ -286,6 +301,11 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         return {};
       }),
   };
+}
+
+/** The words that one of the two texts has now. */
+function appliedRule({ job }: Surroundings, dimension: SkuDimension): SkuCopyRule | undefined {
+  return job.preparation.sku_copy?.rules.find(rule => rule.dimension === dimension);
 }
 
 function replacementOutcome(
