@@ -68,7 +68,8 @@ export function Replacement({ state, editing, closed, ticked }: Props) {
           disabledReason={
             nothingTicked ? '请先在上方勾选SKU' : search.value ? undefined : '请先填写要查找的文字'
           }
-          onClick={() => void editing.replace()}
+          // The second click of a double click may come when the first has done its work.
+          onClick={({ detail }) => detail < 2 && void editing.replace()}
         >
           替换
         </ActionButton>
