@@ -3,18 +3,28 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
+import { localDay } from '../contract/days.ts';
+import type { JobView } from '../contract/jobs.ts';
+import type { ProductionRequest } from '../contract/production.ts';
+import { drawImages, reviewImages } from '../host/sop-api/test-order.ts';
+import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
+import { connect } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
+const TITLE = '高硼硅玻璃保鲜盒家用密封带盖冰箱收纳盒食品级微波炉饭盒便当盒';
+const STORES = ['ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆'];
+
 let program: OpenProgram;
 let page: Page;
-const { button, press, says } = clicksOn(() => page);
+const { button, press, fill, choose, says } = clicksOn(() => page);
 
 before(async () => {
+  process.env.SOP_API_ENABLE = '1';
   program = await openProgram();
   page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
@@ -36,28 +46,101 @@ async function photo(shade: number): Promise<Buffer> {
   return Buffer.from((await testPhoto('照片.png', { shade })).data, 'base64');
 }
 
-test('a filled template and photos become a product with its plan, also when the sidecar ends meanwhile', async () => {
+/** Presses a button of the page with the keyboard. What is read meanwhile may move it, and a click would miss. */
+async function take(step: string): Promise<void> {
+  await (await button(step).waitHandle()).press('Enter');
+}
+
+/** The only product that there is. */
+async function readProduct(): Promise<JobView> {
+  const invoke = invokeFrom(page);
+  const products = await invoke('sop.list', { rows: true });
+  assert.equal(products.length, 1);
+  return invoke('sop.get', { id: products[0]?.id ?? '' });
+}
+
+/** Makes the images that were ordered, as a client does. */
+async function deliverImages(): Promise<void> {
+  const send = await connect(program.root);
+  const { id, preparation } = await readProduct();
+  const orders = Object.values(preparation?.requests ?? {});
+  const claim = {
+    request_id: orders.find(({ module }) => module === 'images')?.id,
+    producer: 'photo-studio',
+  };
+  const order = await send<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claim);
+  const { builder_id, input_revision, input_digest } = order;
+  await send('POST', `preparation-jobs/${id}/receipt`, {
+    ...{ ...claim, job_id: id, builder_id, input_revision, input_digest },
+    ...{ receipt_id: 'studio-1', evidence: '逐张看图' },
+    ...reviewImages(order, await drawImages(order)),
+  });
+}
+
+test('a filled template and photos become a product that two stores publish', async () => {
   await page.locator('.nav-menu button[data-page=new-product]').click();
   await button('录入新商品资料').click();
   const template = await writeTemplate({
-    商品: [['商品名称', '玻璃保鲜盒', '']],
-    SKU: [['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '大号.png', '']],
+    商品: [
+      ['商品名称', '玻璃保鲜盒', ''],
+      ['材质', '高硼硅玻璃', ''],
+    ],
+    SKU: [
+      ['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '大号.png', ''],
+      ['320', 'ml', 1, '带盖', '', 800, '', '', '', 'B-2', '小号.png', ''],
+    ],
   });
   await bring('已填写模板', { '保鲜盒.xlsx': template });
-  await bring('商品照片', { '正面.png': await photo(1), '大号.png': await photo(2) });
-  await says('已识别 2 张照片');
+  await bring('商品照片', {
+    '正面.png': await photo(1),
+    '大号.png': await photo(2),
+    '小号.png': await photo(3),
+  });
+  await says('已识别 3 张照片');
 
-  program.script({ rules: [{ type: 'builder.sop_plan', do: 'exit' }] });
+  // The sidecar ends while the plan is generated.
+  program.script({ step_ms: 20, rules: [{ type: 'builder.sop_plan', do: 'exit' }] });
   await press('创建并生成方案');
   await says('生成中断了');
-  program.script({});
+  program.script({ step_ms: 20 });
   await press('生成商品方案');
   await page.waitForSelector('main[data-action-page=plan-basic] .plan');
   await page.waitForSelector('.intake', { hidden: true });
+  assert.equal((await readProduct()).preparation?.operation_plan?.state, '待审核方案');
 
-  const products = await invokeFrom(page)('sop.list', { rows: true });
-  assert.deepEqual(
-    products.map(({ preparation }) => [preparation?.name, preparation?.operation_plan?.state]),
-    [['玻璃保鲜盒', '待审核方案']],
-  );
+  await choose('一级类目', '家居日用');
+  await choose('二级类目', '收纳整理');
+  await choose('三级类目', '收纳箱');
+  await fill('tr:last-child [data-column="SKU价格"]', '19.9');
+  await take('确认SKU资料');
+  await fill('main [aria-label$="属性值-材质"]', '玻璃');
+  await take('保存商品属性');
+  await take('下一步：商品文案');
+  await take('编辑 平台标题');
+  await fill('main [aria-label=最终平台标题文案]', TITLE);
+  await take('保存');
+  await take('下一步：商品图片');
+  await take('下一步：核对与采用');
+  await take('新建上架任务');
+
+  await says('还差 4 步才能发布');
+  await choose('任务店铺', ...STORES);
+  await fill('#builder-date', localDay(new Date()));
+  await page.keyboard.press('Enter');
+  await says('候选名称：平台商品发布页');
+  await choose('规格一名称', '规格');
+  await choose('规格二名称', '数量');
+  await take('核对店铺要求');
+  await take('准备内容');
+  await says('图片待完成');
+  await take('保存为待上架任务');
+  await says('已保存为待上架任务');
+  await deliverImages();
+  await take('确认发布');
+  await says('全部店铺已发布');
+
+  const { form, builder_id } = await readProduct();
+  assert.deepEqual([form?.title, form?.skus?.map(({ price }) => price)], [TITLE, [29.9, 19.9]]);
+  const commits = sidecarRequests(program.root, 'builder.commit').filter(({ id }) => id === builder_id);
+  assert.equal(commits.length, 1);
 });

@@ -8,6 +8,8 @@ export interface IntakeSkuRow extends IntakeSku {
   /** The same as `ref_key`: with the label, the row is a choice in a list. */
   value: string;
   label: string;
+  /** The file name that the template has for the SKU's photo. */
+  image_name?: string;
 }
 
 /** A model can't name a SKU by any other text. */
@@ -25,6 +27,7 @@ export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
       source_template_row: String(row),
       source_specification,
       source_quantity: quantity,
+      image_name: sku.image_name,
     });
   });
 }
@@ -63,7 +66,7 @@ export function givenRows(skus: unknown[]): IntakeSkuRow[] {
   });
 }
 
-function skuRow(ref_key: string, label: string, known: Partial<IntakeSku>): IntakeSkuRow {
+function skuRow(ref_key: string, label: string, known: Partial<IntakeSkuRow>): IntakeSkuRow {
   return {
     ...{ ref_key, value: ref_key, label: label || ref_key },
     id: null,

@@ -51,13 +51,17 @@ test('photos get their roles and SKUs, and what the seller says counts more than
       { ref_key: 'c', role: 'qualification', sku_ids: [], sku_manual_override: true, confirmed: false },
     ],
   };
+  // The seller's template has named its SKU.
+  const [, , , table] = product.preparation.attachments ?? [];
+  Object.assign(table ?? {}, { sku_ids: ['s3'] });
+  images.push(photo('table'));
   const candidates = [{ ref_key: 'gone' }, { ref_key: 'row-2' }, { ref_key: 'x', source_template_row: '3' }];
   mapToJob(product, receipt(images, candidates), form, confirmed);
   assert.deepEqual(uses(product), [
     ['product_side', ['s2']],
     ['product_primary', ['s2']],
     ['qualification', []],
-    ['unused', undefined],
+    ['product_side', ['s3']],
   ]);
   const intake = product.preparation.options?.image_intake;
   assert.deepEqual(
@@ -67,6 +71,7 @@ test('photos get their roles and SKUs, and what the seller says counts more than
       ['file-b', true],
       ['file-c', false],
       [undefined, false],
+      ['file-table', false],
     ],
   );
   assert.deepEqual(

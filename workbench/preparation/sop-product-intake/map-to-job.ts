@@ -74,7 +74,11 @@ function takeOver(
   });
   for (const attachment of attachments) {
     const claim = claims.get(attachment.sha256);
-    if (claim) Object.assign(attachment, { role: claim.role, sku_ids: claim.sku_ids });
+    if (!claim) continue;
+    const { role, sku_ids, sku_manual_override } = claim;
+    // Where neither the seller nor the model names a SKU, the template may have done so.
+    const isKept = sku_ids.length === 0 && !sku_manual_override;
+    Object.assign(attachment, { role, sku_ids: isKept ? (attachment.sku_ids ?? []) : sku_ids });
   }
 
   const { schema_version, request_digest, image_metadata_candidates, appearance, relations, warnings } =

@@ -2,7 +2,7 @@ import type { IntakeReceipt } from '../../../../contract/intake.ts';
 import type { PlanStart } from '../../../../contract/product-entry.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { PhotosState } from './index.ts';
-import type { IntakePhoto } from './photo.ts';
+import { type IntakePhoto, skusOf } from './photo.ts';
 import { lookByPhoto, lookOf, withConfirmation } from './product-look.ts';
 
 /** What a new product is created with. */
@@ -12,7 +12,7 @@ export interface PhotosForCreation
 }
 
 export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRow[]): PhotosForCreation {
-  const { photos } = state;
+  const photos = state.photos.map(photo => ({ ...photo, sku_ids: skusOf(photo, skus) }));
   const receipt = state.receipt && isAbout(state.receipt, photos, skus) ? state.receipt : undefined;
   const areRolesConfirmed = state.confirmedRoles === rolesText(state);
   const isLookConfirmed = state.confirmedLook === lookText(state);

@@ -8,6 +8,7 @@ import { ACCEPTED } from './hand-over.ts';
 import type { IntakePhotos } from './index.ts';
 import { LargePhotos } from './large-photos.tsx';
 import { LookFields } from './look-fields.tsx';
+import { skusOf } from './photo.ts';
 import { PhotoTile } from './photo-tile.tsx';
 import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
 import { useDrop } from './use-drop.ts';
@@ -39,7 +40,8 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
       添加照片
     </ActionButton>
   );
-  const uncovered = skus.filter(({ value }) => !photos.some(({ sku_ids }) => sku_ids.includes(value)));
+  const covered = new Set(photos.flatMap(photo => skusOf(photo, skus)));
+  const uncovered = skus.filter(({ value }) => !covered.has(value));
   return (
     <div className="photos" {...dropped}>
       <header className="intake-head">

@@ -5,7 +5,7 @@ import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
 import { MenuButton } from '../../../kit/actions/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { IntakePhotos } from './index.ts';
-import { type IntakePhoto, isKnown, ROLES, remarkOn } from './photo.ts';
+import { type IntakePhoto, isKnown, ROLES, remarkOn, skusOf } from './photo.ts';
 import { SkuDialog } from './sku-dialog.tsx';
 
 interface Props {
@@ -24,12 +24,14 @@ interface Props {
 /** A photo, and what it is used for. */
 export const PhotoTile = memo((props: Props) => {
   const { photo, position, receipt, isWaiting, skus, disabled, intake, enlarge } = props;
-  const { ref_key, name, handed, role, sku_ids } = photo;
+  const { ref_key, name, handed, role } = photo;
   const [linking, setLinking] = useState(false);
   const tile = useRef<HTMLLIElement>(null);
   const hasRole = isKnown(photo, receipt);
   const remark = isWaiting ? '' : remarkOn(photo, receipt);
-  const linked = sku_ids.map(id => skus.find(({ value }) => value === id)?.label ?? id).join('、');
+  const linked = skusOf(photo, skus)
+    .map(id => skus.find(({ value }) => value === id)?.label ?? id)
+    .join('、');
 
   /** The focus goes to the photo that takes the place. */
   const remove = () => {

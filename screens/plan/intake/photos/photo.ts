@@ -1,5 +1,6 @@
 import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */
 export interface IntakePhoto {
@@ -16,6 +17,14 @@ export interface IntakePhoto {
   manual_override: boolean;
   /** The seller has chosen the SKUs. */
   sku_manual_override: boolean;
+}
+
+/** The SKUs that a photo shows. Where nobody has said so, the template may name its file. */
+export function skusOf(photo: IntakePhoto, skus: readonly IntakeSkuRow[]): string[] {
+  const { name, sku_ids, sku_manual_override } = photo;
+  if (sku_manual_override || sku_ids.length > 0) return sku_ids;
+  const isNamed = ({ image_name }: IntakeSkuRow) => image_name?.toLowerCase() === name.toLowerCase();
+  return skus.filter(isNamed).map(({ value }) => value);
 }
 
 interface RoleTexts {

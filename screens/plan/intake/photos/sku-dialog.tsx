@@ -2,7 +2,7 @@ import { Select } from 'antd';
 import { useState } from 'react';
 import { ActionModal, useFocusAfter } from '../../../kit/actions/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import type { IntakePhoto } from './photo.ts';
+import { type IntakePhoto, skusOf } from './photo.ts';
 
 interface Props {
   photo: IntakePhoto;
@@ -14,7 +14,7 @@ interface Props {
 /** Says which SKUs a photo shows. */
 export function SkuDialog({ photo, skus, save, close }: Props) {
   useFocusAfter();
-  const [chosen, setChosen] = useState(photo.sku_ids);
+  const [chosen, setChosen] = useState(() => skusOf(photo, skus));
   return (
     <ActionModal
       open
