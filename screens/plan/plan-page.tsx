@@ -9,6 +9,7 @@ import { StatusTag } from '../kit/tones.tsx';
 import { guardWindow } from '../kit/window-guard.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
+import { untilLeft } from './open-product/until-left.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { nextSection, planSections } from './plan-sections.ts';
 import { hasPlan, PLAN_PLACE, planStep } from './plan-steps.ts';
@@ -117,7 +118,7 @@ function MainStep({ product, state: { unsaved, work }, job, section, navigate }:
           {...button}
           disabled={work !== null}
           disabledReason="正在处理，请稍候"
-          run={() => step.take(product, navigate)}
+          run={() => untilLeft(product, () => step.take(product, navigate))}
         >
           {step.label}
         </RunButton>

@@ -5,6 +5,7 @@ import type { JobView } from '../../../contract/jobs.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { createOpenProduct, type OpenProduct } from './index.ts';
 import { openedProducts, openProduct } from './open-products.ts';
+import { untilLeft } from './until-left.ts';
 
 type Answer = (payload: never) => unknown;
 
@@ -217,8 +218,12 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   answers['agent.records'] = () => ({ stopped: false });
   product.editForm({ title: 'new' });
   const work = product.act('sop.preparation_plan_generate', {}, { place: 'plan', work: '正在生成' });
+  let isButtonFree = false;
+  void untilLeft(product, () => work).then(() => {
+    isButtonFree = true;
+  });
   await settle();
-  assert.deepEqual(sent, ['save new', 'plan_generate']);
+  assert.deepEqual([sent, isButtonFree], [['save new', 'plan_generate'], false]);
   product.editForm({ title: 'lost' });
   assert.deepEqual([shown(product)?.form.title, product.state().editable], ['new', false]);
 
@@ -227,11 +232,11 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   product.leaveWork();
   product.editForm({ title: 'newer' });
   await settle();
-  assert.equal(stored.form.title, 'newer');
-  // The result that was paid for comes after all.
+  assert.deepEqual([stored.form.title, isButtonFree], ['newer', true]);
+  // The result that was paid for comes after all, but nothing else follows on it.
   change(stored.form, { operation_plan: { revision: 1 } });
   plan.resolve(structuredClone(stored));
-  await work;
+  assert.equal(await work, undefined);
   await settle();
   assert.equal(shown(product)?.preparation.operation_plan?.revision, 1);
 });

@@ -80,7 +80,10 @@ export interface OpenProduct extends Followed<ProductState>, Guarded {
   /** Keeps what the seller has typed where a button saves it. Undefined removes it. */
   keepInput(input: Partial<UnsavedInput>): void;
 
-  /** Saves all edits, and then sends a command. Its answer is undefined when one of the two has failed. */
+  /**
+   * Saves all edits, and then sends a command. Its answer is undefined when one of the two has failed, and when the seller
+   * hasn't waited for it.
+   */
   act<T extends ProductCommand>(
     type: T,
     content: ActionContent<T>,
@@ -247,7 +250,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
         Object.fromEntries(saves.filter(key => facts().unsaved[key] === unsaved[key]).map(key => [key])),
       );
       if (done) tell(place, { kind: 'success', text: done });
-      return answer;
+      // What would follow isn't wanted any more when the seller has gone on meanwhile.
+      return own && facts().work?.since !== own.since ? undefined : answer;
     } catch (failure) {
       tell(place, await outcomeOf(failure));
       return undefined;

@@ -1,4 +1,5 @@
 import { RunButton } from '../../kit/actions/index.ts';
+import { untilLeft } from '../open-product/until-left.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { PLAN_PLACE } from '../plan-steps.ts';
 import { WorkLine } from '../work-line.tsx';
@@ -16,7 +17,7 @@ export function NextSteps({ editor }: { editor: Editor }) {
     <div className="controls">
       <span className="plan-editor-hint">{hint}</span>
       {second && (
-        <RunButton disabled={locked} disabledReason={BUSY} run={async () => second.take()}>
+        <RunButton disabled={locked} disabledReason={BUSY} run={() => untilLeft(editor.product, second.take)}>
           {second.label}
         </RunButton>
       )}
@@ -25,7 +26,7 @@ export function NextSteps({ editor }: { editor: Editor }) {
         uiRole="primary"
         disabled={locked}
         disabledReason={BUSY}
-        run={async () => main.take()}
+        run={() => untilLeft(editor.product, main.take)}
       >
         {main.label}
       </RunButton>

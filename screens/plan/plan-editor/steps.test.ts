@@ -90,6 +90,7 @@ test('the main button is the next step from a product without a plan to its publ
     ['去选类目', { plan: unchecked, form: { category3: '' }, preparation: known(blocked('category')) }],
     ['更新规格', { plan: { ...review, readiness_preview: { ...preview, ...blocked('sku') } } }],
     ['设置发布', { unsaved: { execution_policy: { ...POLICY, retry_policy: { max_attempts: 3 } } } }],
+    ['选择日期', { form: { publish_date: '' } }],
     ['核实店铺', { preparation: { issues: [{ field: 'options', message: '' }] } }],
     ['检查方案', { plan: { ...review, readiness_preview: { ...preview, builder_revision: 3 } } }],
     ['确认违禁词', { plan: { ...review, rule_hits: [hit] } }],

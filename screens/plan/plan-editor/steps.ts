@@ -28,6 +28,7 @@ interface Steps {
 
 export const CHECK = '检查方案';
 /** The ids of the fields that steps lead to. */
+export const DATE_FIELD = 'plan-editor-date';
 export const TITLE_FIELD = 'plan-editor-title';
 export const HITS_FIELD = 'plan-editor-hits';
 
@@ -67,6 +68,12 @@ export function nextSteps(editor: Editor): Steps {
     return {
       hint: '还没有决定图片从哪里来、怎么发布',
       main: { label: '设置发布', take: () => editor.open('publishing') },
+    };
+  // The adopted plan keeps its day.
+  if (!job.form.publish_date)
+    return {
+      hint: '还没有选择发布日期',
+      main: { label: '选择日期', take: () => editor.open('check', DATE_FIELD) },
     };
   const store = storeVerdict(job);
   // It is asked once. Then the seller can also go on without it.

@@ -10,8 +10,10 @@ import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
 import { planCompletion } from '../../completion.ts';
+import { untilLeft } from '../../open-product/until-left.ts';
 import { planStep } from '../../plan-steps.ts';
 import type { Editor } from '../editor.ts';
+import { DATE_FIELD } from '../steps.ts';
 import { STORE_FIELD } from '../ways-out.ts';
 
 /** The store and the day for which the plan is adopted, and what the SKUs' texts are called there. */
@@ -49,9 +51,9 @@ export function TargetCard({ editor }: { editor: Editor }) {
           />
         </div>
         <div>
-          <label htmlFor="plan-editor-date">发布日期</label>
+          <label htmlFor={DATE_FIELD}>发布日期</label>
           <DateField
-            id="plan-editor-date"
+            id={DATE_FIELD}
             label="发布日期"
             placeholder="如：2027-01-05"
             disabled={!editable}
@@ -67,7 +69,11 @@ export function TargetCard({ editor }: { editor: Editor }) {
       {canCreateTask && (
         <div className="controls">
           <span className="hint">在这里采用时上架到 1 家店铺。要同时上架到多家店铺，请在上架页选择：</span>
-          <RunButton size="small" disabled={!editable} run={() => listing.take(product, navigate)}>
+          <RunButton
+            size="small"
+            disabled={!editable}
+            run={() => untilLeft(product, () => listing.take(product, navigate))}
+          >
             {listing.label}
           </RunButton>
         </div>

@@ -5,6 +5,7 @@ import type { ProductPlan, TitleSource } from '../../../../contract/product-plan
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { PLACES, proposeTitle, saveTitle } from '../actions.ts';
 import type { Editor } from '../editor.ts';
@@ -44,7 +45,7 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
           >
             保存标题
           </RunButton>
-          <RunButton disabled={!editable} run={() => proposeTitle(product)}>
+          <RunButton disabled={!editable} run={() => untilLeft(product, () => proposeTitle(product))}>
             {ai_suggested_title ? '重新生成AI标题' : 'AI生成标题'}
           </RunButton>
           <ActionButton

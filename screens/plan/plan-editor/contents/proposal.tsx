@@ -4,6 +4,7 @@ import type { ReferenceStrategy } from '../../../../contract/product-plan.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { generate, PLACES } from '../actions.ts';
 import type { Editor } from '../editor.ts';
@@ -69,7 +70,7 @@ export function Proposal({ editor }: { editor: Editor }) {
             uiRole="functional"
             disabled={locked || !wish.value.trim()}
             disabledReason={locked ? undefined : '先写一句要求'}
-            run={propose}
+            run={() => untilLeft(product, propose)}
           >
             按要求修改
           </RunButton>

@@ -6,6 +6,7 @@ import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { NAMES_PLACE, restoreNames, saveNames, suggestNames } from './actions.ts';
 import type { usePlatformNames } from './platform-names.ts';
@@ -68,7 +69,11 @@ export function SpecNames(props: Props) {
           >
             保存最终规格类型名称
           </RunButton>
-          <RunButton disabled={Boolean(closed)} disabledReason={closed} run={() => suggestNames(product)}>
+          <RunButton
+            disabled={Boolean(closed)}
+            disabledReason={closed}
+            run={() => untilLeft(product, () => suggestNames(product))}
+          >
             {isSuggested ? 'AI重新建议' : 'AI建议名称'}
           </RunButton>
           <RunButton
