@@ -229,6 +229,39 @@ test('a plan that is adopted without images to make is published with those of t
   await publish(id);
 });
 
+test('from the adoption to the stores, the page of the listing leads through each step that is still open', async () => {
+  const id = await propose('q3');
+  await actOnPlan(id, 'plan_title_set', { title: TITLE, source: 'manual' });
+  const { selling_points = [] } = (await read(id)).preparation?.operation_plan?.proposed ?? {};
+  await actOnPlan(id, 'plan_copy_bulk', { operation: 'save', values: { selling_points } });
+  await completeBasics(id, { attributes: [{ name: '材质', value: '玻璃' }] });
+  await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
+  await page.locator('.nav-menu button[data-page=new-product]').click();
+  await page.locator('::-p-text(核对与采用)').click();
+  await take('新建上架任务');
+  await says('发布前的准备');
+
+  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆');
+  await fill('#builder-date', localDay(new Date()));
+  await page.keyboard.press('Enter');
+  await says('候选名称：平台商品发布页');
+  await choose('规格一名称', '规格');
+  await choose('规格二名称', '数量');
+  await take('核对店铺要求');
+  await take('准备内容');
+  await says('等制图方接单');
+  await deliverImages(id);
+  await says('所选店铺资料审核通过');
+  await page.locator('[role=tab] ::-p-text(ST02)').click();
+  await fill('[aria-label^=店铺价格]', '31.5');
+  await page.keyboard.press('Enter');
+  await take('确认价格');
+  await take('确认发布');
+  await says('全部店铺已发布');
+  const offers = Object.values((await read(id)).form?.store_overrides?.recstore02 ?? {});
+  assert.deepEqual(offers, [{ price: 31.5 }]);
+});
+
 /** A product whose whole plan can be adopted. It lacks nothing for its publication. */
 async function completeProduct(request_id: string): Promise<string> {
   const id = await propose(request_id);

@@ -83,9 +83,9 @@ export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null 
   const isOther = busy && !finalMessage({ draft, message });
   if (!in_work || !commit_started || isOther || draft.state === 'ready') return null;
   const patience = '最长要等 15 分钟。可以先去其他页面，不会重复创建。';
-  return draft.state === 'created' && authorize_started
-    ? ['授权中', 'info', `正在等商品授权上架，${patience}`]
-    : ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
+  if (draft.state !== 'created') return ['创建中', 'info', `正在等飞书创建商品记录，${patience}`];
+  if (authorize_started) return ['授权中', 'info', `正在等商品授权上架，${patience}`];
+  return ['已创建', 'info', `商品记录已创建，还在等最后的答复，${patience}`];
 }
 
 /** How far the stores are with a listing whose tasks were started. */
