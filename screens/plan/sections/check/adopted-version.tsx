@@ -7,7 +7,8 @@ export function AdoptedVersion({ job }: { job: PlannedJob }) {
   const { operation_plan: plan, listing_handoff: handoff } = job.preparation;
   const { adopted_version: version } = plan ?? {};
   if (!version) return null;
-  if (handoff && !handoff.ready)
+  // With its stores, it needs no hand-off: it goes on to its publish tasks by itself.
+  if (version.product_plan_only && handoff && !handoff.ready)
     return (
       <Alert
         className="alert-line"
