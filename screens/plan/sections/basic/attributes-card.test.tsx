@@ -20,7 +20,7 @@ Object.assign(window, {
   listingApp: {
     async invoke(type: string, { attributes = [] }: { attributes?: DraftAttribute[] }) {
       // Nobody needs the marketplace's rules here.
-      if (type === 'builder.category_attributes') return new Promise(() => {});
+      if (type === 'builder.category_attributes') throw new Error('offline');
       if (type === 'sop.preparation_attributes_save') {
         if (refusal && !refusal.includes('超时')) throw new Error(refusal);
         store(attributes);

@@ -108,13 +108,21 @@ test('all recognised SKUs are confirmed with one save, and a SKU that was new is
     ],
   );
 
-  assert.equal(stored.preparation?.options?.image_intake?.sku_candidates[1]?.id, second?.id);
+  const { id, source_quantity } = stored.preparation?.options?.image_intake?.sku_candidates[1] ?? {};
+  assert.deepEqual([id, source_quantity], [second?.id, { ...guess(1), pending: false }]);
   enterValue(product, 'seen', 'source_quantity', 3);
   await product.saveEdits();
   await confirmSkus(product);
   assert.deepEqual(
     stored.form.skus?.map(sku => sku.source_quantity),
     [2, 3],
+  );
+
+  // A SKU that the seller removes isn't offered again.
+  product.editForm(({ skus = [] }) => ({ skus: skus.slice(0, 1) }));
+  assert.deepEqual(
+    lines(product).map(({ key }) => key),
+    ['row-4'],
   );
 });
 

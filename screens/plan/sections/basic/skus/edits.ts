@@ -1,5 +1,10 @@
 import { type DraftSku, emptySku } from '../../../../../contract/drafts.ts';
-import type { IntakeCandidate, IntakeValue, SourcedValue } from '../../../../../contract/intake.ts';
+import {
+  INTAKE_VALUES,
+  type IntakeCandidate,
+  type IntakeValue,
+  type SourcedValue,
+} from '../../../../../contract/intake.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
@@ -62,9 +67,9 @@ export async function confirmSkus(product: OpenProduct): Promise<void> {
   const added = open.flatMap(({ key, sku }) => (sku ? [] : (rows.get(key) ?? [])));
   product.editForm(({ skus = [] }) => ({ skus: [...skus.map(sku => changed.get(sku.id) ?? sku), ...added] }));
   // The SKU's id is kept, so that a second confirmation finds the same one.
-  editCandidates(product, lines, ({ key }) => {
+  editCandidates(product, lines, ({ key, candidate }) => {
     const sku = rows.get(key);
-    return sku ? { id: sku.id, confirmed: true } : {};
+    return sku && candidate ? { ...settledValues(candidate), id: sku.id, confirmed: true } : {};
   });
   await describePhotos(product, ({ key }) => rows.has(key), '已确认，可继续修改');
 }
@@ -87,6 +92,15 @@ function confirmedSku({ sku, candidate, values }: SkuLine): DraftSku {
     ...(source_quantity && { source_quantity: Number(source_quantity) }),
     ...(source_unit && { source_unit }),
   };
+}
+
+function settledValues(candidate: IntakeCandidate): Partial<IntakeCandidate> {
+  const values = INTAKE_VALUES.map(field => [field, candidate[field]] as const);
+  return Object.fromEntries(
+    values.flatMap(([field, value]) =>
+      typeof value === 'object' ? [[field, { ...value, pending: false }]] : [],
+    ),
+  );
 }
 
 function editCandidates(

@@ -25,14 +25,19 @@ export function candidateKey({ ref_key, id }: IntakeCandidate): string {
   return ref_key || id || '';
 }
 
-/** The SKUs in their own order, and then those that were only recognised. */
+/**
+ * The SKUs in their own order, and then those that were only recognised. One that has the id of a SKU was in the product: the
+ * seller has removed it since.
+ */
 export function skuLines(job: PlannedJob): SkuLine[] {
   const { skus = [] } = job.form;
   const candidates = job.preparation.options?.image_intake?.sku_candidates ?? [];
   const found = candidates.map(candidate => ({ candidate, sku: skus.find(sku => isAbout(candidate, sku)) }));
   return [
     ...skus.map(sku => lineOf(job, sku, found.find(entry => entry.sku === sku)?.candidate)),
-    ...found.filter(({ sku }) => !sku).map(({ candidate }) => lineOf(job, undefined, candidate)),
+    ...found
+      .filter(({ candidate, sku }) => !sku && !candidate.id)
+      .map(({ candidate }) => lineOf(job, undefined, candidate)),
   ];
 }
 
