@@ -1,6 +1,8 @@
 import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
 import { type ReactNode, useEffect } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
@@ -70,7 +72,6 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
           job && <Progress job={job} unsaved={state.unsaved} section={section} />
         )}
         <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
-        <UnsavedNotice product={product} {...state} />
       </section>
       {job ? (
         <Section product={product} navigate={navigate} />
@@ -86,6 +87,7 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
       {job && readFailure && (
         <FailedNotice title="商品资料暂时没有更新" reason={readFailure} retry={product.read} />
       )}
+      <UnsavedNotice product={product} {...state} />
     </div>
   );
 }
@@ -148,17 +150,30 @@ function Progress({ job, unsaved, section }: ProgressProps) {
   );
 }
 
+/** In sight wherever the seller works on the page. */
 function UnsavedNotice({ product, saveFailure }: ProductState & { product: OpenProduct }) {
   if (!saveFailure) return null;
+  const inDoubt = leavesDoubt(saveFailure);
   return (
-    <div className="plan-unsaved" role="alert">
-      <span>刚才的修改没有保存：{saveFailure}</span>
-      <ActionButton size="small" uiRole="functional" onClick={() => void product.saveEdits().catch(() => {})}>
-        再保存一次
-      </ActionButton>
-      <ActionButton size="small" onClick={() => void product.dropEdits()}>
-        改用已保存的内容
-      </ActionButton>
-    </div>
+    <Alert
+      className="alert-line notice-below"
+      type={inDoubt ? 'warning' : 'error'}
+      showIcon
+      title={`${inDoubt ? '刚才的修改可能没有保存' : '刚才的修改没有保存'}：${saveFailure}`}
+      action={
+        <div className="controls">
+          <ActionButton
+            size="small"
+            uiRole="functional"
+            onClick={() => void product.saveEdits().catch(() => {})}
+          >
+            再保存一次
+          </ActionButton>
+          <ActionButton size="small" onClick={() => void product.dropEdits()}>
+            改用已保存的内容
+          </ActionButton>
+        </div>
+      }
+    />
   );
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ProductState } from '../../open-product/index.ts';
 
-/** Tells that nothing has to be saved by hand. Why a save has failed stands at the top of the page. */
+/** Tells that nothing has to be saved by hand. Why a save has failed stands at the lower edge of the window. */
 export function SaveNote({ saving, saveFailure }: Pick<ProductState, 'saving' | 'saveFailure'>) {
   const [hasSaved, setHasSaved] = useState(saving);
   if (saving && !hasSaved) setHasSaved(true);

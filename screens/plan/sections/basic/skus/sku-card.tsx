@@ -59,13 +59,14 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
       }
       actions={
         <>
-          <PricingChoice product={product} job={job} editable={editable} />
-          <ActionButton onClick={openTable}>批量编辑</ActionButton>
+          {/* It disappears afterwards. On the left, it leaves the others in their places. */}
           {open > 0 && (
-            <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product)}>
+            <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product).then(goOn)}>
               确认SKU资料
             </RunButton>
           )}
+          <PricingChoice product={product} job={job} editable={editable} />
+          <ActionButton onClick={openTable}>批量编辑</ActionButton>
         </>
       }
     >
@@ -80,4 +81,12 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
       {outcome?.kind !== 'success' && <OutcomeLine outcome={outcome} />}
     </Card>
   );
+}
+
+/** The button that had the focus is gone. The seller goes on with the first price that is missing. */
+function goOn(): void {
+  if (document.activeElement !== document.body) return;
+  const rows = document.querySelector('.basic-skus');
+  const missing = rows?.querySelector<HTMLElement>('[data-column=SKU价格][data-marked]');
+  (missing ?? rows?.querySelector('input'))?.focus({ preventScroll: true });
 }
