@@ -103,7 +103,6 @@ export const SkuTableEditor = memo((props: Props) => {
             change={change}
           />
         </div>
-        {planned && <MissingData skus={skus} />}
         <SkuTable
           item={item}
           rows={rows}
@@ -117,6 +116,8 @@ export const SkuTableEditor = memo((props: Props) => {
           select={onSelectedChange}
           actions={actions}
         />
+        {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
+        {planned && <MissingData skus={skus} />}
       </div>
       {act && (
         <BuilderPriceTool
@@ -152,7 +153,7 @@ function MissingData({ skus }: { skus: Parameters<typeof missingData>[0] }) {
       title="SKU资料待补充"
       description={
         <>
-          补齐后才能准确规划图片，请在下表填写：
+          补齐后才能准确规划图片，请在上表填写：
           <ul className="sku-missing">
             {missing.map(({ id, text }) => (
               <li key={id}>{text}</li>

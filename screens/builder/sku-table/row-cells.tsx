@@ -194,6 +194,7 @@ function PlannedColumns({ row: { id, number }, planned, editable, actions }: Pla
     number,
     disabled: !editable,
     value: planned[name],
+    'data-marked': planned[name] === '' || undefined,
     ...(planned.guessed[name] && { 'data-guessed': true, title: '自动识别的内容，请核对' }),
   });
   return (
