@@ -113,6 +113,24 @@ test('the chosen proposals are adopted together, without those for texts that th
   assert.deepEqual(values, { title: '二', selling_points: [{ text: '耐热', fact_ids: [] }] });
 });
 
+test('a proposal in whose place the seller keeps the present text is not adopted with the others', async () => {
+  const points = (text: string) => [{ text, fact_ids: [] }];
+  await open({
+    title: { adopted: adopted('title', TITLE), candidate: proposed('title', '一', '二', '三') },
+    selling_points: {
+      adopted: adopted('selling_points', []),
+      candidate: proposed('selling_points', points('耐热')),
+    },
+    audiences: {
+      adopted: adopted('audiences', []),
+      candidate: proposed('audiences', [{ description: '学生', status: 'hypothesis' }]),
+    },
+  });
+  await press('保留当前文案');
+  await press('采用所选的 2 项候选');
+  assert.deepEqual(Object.keys(sent[0]?.values ?? {}), ['selling_points', 'audiences']);
+});
+
 test('a SKU that another page has asked for is shown once, and is waited for until it is there', async () => {
   sessionStorage.setItem('sop.sku.focus:p', 's3');
   await open({});

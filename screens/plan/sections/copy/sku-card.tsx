@@ -9,6 +9,7 @@ import { OutcomeLine } from '../../outcome-line.tsx';
 import type { SectionProps } from '../section.ts';
 import { listingText } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
+import { useProposalLists } from './proposal-lists.ts';
 import { useSkuFocus } from './sku-focus.ts';
 import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
 import { placeOf } from './text-actions.ts';
@@ -22,10 +23,13 @@ interface Props extends SectionProps {
 /** The SKUs with their texts, prices and stocks. */
 export function SkuCard({ product, state, job, navigate }: Props) {
   const { editable, outcomes } = state;
+  const text = listingText('sku_copy', job);
+  const listOf = useProposalLists();
   return (
     <TextCard
       product={product}
-      text={listingText('sku_copy', job)}
+      text={text}
+      list={listOf(text)}
       editable={editable}
       outcome={outcomes[placeOf('sku_copy')]}
     >

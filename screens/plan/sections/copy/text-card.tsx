@@ -1,5 +1,5 @@
 import type { MenuProps } from 'antd';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton, RowMenu } from '../../../kit/page/index.ts';
@@ -10,6 +10,7 @@ import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { type Choice, ProposalList } from './proposal-list.tsx';
+import type { ShownList } from './proposal-lists.ts';
 import { adoptProposal, propose, restoreProposed, saveText } from './text-actions.ts';
 
 const TONES: Record<ListingText['state'], Tone> = {
@@ -25,6 +26,7 @@ interface Props {
   text: ListingText;
   editable: boolean;
   outcome?: Outcome;
+  list: ShownList;
   /** Which proposal is taken when several texts are adopted at once. */
   choice?: Choice;
   /** Opens the editor with a text. Without it, the text is changed where it stands. */
@@ -36,14 +38,10 @@ interface Props {
 }
 
 /** One of a listing's texts, with what has to be done about it and the proposals for it. */
-export function TextCard({ product, text, editable, outcome, choice, edit, editing, children }: Props) {
+export function TextCard({ product, text, editable, outcome, list, choice, edit, editing, children }: Props) {
+  const { open, setOpen } = list;
   const { skill, state, proposals, value } = text;
   const name = TEXT_NAMES[skill];
-  // Opened or closed by the seller, until there is another text or another list.
-  const shown = `${proposals.id} ${text.decided}`;
-  const [chosen, choose] = useState({ shown: '', open: false });
-  const open = proposals.options.length > 0 && (chosen.shown === shown ? chosen.open : proposals.isNew);
-  const setOpen = (open: boolean) => choose({ shown, open });
   const card = useFocusInside<HTMLElement>(`${open} ${editing}`);
 
   return (
@@ -81,7 +79,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
               编辑
             </RowButton>
           )}
-          {editing ? <NoMenu /> : <More {...{ product, text, editable, open, setOpen }} />}
+          {editing ? <NoMenu /> : <More {...{ product, text, editable, list }} />}
         </RowActions>
       }
     >
@@ -113,7 +111,7 @@ export function TextCard({ product, text, editable, outcome, choice, edit, editi
 }
 
 /** What stands in the way of the text, with the steps that settle it. */
-function Reason({ product, text, editable, editing }: Omit<Props, 'children'>) {
+function Reason({ product, text, editable, editing }: Omit<Props, 'list' | 'children'>) {
   const { skill, state, value, reason, hits, canStay } = text;
   // The table of the SKUs says it at their rows.
   const words = skill === 'sku_copy' ? [] : wordNotes(hits);
@@ -141,14 +139,11 @@ function Reason({ product, text, editable, editing }: Omit<Props, 'children'>) {
   );
 }
 
-interface MoreProps extends Pick<Props, 'product' | 'text' | 'editable'> {
-  open: boolean;
-  setOpen(open: boolean): void;
-}
+type MoreProps = Pick<Props, 'product' | 'text' | 'editable' | 'list'>;
 
-function More({ product, text: { skill, proposals, restorable }, editable, open, setOpen }: MoreProps) {
+function More({ product, text: { skill, proposals, restorable }, editable, list }: MoreProps) {
   const items: MenuProps['items'] = [];
-  if (proposals.options.length > 0 && !open)
+  if (proposals.options.length > 0 && !list.open)
     items.push({ key: 'proposals', label: `查看候选（${proposals.options.length} 条）` });
   if (restorable) items.push({ key: 'restore', label: '恢复推荐文案', disabled: !editable });
   if (items.length === 0) return <NoMenu />;
@@ -157,7 +152,7 @@ function More({ product, text: { skill, proposals, restorable }, editable, open,
       name={TEXT_NAMES[skill]}
       menu={{
         items,
-        onClick: ({ key }) => (key === 'restore' ? void restoreProposed(product, skill) : setOpen(true)),
+        onClick: ({ key }) => (key === 'restore' ? void restoreProposed(product, skill) : list.setOpen(true)),
       }}
     />
   );

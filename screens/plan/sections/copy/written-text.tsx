@@ -6,6 +6,7 @@ import type { OpenProduct, ProductState } from '../../open-product/index.ts';
 import { type ListingText, plainText, type WrittenSkill } from './listing-text.ts';
 import { MarkedText } from './marked-text.tsx';
 import type { Choice } from './proposal-list.tsx';
+import type { ShownList } from './proposal-lists.ts';
 import { FactTags } from './selling-points.tsx';
 import { placeOf, saveText } from './text-actions.ts';
 import { TextCard } from './text-card.tsx';
@@ -17,11 +18,12 @@ interface Props {
   state: ProductState;
   text: ListingText;
   facts: ProductFact[];
+  list: ShownList;
   choice?: Choice;
 }
 
 /** A text that the seller reads, and writes when they want another one. */
-export function WrittenText({ product, state, text, facts, choice }: Props) {
+export function WrittenText({ product, state, text, facts, list, choice }: Props) {
   const { editable, outcomes, unsaved } = state;
   /** The decision that the seller wants to change. The next one closes the editor. */
   const [editing, setEditing] = useState<string | null>(null);
@@ -46,6 +48,7 @@ export function WrittenText({ product, state, text, facts, choice }: Props) {
       text={text}
       editable={editable}
       outcome={outcomes[placeOf(skill)]}
+      list={list}
       choice={choice}
       edit={edit}
       editing={isOpen}

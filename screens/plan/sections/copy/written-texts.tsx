@@ -5,6 +5,7 @@ import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useFocusInside } from './focus-inside.ts';
 import { type ListingText, listingText, WRITTEN, type WrittenSkill } from './listing-text.ts';
+import { useProposalLists } from './proposal-lists.ts';
 import { keptPoints } from './selling-points.tsx';
 import { COPY_PLACE, settleTexts } from './text-actions.ts';
 import { WrittenText } from './written-text.tsx';
@@ -24,10 +25,12 @@ interface Props {
 export function WrittenTexts({ product, state, job }: Props) {
   /** By the list of proposals. */
   const [chosen, choose] = useState<Record<string, number>>({});
+  const listOf = useProposalLists();
   const texts = WRITTEN.map(skill => listingText(skill, job));
   // A text that is being typed is settled by its own button.
   const untouched = texts.filter(({ skill }) => state.unsaved[skill] === undefined);
-  const open = untouched.filter(({ proposals, isOwn }) => proposals.isNew && !isOwn);
+  // The seller has seen the proposals, and has neither chosen one nor kept the present text.
+  const open = untouched.filter(text => text.proposals.isNew && !text.isOwn && listOf(text).open);
   const choiceFor = ({ proposals: { id, options } }: ListingText<WrittenSkill>) => ({
     index: chosen[id] ?? options[0]?.index ?? 0,
     choose: (index: number) => choose({ ...chosen, [id]: index }),
@@ -49,6 +52,7 @@ export function WrittenTexts({ product, state, job }: Props) {
                   key={text.skill}
                   {...{ product, state, text }}
                   facts={job.preparation.facts ?? []}
+                  list={listOf(text)}
                   choice={open.length > 1 && open.includes(text) ? choiceFor(text) : undefined}
                 />
               ))}
