@@ -84,6 +84,23 @@ test('a button that its page disables meanwhile has the focus back, unless it ha
   assert.equal(document.activeElement, buttons()[1]);
 });
 
+test('the second half of a double click presses no other button', async () => {
+  const presses: string[] = [];
+  const button = (name: string) => (
+    <ActionButton onClick={() => void presses.push(name)}>{name}</ActionButton>
+  );
+  await show([button('采用'), button('生成')].map((node, key) => <div key={key}>{node}</div>));
+  const buttons = document.querySelectorAll('button');
+  for (const [index, detail] of [
+    [0, 1],
+    [1, 2],
+    [1, 1],
+    [1, 2],
+  ] as const)
+    await act(async () => buttons[index]?.dispatchEvent(new MouseEvent('click', { detail, bubbles: true })));
+  assert.deepEqual(presses, ['采用', '生成', '生成']);
+});
+
 test('the banner tells a failure from an outcome that nobody knows, and leaves with the page', async () => {
   const cases: [failure: string, alert: string, told?: string][] = [
     ['标题太长', '.ant-alert-error'],

@@ -31,6 +31,9 @@ export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, '
   uiRole?: UiRole;
 }
 
+/** The button that was clicked last. */
+let clicked: object | null = null;
+
 /** A button whose click runs as a tracked action. It is busy meanwhile, so that nothing is started twice. */
 export function ActionButton({
   onClick,
@@ -54,6 +57,9 @@ export function ActionButton({
   const label = button['aria-label'] || childrenText(children) || button.title || '处理';
   const role = uiRole ?? button['data-ui-role'] ?? DEFAULT_ROLE;
   const click = (event: MouseEvent<HTMLElement>) => {
+    // A double click on something else, in whose place this button has appeared meanwhile.
+    if (event.detail > 1 && clicked !== control) return undefined;
+    clicked = control;
     // A disabled button is inside a tooltip. So React creates a new element for it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     const key = actionButtonKey(event.currentTarget, label);
