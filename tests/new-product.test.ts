@@ -5,14 +5,12 @@ import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { localDay } from '../contract/days.ts';
 import type { JobView } from '../contract/jobs.ts';
-import type { ProductionRequest } from '../contract/production.ts';
-import { drawImages, reviewImages } from '../host/sop-api/test-order.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
-import { connect } from './setup/local-client.ts';
+import { deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
@@ -57,24 +55,6 @@ async function readProduct(): Promise<JobView> {
   const products = await invoke('sop.list', { rows: true });
   assert.equal(products.length, 1);
   return invoke('sop.get', { id: products[0]?.id ?? '' });
-}
-
-/** Makes the images that were ordered, as a client does. */
-async function deliverImages(): Promise<void> {
-  const send = await connect(program.root);
-  const { id, preparation } = await readProduct();
-  const orders = Object.values(preparation?.requests ?? {});
-  const claim = {
-    request_id: orders.find(({ module }) => module === 'images')?.id,
-    producer: 'photo-studio',
-  };
-  const order = await send<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claim);
-  const { builder_id, input_revision, input_digest } = order;
-  await send('POST', `preparation-jobs/${id}/receipt`, {
-    ...{ ...claim, job_id: id, builder_id, input_revision, input_digest },
-    ...{ receipt_id: 'studio-1', evidence: '逐张看图' },
-    ...reviewImages(order, await drawImages(order)),
-  });
 }
 
 test('a filled template and photos become a product that two stores publish', async () => {
@@ -135,12 +115,18 @@ test('a filled template and photos become a product that two stores publish', as
   await says('图片待完成');
   await take('保存为待上架任务');
   await says('已保存为待上架任务');
-  await deliverImages();
+  await deliverImages(program.root, await readProduct());
+  await says('可以发布');
+  await page.locator('[role=tab] ::-p-text(ST02)').click();
+  await fill('[aria-label^=店铺价格]', '31.5');
+  await page.keyboard.press('Enter');
+  await take('确认价格');
   await take('确认发布');
   await says('全部店铺已发布');
 
   const { form, builder_id } = await readProduct();
   assert.deepEqual([form?.title, form?.skus?.map(({ price }) => price)], [TITLE, [29.9, 19.9]]);
+  assert.deepEqual(Object.values(form?.store_overrides?.recstore02 ?? {}), [{ price: 31.5 }]);
   const commits = sidecarRequests(program.root, 'builder.commit').filter(({ id }) => id === builder_id);
   assert.equal(commits.length, 1);
 });

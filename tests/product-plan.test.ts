@@ -8,23 +8,20 @@ import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import { localDay } from '../contract/days.ts';
 import type { DraftForm } from '../contract/drafts.ts';
 import type { JobView } from '../contract/jobs.ts';
-import type { ProductionRequest } from '../contract/production.ts';
 import { BY_ITSELF } from '../host/sop-api/test-hand-over.ts';
-import { drawImages, reviewImages } from '../host/sop-api/test-order.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { png } from '../sidecar/drafts/test-draft.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
-import { connect } from './setup/local-client.ts';
+import { deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { continueElsewhere } from './setup/second-process.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
 const WISH = '突出密封耐热';
 const TITLE = '高硼硅玻璃保鲜盒家用密封带盖冰箱收纳盒食品级微波炉饭盒便当盒';
-const PRODUCER = 'photo-studio';
 const PUBLISH = '创建并开始上架';
 
 let program: OpenProgram;
@@ -157,21 +154,6 @@ function timesSent(type: string, builder_id = ''): number {
   return sidecarRequests(program.root, type).filter(({ id }) => id === builder_id).length;
 }
 
-/** Makes the images that were ordered for the product, as a client does. */
-async function deliverImages(id: string): Promise<void> {
-  const send = await connect(program.root);
-  const { requests = {} } = (await read(id)).preparation ?? {};
-  const request_id = Object.values(requests).find(({ module }) => module === 'images')?.id;
-  const claim = { request_id, producer: PRODUCER };
-  const order = await send<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claim);
-  const { builder_id, input_revision, input_digest } = order;
-  await send('POST', `preparation-jobs/${id}/receipt`, {
-    ...{ ...claim, job_id: id, builder_id, input_revision, input_digest },
-    ...{ receipt_id: 'studio-1', evidence: '逐张看图' },
-    ...reviewImages(order, await drawImages(order)),
-  });
-}
-
 test('a proposed plan is mended and fills a listing, which is published once when its images have come', async () => {
   const id = await propose('q1');
   const { preparation } = await read(id);
@@ -206,7 +188,7 @@ test('a proposed plan is mended and fills a listing, which is published once whe
   await assert.rejects(act(id, 'plan_continue'), /请先确认这个类目是否需要资质/);
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
-  await deliverImages(id);
+  await deliverImages(program.root, await read(id));
   await publish(id);
 });
 
@@ -227,39 +209,6 @@ test('a plan that is adopted without images to make is published with those of t
   await act(id, 'verify_store');
   await act(id, 'plan_continue');
   await publish(id);
-});
-
-test('from the adoption to the stores, the page of the listing leads through each step that is still open', async () => {
-  const id = await propose('q3');
-  await actOnPlan(id, 'plan_title_set', { title: TITLE, source: 'manual' });
-  const { selling_points = [] } = (await read(id)).preparation?.operation_plan?.proposed ?? {};
-  await actOnPlan(id, 'plan_copy_bulk', { operation: 'save', values: { selling_points } });
-  await completeBasics(id, { attributes: [{ name: '材质', value: '玻璃' }] });
-  await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
-  await page.locator('.nav-menu button[data-page=new-product]').click();
-  await page.locator('::-p-text(核对与采用)').click();
-  await take('新建上架任务');
-  await says('发布前的准备');
-
-  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆');
-  await fill('#builder-date', localDay(new Date()));
-  await page.keyboard.press('Enter');
-  await says('候选名称：平台商品发布页');
-  await choose('规格一名称', '规格');
-  await choose('规格二名称', '数量');
-  await take('核对店铺要求');
-  await take('准备内容');
-  await says('等制图方接单');
-  await deliverImages(id);
-  await says('所选店铺资料审核通过');
-  await page.locator('[role=tab] ::-p-text(ST02)').click();
-  await fill('[aria-label^=店铺价格]', '31.5');
-  await page.keyboard.press('Enter');
-  await take('确认价格');
-  await take('确认发布');
-  await says('全部店铺已发布');
-  const offers = Object.values((await read(id)).form?.store_overrides?.recstore02 ?? {});
-  assert.deepEqual(offers, [{ price: 31.5 }]);
 });
 
 /** A product whose whole plan can be adopted. It lacks nothing for its publication. */

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { JobView } from '../../contract/jobs.ts';
+import type { ProductionRequest } from '../../contract/production.ts';
+import { drawImages, reviewImages } from '../../host/sop-api/test-order.ts';
 import { decrypt } from '../../platform/secrets.ts';
 
 /** Does what another program of the same user does: it reads the address of the local API, and sends requests to it. */
@@ -24,6 +26,23 @@ export async function connect(
     if (!ok) throw new Error(error);
     return data;
   };
+}
+
+/** Makes the images that were ordered for a product, and delivers them. */
+export async function deliverImages(root: string, { id, preparation }: JobView): Promise<void> {
+  const send = await connect(root);
+  const orders = Object.values(preparation?.requests ?? {});
+  const claim = {
+    request_id: orders.find(({ module }) => module === 'images')?.id,
+    producer: 'photo-studio',
+  };
+  const order = await send<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claim);
+  const { builder_id, input_revision, input_digest } = order;
+  await send('POST', `preparation-jobs/${id}/receipt`, {
+    ...{ ...claim, job_id: id, builder_id, input_revision, input_digest },
+    ...{ receipt_id: 'studio-1', evidence: '逐张看图' },
+    ...reviewImages(order, await drawImages(order)),
+  });
 }
 
 /** Agrees to the next question of the program, and returns its text. */
