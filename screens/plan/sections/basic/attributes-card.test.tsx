@@ -66,7 +66,7 @@ test('edited attributes outlast a change of section, and are saved together', as
 
   refusal = '磁盘已满';
   await press('保存商品属性');
-  says('磁盘已满');
+  says('保存失败.*磁盘已满');
   assert.equal(material().value, '陶瓷');
   refusal = '';
   await press('保存商品属性');

@@ -27,6 +27,7 @@ export function AttributesCard({ product, state, job }: Props) {
   const { attributes: stored = [] } = job.form;
   const { attributes: draft } = unsaved;
   const isOutdated = draft !== undefined && !same(draft.before, stored);
+  const status = outcomes[PLACE]?.kind === 'error' ? '保存失败' : '未保存';
   const change: ChangeForm = useCallback(
     patch => {
       const { job, unsaved } = product.state();
@@ -40,7 +41,12 @@ export function AttributesCard({ product, state, job }: Props) {
     [product],
   );
   return (
-    <Card title="商品属性" note={<Status isOutdated={isOutdated} isEdited={draft !== undefined} />}>
+    <Card
+      title="商品属性"
+      note={
+        isOutdated ? <StatusTag status="版本冲突" kind="warning" /> : draft && <StatusTag status={status} />
+      }
+    >
       <AttributePanel
         mode="productPlan"
         item={{
@@ -67,11 +73,6 @@ export function AttributesCard({ product, state, job }: Props) {
       </div>
     </Card>
   );
-}
-
-function Status({ isOutdated, isEdited }: { isOutdated: boolean; isEdited: boolean }) {
-  if (isOutdated) return <StatusTag status="版本冲突" kind="warning" />;
-  return isEdited ? <StatusTag status="未保存" /> : null;
 }
 
 /** Somebody else has changed the attributes since the seller began. */

@@ -64,12 +64,18 @@ function rename(product: OpenProduct, name: string): void {
 /** What the seller doesn't change here. */
 function Origin({ job: { code, preparation } }: { job: PlannedJob }) {
   const { source, operation_plan: plan, product_reference: reference } = preparation;
-  const entries = [
+  const text = [
     `编码：${code || '未分配'}`,
     '目标平台：拼多多',
     `计划状态：${plan?.state ?? '还没有方案'}`,
     `来源：${source || '未填写'}`,
     reference && `参考商品：${reference.source.url}`,
-  ];
-  return <span className="basic-origin">{entries.filter(Boolean).join(' · ')}</span>;
+  ]
+    .filter(Boolean)
+    .join(' · ');
+  return (
+    <span className="basic-origin" title={text}>
+      {text}
+    </span>
+  );
 }

@@ -1,4 +1,5 @@
 import { Input, Select } from 'antd';
+import { money } from '../../../../../contract/money.ts';
 import type { PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
@@ -15,6 +16,8 @@ interface PricingMode {
   /** Where the prices come from. */
   source: string;
 }
+
+const MULTIPLIER = /^\d+(?:\.\d{1,4})?$/;
 
 const MODES: Record<Mode, PricingMode> = {
   direct: { label: '直接填写售价', meaning: '每个SKU的售价由你填写。', source: TYPED_PRICES },
@@ -46,7 +49,9 @@ function modeOf(job: PlannedJob): Mode {
 }
 
 function setPricing(product: OpenProduct, change: PricingRule): void {
-  product.editData(({ pricing }) => ({ pricing: { ...pricing, confirmed: true, ...change } }));
+  // Without a fee, no price could be calculated from the costs.
+  const fee = change.mode === 'cost_plus' && { fee: '0' };
+  product.editData(({ pricing }) => ({ pricing: { ...fee, ...pricing, confirmed: true, ...change } }));
 }
 
 /** How the prices of the SKUs are made. */
@@ -97,7 +102,11 @@ export function PricingDetails({ product, job, editable }: Props) {
           value={pricing.multiplier}
           missing={isIncomplete}
           editable={editable}
-          set={multiplier => setPricing(product, { multiplier })}
+          set={multiplier => {
+            if (!MULTIPLIER.test(multiplier) || Number(multiplier) === 0)
+              throw new Error('系数有误，请填写大于0的数字，最多4位小数');
+            setPricing(product, { multiplier });
+          }}
         />
       )}
       {mode === 'cost_plus' && (
@@ -105,7 +114,10 @@ export function PricingDetails({ product, job, editable }: Props) {
           label="费用（元）"
           value={pricing.fee}
           editable={editable}
-          set={fee => setPricing(product, { fee })}
+          set={fee => {
+            money(fee);
+            setPricing(product, { fee });
+          }}
         />
       )}
       <span className="hint">{MODES[mode].meaning}</span>
@@ -130,16 +142,14 @@ interface AmountProps {
   value: string | number | undefined;
   missing?: boolean;
   editable: boolean;
+  /** Throws when the text can't be used. */
   set(text: string): void;
 }
 
 function Amount({ label, value, missing, editable, set }: AmountProps) {
   const typed = useTypedText({
     value: String(value ?? ''),
-    send(text) {
-      if (!/^\d+(?:\.\d{1,4})?$/.test(text.trim())) throw new Error(`${label}有误，请用半角数字填写`);
-      set(text.trim());
-    },
+    send: text => set(text.trim()),
   });
   return (
     <span className="basic-amount">

@@ -26,6 +26,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
   const lines = skuLines(job);
   const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed).length;
   const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
+  const uncounted = lines.filter(({ values }) => !values.source_quantity || !values.source_unit).length;
   const own = new Map(photos.flatMap(photo => photo.sku_ids.map(id => [id, photo] as const)));
   const openTable = () => {
     const [first] = job.form.skus ?? [];
@@ -53,6 +54,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
         <>
           <span>{lines.length} 个SKU</span>
           {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
+          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个待填数量</StatusTag>}
           {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
         </>
