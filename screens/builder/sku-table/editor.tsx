@@ -1,7 +1,13 @@
 import { Alert } from 'antd';
 import { memo, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { type DraftForm, emptySku, MOST_SKUS, type PickedImages } from '../../../contract/drafts.ts';
+import {
+  type DraftForm,
+  type DraftSku,
+  emptySku,
+  MOST_SKUS,
+  type PickedImages,
+} from '../../../contract/drafts.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
@@ -13,7 +19,7 @@ import { BatchPrice } from './batch-price.tsx';
 import type { SkuTableItem } from './item.ts';
 import { missingData } from './plan-columns.ts';
 import type { RowActions } from './row-cells.tsx';
-import { skuRows, unchangedTexts, withValues } from './row-values.ts';
+import { type SkuRow, skuRows, unchangedTexts, withValues } from './row-values.ts';
 import { SpecTypeNamesEditor } from './spec-type-names.tsx';
 import { SkuTable } from './table.tsx';
 import { useRowGroups } from './use-row-groups.ts';
@@ -117,7 +123,7 @@ export const SkuTableEditor = memo((props: Props) => {
           actions={actions}
         />
         {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
-        {planned && <MissingData skus={skus} />}
+        {planned && <MissingData skus={skus} rows={rows} />}
       </div>
       {act && (
         <BuilderPriceTool
@@ -143,8 +149,14 @@ export const SkuTableEditor = memo((props: Props) => {
   );
 });
 
-function MissingData({ skus }: { skus: Parameters<typeof missingData>[0] }) {
-  const missing = missingData(skus);
+function MissingData({ skus, rows }: { skus: DraftSku[]; rows: SkuRow[] }) {
+  const missing = missingData(
+    skus.map((sku, index) => {
+      // The table may show other texts than the draft has.
+      const { value1, value2 } = rows[index] ?? sku;
+      return { ...sku, value1, value2 };
+    }),
+  );
   if (missing.length === 0) return null;
   return (
     <Alert

@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
+import { displayValues } from '../../../../contract/sku-texts.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
 import { SkuTableEditor } from '../../../builder/sku-table/index.ts';
 import { RowButton } from '../../../kit/page/index.ts';
@@ -64,7 +65,7 @@ function SpecNamesHint({ job: { form }, navigate }: Pick<Props, 'job' | 'navigat
 
 /** What is wrong with the texts of single SKUs. Many of them often have the same fault. */
 function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
-  const names = new Map(form.skus?.map(sku => [sku.id, skuLabel(sku)]));
+  const names = new Map(displayValues(preparation, form).map(row => [row.id, skuLabel({ ...row })]));
   const notes = [...Map.groupBy(skuNotes(preparation.copy_info), ({ text }) => text)];
   if (notes.length === 0) return null;
   return (
