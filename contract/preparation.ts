@@ -83,6 +83,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   directions?: ProductDirections;
   /** How the first image plan began. */
   image_plan_start?: ImagePlanStart;
+  /** 2 when they were to be designed. */
+  image_system_version?: 2;
   image_plan_origin?: { origin_product_id: string; origin_plan_id: string };
   /** The adopted plan that the seller makes a listing of. */
   listing_task_draft?: ListingTaskDraft;

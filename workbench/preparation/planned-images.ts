@@ -38,6 +38,18 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
   return saveCurrent(product, planned.draft).image_draft;
 }
 
+/**
+ * Plans the images that the seller wants from the start. That isn't possible without a photo of the product, so they begin
+ * as soon as there is one.
+ */
+export function beginImages(job: ProductJob, draft: ProductDraft): void {
+  const { image_plan_start, image_system_version, operation_plan } = job.preparation;
+  const { images = [], deleted_images = [], material_selection } = operation_plan?.image_draft ?? {};
+  if (image_plan_start !== 'system_default' || images.length + deleted_images.length > 0) return;
+  if (material_selection?.primary_asset_id)
+    planImages(job, draft, { operation: 'generate', image_system_version });
+}
+
 /** The images on which the seller works, as they are for the product now. Those that were handed over stay. */
 export function openImages(product: PlannedProduct): ImageDraft | undefined {
   const { image_draft } = product.preparation.operation_plan ?? {};
@@ -61,7 +73,11 @@ export function followPhotos(job: ProductJob, draft: ProductDraft): void {
   const images = job.preparation.operation_plan?.image_draft;
   if (!images) return;
   if (isFinished(images)) reopenImages(job, draft);
-  else unlessRefused(() => planImages(job, draft, { operation: 'save' }));
+  else
+    unlessRefused(() => {
+      planImages(job, draft, { operation: 'save' });
+      beginImages(job, draft);
+    });
 }
 
 /**

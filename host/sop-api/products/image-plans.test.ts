@@ -191,6 +191,24 @@ test('the images follow what the seller says about the photos', async t => {
   assert.deepEqual([state, material_selection.sku_bindings.s1], [undefined, undefined]);
 });
 
+test('the main photo stays it when it is chosen for the SKUs, and the last choice counts', async t => {
+  const { roles, classify, plan, main, style } = await openImages(t);
+  const [first, second, third] = roles;
+  const selected = async (...photos: object[]) => {
+    const { primary_asset_id, sku_bindings } = imagesOf(
+      (await classify(photos)).preparation,
+    ).material_selection;
+    return [primary_asset_id, sku_bindings.s1, sku_bindings.s2];
+  };
+  const forAll = { ...first, sku_ids: ['s1', 's2'] };
+  const none = { ...second, role: 'product_front', sku_ids: [] };
+  assert.deepEqual(await selected(forAll, none), [main, main, main]);
+  // In the image plan, the seller can choose a photo that belongs to no SKU.
+  await classify([first, none] as object[]);
+  await plan({ operation: 'save', material_selection: { sku_bindings: { s1: main, s2: main } } });
+  assert.deepEqual(await selected({ ...third, role: 'product_front', sku_ids: ['s2'] }), [main, main, style]);
+});
+
 test('planned images are ordered only for the product as it is, and with all that they have to be', async t => {
   const { handOver, confirm, act, main, read, fill, attachNew, photo, save, roles, classify } =
     await openImages(t);

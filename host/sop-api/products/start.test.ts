@@ -142,6 +142,29 @@ test('a product starts from a source table, with a plan for its images as soon a
   await assert.rejects(start({ ...origin, origin_plan_id: 'none', request_id: 'q5' }), /不能作为复用起点/);
 });
 
+test('the images of a product that started without photos are planned with its first main photo', async t => {
+  const { root, service, route, start } = await openEntry(t);
+  const { id, revision, preparation } = await start({ image_system_version: 2 });
+  const path = join(root, '正面.png');
+  writeFileSync(path, Buffer.from((await testPhoto('正面.png')).data, 'base64'));
+  const shown = { revision, preparation_revision: preparation.revision };
+  const attached = (await service.attach(id, shown, [path])) as ProductView;
+  assert.deepEqual(outcome(attached).images, []);
+
+  const [photo] = attached.preparation.attachments ?? [];
+  const { preparation: planned } = await route<ProductView>(
+    'POST',
+    `preparation-jobs/${id}/source_images_reclassify`,
+    {
+      revision: attached.revision,
+      preparation_revision: attached.preparation.revision,
+      images: [{ attachment_id: photo?.id, role: 'product_primary', sku_ids: [] }],
+    },
+  );
+  const { images = [], image_system_version } = planned.operation_plan?.image_draft ?? {};
+  assert.deepEqual([images.length > 0, image_system_version], [true, 2]);
+});
+
 test('SKUs that a source table doesn’t tell apart are left to the seller, and start without any texts', async t => {
   const { root, service, route } = await openEntry(t);
   const source_path = join(root, '来源表.json');

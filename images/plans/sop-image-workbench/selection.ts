@@ -16,7 +16,7 @@ export function newDraftSelection(
   sources: readonly SourceImage[],
   skus: readonly DraftSku[],
 ): MaterialSelection {
-  const primary = clearest(sources.filter(({ sku_ids = [] }) => sku_ids.length === 0));
+  const primary = mainPhoto(sources);
   const bound = skus.flatMap(({ id }) => {
     const own = sources.filter(({ sku_ids = [] }) => sku_ids.includes(id));
     // All main photos of a SKU show it. The seller may have added the last one because the SKU lacked a photo.
@@ -62,6 +62,12 @@ export function presentSelection(
     return isSame(id) && isUsable(id) && (sku_ids.length === 0 || sku_ids.includes(sku));
   };
   const anew = changed.length > 0 || hasNews(product, draft) ? newDraftSelection(sources, skus) : undefined;
+  // What the seller has just said about a photo counts more than what was chosen for the SKU before.
+  const bound = new Map(source_bindings.map(({ asset_id, sku_ids = [] }) => [asset_id, sku_ids]));
+  const hasNewPhoto = (sku: string) =>
+    sources.some(
+      ({ asset_id, sku_ids = [] }) => sku_ids.includes(sku) && !bound.get(asset_id)?.includes(sku),
+    );
   const hasMainPhoto = isSame(primary_asset_id) && isUsable(primary_asset_id);
   return {
     primary_asset_id: hasMainPhoto ? primary_asset_id : (anew?.primary_asset_id ?? null),
@@ -69,7 +75,10 @@ export function presentSelection(
     detail_asset_ids: detail_asset_ids.filter(isUsable),
     sku_bindings: {
       ...anew?.sku_bindings,
-      ...pick(sku_bindings, (sku, photo) => skus.some(({ id }) => id === sku) && shows(sku, photo)),
+      ...pick(
+        sku_bindings,
+        (sku, photo) => skus.some(({ id }) => id === sku) && shows(sku, photo) && !hasNewPhoto(sku),
+      ),
     },
     asset_roles,
   };
@@ -106,6 +115,16 @@ export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): Image
     return { ...slot, reference_ids: bound };
   });
   return { ...draft, images, material_selection: { ...draft.material_selection, sku_bindings: bindings } };
+}
+
+/**
+ * The photo of the whole product. Those of single SKUs don't count, unless one of them is the only main photo that there
+ * is: many products look alike in all sizes.
+ */
+function mainPhoto(sources: readonly SourceImage[]): SourceImage | undefined {
+  const general = sources.filter(({ sku_ids = [] }) => sku_ids.length === 0);
+  const mains = sources.filter(({ role }) => role === 'product_primary');
+  return mains.length === 1 ? mains[0] : clearest(general);
 }
 
 /** The only main photo, or without one the only front view. */

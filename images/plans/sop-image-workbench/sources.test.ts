@@ -30,6 +30,9 @@ test('a draft starts only with photos that leave no doubt', () => {
   const only = skus.slice(0, 1);
   assert.deepEqual(chosen([front], only), ['front', { s1: 'front' }], 'the main photo shows the only SKU');
   assert.deepEqual(chosen([front, small], only), ['front', { s1: 'small' }]);
+  const shared = { ...front, sku_ids: ['s1', 's2'] };
+  const of_all = { s1: 'front', s2: 'front' };
+  assert.deepEqual(chosen([shared, { ...second, role: 'product_front' }]), ['front', of_all], 'one for all');
 });
 
 test('each photo has the part in a plan that the seller has chosen, else the one that follows from its use', () => {

@@ -6,7 +6,7 @@ import { createFrom } from '../../../../images/plans/sop-image-plan-library/inde
 import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
-import { planImages, plannedProduct } from '../../planned-images.ts';
+import { beginImages, planImages, plannedProduct } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services } from '../../work.ts';
 
@@ -43,16 +43,14 @@ export function readImageStart({ jobs }: Services, body: Payload): ImageStart | 
 export function startImagePlan(job: ProductJob, draft: ProductDraft, start: ImageStart): void {
   const { mode, origin, image_system_version } = start;
   const { preparation } = job;
-  preparation.image_plan_start = mode;
+  Object.assign(preparation, { image_plan_start: mode, image_system_version });
   if (preparation.operation_plan?.image_draft) return;
   if (origin) {
     copyPlan(job, draft, origin, image_system_version);
     return;
   }
   planImages(job, draft, { operation: 'create' });
-  // No image can be planned without a photo of the product. As soon as there is one, the seller can go on.
-  if (mode === 'system_default' && hasMainPhoto(preparation.operation_plan?.image_draft))
-    planImages(job, draft, { operation: 'generate', image_system_version });
+  beginImages(job, draft);
 }
 
 function copyPlan(
