@@ -215,7 +215,7 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   const product = await open();
   const plan = Promise.withResolvers<unknown>();
   answers['sop.preparation_plan_generate'] = () => plan.promise;
-  answers['agent.records'] = () => ({ stopped: false });
+  answers['agent.records'] = () => ({ stopped: true });
   product.editForm({ title: 'new' });
   const work = product.act('sop.preparation_plan_generate', {}, { place: 'plan', work: '正在生成' });
   let isButtonFree = false;
@@ -227,7 +227,11 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   product.editForm({ title: 'lost' });
   assert.deepEqual([shown(product)?.form.title, product.state().editable], ['new', false]);
 
-  await product.stopWork();
+  const stopping = product.stopWork();
+  await settle();
+  assert.equal(product.state().work?.stop, 'asked');
+  mock.timers.tick(10_000);
+  await stopping;
   assert.equal(product.state().work?.stop, 'refused');
   product.leaveWork();
   product.editForm({ title: 'newer' });

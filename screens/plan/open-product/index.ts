@@ -103,6 +103,8 @@ export type DataPatch = Partial<Data> | ((data: Data) => Partial<Data>);
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
+/** How long a model may take to stop. */
+const STOP_MS = 10_000;
 const MODEL_WORK = /_(?:generate|copy_skill|titles|ai_fill|recommend)$/;
 /** How often a save is repeated when somebody else has changed the product meanwhile. */
 const MOST_REPEATS = 3;
@@ -327,8 +329,10 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       change({ work: { ...work, stop: 'asked' } });
       const records = invokeInBackground('agent.records', { action: 'stop', id: stored.builder_id });
       const { stopped } = await records.catch(() => ({ stopped: false }));
+      // Its answer can be lost. Then the seller would wait for ever.
+      if (stopped) await new Promise(resolve => setTimeout(resolve, STOP_MS));
       const { work: now } = facts();
-      if (now?.since === work.since && !stopped) change({ work: { ...work, stop: 'refused' } });
+      if (now?.since === work.since) change({ work: { ...work, stop: 'refused' } });
     },
     leaveWork() {
       change({ work: null });

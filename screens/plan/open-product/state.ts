@@ -25,8 +25,8 @@ export interface LongWork {
   /** Milliseconds since the epoch. */
   since: number;
   /**
-   * Only a model can be asked to stop. When it has refused, or when it isn't a model's work, it goes on all the same, and the
-   * seller need not wait for it.
+   * Only a model can be asked to stop. When it has refused or doesn't stop, or when it isn't a model's work, it goes on all
+   * the same, and the seller need not wait for it.
    */
   stop?: 'asked' | 'refused' | 'impossible';
 }

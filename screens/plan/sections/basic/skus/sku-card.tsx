@@ -54,7 +54,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
         <>
           <span>{lines.length} 个SKU</span>
           {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
-          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个待填数量</StatusTag>}
+          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个待填数量或单位</StatusTag>}
           {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
         </>
