@@ -8,7 +8,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
-import { optionSignature } from '../digests.ts';
+import { optionSignature, same } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
@@ -45,7 +45,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const form = await formToSave(
     { ...work, job: { ...job, preparation: next } },
     services,
-    data.pricing !== undefined,
+    !same(changes.pricing, pricing),
   );
   if (form) {
     await noteRemovedSkus(work);
