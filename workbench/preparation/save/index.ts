@@ -45,7 +45,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const form = await formToSave(
     { ...work, job: { ...job, preparation: next } },
     services,
-    !same(changes.pricing, pricing),
+    !same(changes.pricing, pricingRule(pricing)),
   );
   if (form) {
     await noteRemovedSkus(work);
