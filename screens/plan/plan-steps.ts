@@ -37,7 +37,9 @@ export const GENERATE: PlanStep = {
 const ADOPT: PlanStep = {
   label: '采用方案，去上架',
   async take(product, navigate) {
-    const { adopted, proposed } = product.state().job?.preparation.operation_plan ?? {};
+    const { adopted, adopted_version, proposed } = product.state().job?.preparation.operation_plan ?? {};
+    // Its listing was begun before it had images. It goes on in the same way after a change.
+    if (adopted_version?.listing_draft) return createListing(product, navigate, '正在采用方案');
     const policy = adopted?.execution_policy ?? proposed?.execution_policy;
     const view = await product.act(
       'sop.preparation_plan_adopt',
@@ -57,15 +59,13 @@ const ADOPT: PlanStep = {
 /** Images are still missing. The seller completes the listing by hand meanwhile. */
 const CREATE_LISTING: PlanStep = {
   label: '新建上架任务',
-  async take(product, navigate) {
-    const view = await product.act(
-      'sop.preparation_listing_prepare',
-      {},
-      { place: PLAN_PLACE, work: '正在新建上架任务' },
-    );
-    return view && handOver(view, product, navigate);
-  },
+  take: (product, navigate) => createListing(product, navigate, '正在新建上架任务'),
 };
+
+async function createListing(product: OpenProduct, navigate: Navigate, work: string): Promise<void> {
+  const view = await product.act('sop.preparation_listing_prepare', {}, { place: PLAN_PLACE, work });
+  if (view) await handOver(view, product, navigate);
+}
 
 /** The whole plan was adopted with its stores. It goes on by itself from here. */
 const CONTINUE: PlanStep = {

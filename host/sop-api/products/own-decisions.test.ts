@@ -55,6 +55,21 @@ test('texts that are chosen after an adoption come into the listing with the nex
   assert.deepEqual([form?.title, form?.description], [[...TITLE].toReversed().join(''), '后来选的描述']);
 });
 
+test('a listing whose texts were typed anew can go on as soon as they are adopted', async t => {
+  const { type, adopt, read } = await openListing(t);
+  await adopt({}, 'listing_prepare');
+  const changes: ((form: DraftForm) => DraftForm)[] = [
+    () => ({ title: TITLE }),
+    ({ skus = [] }) => ({ skus: skus.map(sku => ({ ...sku, value1: `${sku.value1} 加厚` })) }),
+  ];
+  for (const change of changes) {
+    await type(change);
+    assert.equal((await read()).preparation.listing_handoff?.ready, false);
+    const { preparation } = await adopt({}, 'listing_prepare');
+    assert.equal(preparation.listing_handoff?.ready, true);
+  }
+});
+
 test('saving a form leaves chosen SKU texts and paid proposals', async t => {
   const { act, choose, read, save } = await openListing(t);
   await act('plan_copy_skill', { operation: 'generate', skill: 'title' });

@@ -48,15 +48,18 @@ export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | un
   return job.preparation.operation_plan as ShownRecord;
 }
 
-/** Whether the draft is still what was adopted, with the texts that the seller has chosen since. Without stores, only they count. */
+/**
+ * Whether the draft is still what was adopted, and the seller has chosen no other texts since. Without stores, only texts
+ * count.
+ */
 function isListed({ adopted = {}, adopted_version: version }: ProductPlanRecord, product: PlannedProduct) {
   const { form, preparation } = product;
   if (version?.freeze_mode === 'image_only') return true;
   const chosen = { ...adopted, ...adoptedTexts(preparation) };
+  // What was typed in the draft is chosen at once, but nobody has adopted it.
   const hasTexts =
-    form.title === chosen.title &&
-    (!chosen.description || form.description === chosen.description) &&
-    hasPlannedTexts(product, chosen);
+    [adopted, chosen].every(plan => form.title === plan.title && hasPlannedTexts(product, plan)) &&
+    (!chosen.description || form.description === chosen.description);
   return hasTexts && (!version || version.product_plan_only || matchesSnapshot(version, adopted, form));
 }
 
