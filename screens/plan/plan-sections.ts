@@ -2,6 +2,7 @@ import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { planCompletion } from './completion.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
+import { photoStep } from './photos/product-photos.ts';
 import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
 
 /** A part of a plan that the seller completes. */
@@ -23,10 +24,11 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     { page: 'plan-copy', label: '商品文案', stage: copy },
     { page: 'plan-images', label: '商品图片', stage: image },
   ];
-  const sections = all.map(section => ({
-    ...section,
-    step: section.stage === '已完成' ? undefined : steps.shift(),
-  }));
+  const sections = all.map(section => {
+    const step = section.stage === '已完成' ? undefined : steps.shift();
+    const photos = step && section.page === 'plan-images' ? photoStep(job) : undefined;
+    return { ...section, step: photos ?? step };
+  });
   const step = unsavedTexts(unsaved);
   if (!step || copy !== '已完成') return sections;
   return sections.map(section =>

@@ -24,11 +24,13 @@ const STATES: Record<ListingStep['state'], [tag: string, tone: Tone]> = {
   warned: ['有预警', 'warning'],
 };
 
-const PLAN_BUTTONS: Record<PlanPage, string> = {
-  'plan-basic': '去补资料',
-  'plan-copy': '去改标题',
-  'plan-images': '查看图片',
-  'plan-check': '改用自己的图',
+const PLAN_BUTTONS: Record<Exclude<WayOut, StepAction>, [label: string, page: PlanPage]> = {
+  'plan-basic': ['去补资料', 'plan-basic'],
+  'plan-copy': ['去改标题', 'plan-copy'],
+  'plan-images': ['查看图片', 'plan-images'],
+  'plan-check': ['改用自己的图', 'plan-check'],
+  photos: ['去选照片', 'plan-basic'],
+  adopt: ['重新采用', 'plan-check'],
 };
 
 /** What is left to do before the listing can be published. Each step keeps its place. */
@@ -88,12 +90,14 @@ function StepButtons({ step, isNext, state, actions, navigate }: StepProps & { i
     );
   return step.ways?.map((way, index) => {
     const button = { size: 'small', icon: null, uiRole: role(index) } as const;
-    if (!isAction(way))
+    if (!isAction(way)) {
+      const [label, page] = PLAN_BUTTONS[way];
       return (
-        <ActionButton key={way} {...button} onClick={() => void navigate(way)}>
-          {PLAN_BUTTONS[way]}
+        <ActionButton key={way} {...button} onClick={() => void navigate(page)}>
+          {label}
         </ActionButton>
       );
+    }
     if (way === 'answer') return <StoreAnswer key={way} state={state} answer={actions.answer} />;
     return (
       <RunButton key={way} {...button} disabled={!state.editable} run={actions[way]}>

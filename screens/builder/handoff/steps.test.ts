@@ -65,6 +65,16 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       { issues: ['skus'], product: { requests: { r: { module: 'skus', receipt_id: 'x' } } } },
       'content open prices',
     ],
+    [
+      'no photo',
+      { issues: ['skus', 'images'], product: { attachments: [] } },
+      'content later, images open photos',
+    ],
+    [
+      'photos with another use',
+      { issues: ['images'], plan: { image_anchor_reclassification: true } },
+      'images open adopt',
+    ],
     ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare'],
     [
       'waiting for a producer',

@@ -6,6 +6,7 @@ import type { ProductionRequest } from '../../../contract/production.ts';
 import type { CheckIssue, IssueTarget } from '../../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { photoStep } from '../../plan/photos/product-photos.ts';
 import { type EditorState, everyWarning } from '../draft-editor/index.ts';
 import type { StepAction } from './listing-actions.ts';
 
@@ -31,7 +32,7 @@ export interface ListingStep {
 export type StepKey = 'fields' | 'store' | 'content' | 'images' | 'review';
 
 /** An action of this page, or the section of the plan where the seller goes on. */
-export type WayOut = StepAction | PlanPage;
+export type WayOut = StepAction | PlanPage | 'photos' | 'adopt';
 
 /** The fields of a product's issues, by the step that settles them. All others are fields that the seller fills in. */
 const STEP_FIELDS: [fields: RegExp, step: StepKey][] = [
@@ -48,6 +49,7 @@ const PLACES: [field: RegExp, place: IssueTarget][] = [
 ];
 
 const NAMES_SHOWN = 4;
+const IMAGES = { key: 'images', name: '商品图片' } as const;
 
 interface Product {
   job: PlannedJob;
@@ -66,8 +68,24 @@ export function listingSteps(product: Product): ListingStep[] {
   const fields = fieldStep(issuesOf('fields'));
   const store = storeStep(issuesOf('store'));
   const isWaiting = fields.state !== 'done' || store.state !== 'done';
-  const content = contentStep(issuesOf('content'), isWaiting);
-  return [fields, store, content, imageStep(issuesOf('images'), content.state !== 'done' || isWaiting)];
+  const ofImages = issuesOf('images');
+  const photos = ofImages.issues.length > 0 ? photosFirst(job) : undefined;
+  const waitsFor = isWaiting ? '前两步完成后' : photos && '照片处理好后';
+  const content = contentStep(issuesOf('content'), waitsFor);
+  const images = photos ?? imageStep(ofImages, content.state !== 'done' || isWaiting);
+  return [fields, store, content, images];
+}
+
+/** What the seller settles in the plan. Until then, the images can't be ordered, and nothing else is prepared either. */
+function photosFirst(job: PlannedJob): ListingStep | undefined {
+  if (isOpen(imageOrder(job))) return undefined;
+  const step = { ...IMAGES, state: 'open' } as const;
+  const text = photoStep(job);
+  if (text) return { ...step, text, ways: ['photos'] };
+  const { adopted, image_anchor_reclassification: hasNewPhotos } = job.preparation.operation_plan ?? {};
+  const isOutdated = hasNewPhotos || adopted?.images?.some(({ needs_refresh }) => needs_refresh);
+  if (!isOutdated || hasOwnImages(job)) return undefined;
+  return { ...step, text: '采用后照片或资料有改动，请重新采用方案', ways: ['adopt'] };
 }
 
 function stepOf({ field }: ReadinessIssue, { form }: Draft): StepKey {
@@ -139,7 +157,7 @@ function storeStep({ job, draft, issues }: Found): ListingStep {
   };
 }
 
-function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
+function contentStep({ job, draft, issues }: Found, waitsFor: string | undefined): ListingStep {
   const step = { key: 'content', name: '标题与SKU' } as const;
   const { pricing, requests = {} } = job.preparation;
   if (issues.length === 0) return { ...step, state: 'done', text: '已准备好，售价已确认' };
@@ -154,7 +172,7 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');
   if (pricing?.mode === 'source_plus' && ofSource.length > 0)
     return { ...step, state: 'open', text: textOf(ofSource), ways: ['plan-basic'] };
-  if (isWaiting) return { ...step, state: 'later', text: '前两步完成后，确认售价并准备内容' };
+  if (waitsFor) return { ...step, state: 'later', text: `${waitsFor}，确认售价并准备内容` };
   const wereAccepted = Object.values(requests).some(
     ({ module, receipt_id }) => module === 'skus' && receipt_id,
   );
@@ -164,9 +182,9 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
 }
 
 function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
-  const step = { key: 'images', name: '商品图片' } as const;
+  const step = IMAGES;
   const { preparation } = job;
-  const { operation_plan: plan, requests = {}, image_layers: layers, listing_handoff: handoff } = preparation;
+  const { image_layers: layers, listing_handoff: handoff } = preparation;
   const made = draft.assets.filter(({ category }) => category !== 'unused' && category !== 'qualification');
   if (issues.length === 0 && handoff?.ready && !handoff.publish_ready && handoff.reason)
     return { ...step, state: 'open', text: handoff.reason, ways: ['plan-images'] };
@@ -177,12 +195,20 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
     return { ...step, state: 'open', text: '按方案使用你自己的图片，请在下面添加', hints: once };
   }
   const count = layers?.plan.count ?? 0;
-  const order = requests[plan?.image_request_id ?? ''];
-  if (order?.state === 'pending' || order?.state === 'claimed')
-    return { ...step, ...orderProgress(order, count) };
+  const order = imageOrder(job);
+  if (isOpen(order)) return { ...step, ...orderProgress(order, count) };
   if (isWaiting) return { ...step, state: 'later', text: `准备内容时安排制作 ${count} 张图片` };
   const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作 ${count} 张图片`;
   return { ...step, state: 'open', text, ways: ['prepare'] };
+}
+
+function imageOrder({ preparation }: PlannedJob): ProductionRequest | undefined {
+  const { operation_plan: plan, requests = {} } = preparation;
+  return requests[plan?.image_request_id ?? ''];
+}
+
+function isOpen(order: ProductionRequest | undefined): order is ProductionRequest {
+  return order?.state === 'pending' || order?.state === 'claimed';
 }
 
 /** Images are made by whoever takes the order. */

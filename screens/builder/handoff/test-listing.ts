@@ -33,11 +33,13 @@ export function testPlannedJob(
   const sku_copy = [{ id: 'k', value1: '大号', value2: '', fact_ids: [] }];
   const version = { id: 'v1', builder_id: 'b', revision: 2, adopted_at: '2030-01-01T00:00:00Z' };
   const ready = { ready: true, publish_ready: true, readiness: 'publish_ready', frozen_version_id: 'v1' };
+  const photo = { name: 'p.png', sha256: '', dimensions: { width: 900, height: 900 } };
   return {
     ...{ id: PLAN, external_request_id: 'r', state: 'editing', builder_id: 'b', form, assets, revision },
     preparation: {
       revision: 1,
       issues: [],
+      attachments: [{ ...photo, id: 'p', role: 'product_primary' }],
       listing_handoff: ready as PreparationRecord['listing_handoff'],
       operation_plan: {
         state: '已采用方案',

@@ -1,11 +1,22 @@
+import { type ReactNode, useState } from 'react';
 import { linesOf } from '../../../contract/image-copy.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { PlannedJob } from '../open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
+import { OutcomeLine } from '../outcome-line.tsx';
+import { ChoosePhoto } from '../photos/choose-photo.tsx';
+import {
+  addPhotos,
+  hasMainPhoto,
+  PHOTOS_PLACE,
+  photosOf,
+  skusWithoutPhoto,
+} from '../photos/product-photos.ts';
+import { useProductPhotos } from '../photos/product-pictures.tsx';
 import type { SectionProps } from './section.ts';
 import './images.css';
 
@@ -13,43 +24,101 @@ import './images.css';
 const MOST_SKU_IMAGES = 6;
 
 /** The images that are planned for a product, and those that it has already. */
-export function ImagesSection({ product }: SectionProps) {
-  const { job } = useProduct(product);
+export function ImagesSection({ product, navigate }: SectionProps) {
+  const { job, outcomes } = useProduct(product);
   if (!job) return null;
-  const { images = [] } = planOf(job);
+  const images = plannedImages(job);
+  const waiting = images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
   return (
     <>
       <FinishedImages job={job} />
-      <Card title="图片规划" note={images.length > 0 && `${images.length} 张图片`}>
+      <Card
+        title="图片规划"
+        note={
+          images.length > 0 && (
+            <>
+              <span>{images.length} 张图片</span>
+              {waiting > 0 && <StatusTag status="待补齐">{waiting} 张缺资料</StatusTag>}
+            </>
+          )
+        }
+        actions={
+          waiting > 0 && <ActionButton onClick={() => void navigate('plan-basic')}>补充商品事实</ActionButton>
+        }
+      >
         <p className="hint">
           采用方案后，制图方按这份规划制作图片，逐张验收后进入商品。也可以在商品填写页使用自己的图片。修改规划的图片工作台即将开放。
         </p>
-        {images.length === 0 && (
-          <EmptyState title="还没有图片规划" text="生成商品方案后，这里会列出每张图片要表达的内容。" />
-        )}
+        <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+        {images.length === 0 && <NoImages product={product} job={job} navigate={navigate} />}
         {IMAGE_KINDS.map(kind => (
-          <PlannedImages key={kind} kind={kind} images={images.filter(image => image.kind === kind)} />
+          <PlannedImages key={kind} kind={kind} images={images.filter(image => image.kind === kind)}>
+            {kind === 'sku' && <MissingPhotos product={product} job={job} />}
+          </PlannedImages>
         ))}
       </Card>
     </>
   );
 }
 
-/** The plan under review, or else the adopted one. */
-function planOf({ preparation }: PlannedJob): ProductPlan {
-  const { proposed, adopted } = preparation.operation_plan ?? {};
-  return (proposed?.images ? proposed : adopted) ?? {};
+/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
+function plannedImages({ preparation }: PlannedJob): ImageSlot[] {
+  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
+  if (image_draft?.images.length) return image_draft.images;
+  return proposed?.images ?? adopted?.images ?? [];
 }
 
-function PlannedImages({ kind, images }: { kind: ImageSlot['kind']; images: ImageSlot[] }) {
+function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
+  return Boolean(needs_input || needs_processing);
+}
+
+/** No image can be planned without a main photo. As soon as there is one, they are. */
+function NoImages({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
+  if (hasMainPhoto(job))
+    return <EmptyState title="还没有图片规划" text="生成商品方案后，这里会列出每张图片要表达的内容。" />;
+  return (
+    <EmptyState
+      title="还没有图片规划"
+      text="图片按商品的真实照片制作。有了主照片，这里会列出每张图片要表达的内容。"
+      actions={
+        photosOf(job).length > 0 ? (
+          <ActionButton uiRole="functional" onClick={() => void navigate('plan-basic')}>
+            去选主照片
+          </ActionButton>
+        ) : (
+          <RunButton uiRole="functional" run={() => addPhotos(product)}>
+            添加照片
+          </RunButton>
+        )
+      }
+    />
+  );
+}
+
+interface PlannedProps {
+  kind: ImageSlot['kind'];
+  images: ImageSlot[];
+  children: ReactNode;
+}
+
+function PlannedImages({ kind, images, children }: PlannedProps) {
   if (images.length === 0) return null;
-  const shown = kind === 'sku' ? images.slice(0, MOST_SKU_IMAGES) : images;
+  // Of many that look alike, the seller looks at those that lack something.
+  const shown =
+    kind === 'sku'
+      ? images
+          .toSorted((one, other) => Number(isWaiting(other)) - Number(isWaiting(one)))
+          .slice(0, MOST_SKU_IMAGES)
+      : images;
   const hidden = images.length - shown.length;
   return (
     <section className="planned-images">
-      <h3>
-        {KIND_NAMES[kind]} <small>{images.length} 张</small>
-      </h3>
+      <header>
+        <h3>
+          {KIND_NAMES[kind]} <small>{images.length} 张</small>
+        </h3>
+        {children}
+      </header>
       <ol>
         {shown.map(image => (
           <PlannedImage key={image.id} image={image} />
@@ -68,9 +137,32 @@ function PlannedImage({ image }: { image: ImageSlot }) {
       <b>{role_label ?? KIND_NAMES[image.kind]}</b>
       <span>{linesOf(copy).join(' · ') || scene}</span>
       {needs_refresh && <StatusTag status="待更新" />}
-      {(needs_input || needs_processing) && <StatusTag status="待补齐" title={missing} />}
-      {missing && <small>{missing}</small>}
+      {isWaiting(image) && <StatusTag status="待补齐" />}
+      {/* What the seller can do comes first. */}
+      {missing && <small title={missing}>{missing.split('；')[0]}</small>}
     </li>
+  );
+}
+
+/** The SKUs whose images can't be made, with what settles that. */
+function MissingPhotos({ product, job }: { product: OpenProduct; job: PlannedJob }) {
+  const photos = useProductPhotos(product, job);
+  const [choosing, choose] = useState<string[] | null>(null);
+  const lacking = skusWithoutPhoto(job);
+  return (
+    <>
+      {lacking.length > 0 && (
+        <>
+          <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>
+          <ActionButton size="small" uiRole="functional" onClick={() => choose(lacking.map(({ id }) => id))}>
+            选择照片
+          </ActionButton>
+        </>
+      )}
+      {choosing && (
+        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
+      )}
+    </>
   );
 }
 

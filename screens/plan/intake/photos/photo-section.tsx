@@ -3,13 +3,13 @@ import { Alert } from 'antd';
 import { useRef, useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/intake.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { LargePhotos } from '../../photos/large-photos.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { ACCEPTED } from './hand-over.ts';
 import type { IntakePhotos } from './index.ts';
-import { LargePhotos } from './large-photos.tsx';
 import { LookFields } from './look-fields.tsx';
 import { skusOf } from './photo.ts';
-import { PhotoTile } from './photo-tile.tsx';
+import { IntakePhotoTile } from './photo-tile.tsx';
 import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
 import { useDrop } from './use-drop.ts';
 import './photos.css';
@@ -85,7 +85,7 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
           <RecognitionLine intake={intake} state={state} disabled={disabled} />
           <ul className="photo-grid">
             {photos.map((photo, index) => (
-              <PhotoTile
+              <IntakePhotoTile
                 key={photo.ref_key}
                 photo={photo}
                 position={index + 1}
@@ -106,7 +106,11 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
           <LookFields intake={intake} state={state} disabled={disabled} />
         </>
       )}
-      <LargePhotos photos={photos} shown={enlarged} show={setEnlarged} />
+      <LargePhotos
+        photos={photos.flatMap(({ ref_key: key, handed }) => (handed ? { key, path: handed.path } : []))}
+        shown={enlarged}
+        show={setEnlarged}
+      />
     </div>
   );
 }

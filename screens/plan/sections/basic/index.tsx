@@ -1,13 +1,16 @@
 import { Alert } from 'antd';
+import { useState } from 'react';
 import { ClosedReasonContext } from '../../../kit/actions/index.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { ChoosePhoto } from '../../photos/choose-photo.tsx';
+import { useProductPhotos } from '../../photos/product-pictures.tsx';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { AttributesCard } from './attributes-card.tsx';
 import { FactsCard } from './facts-card.tsx';
+import { PhotosCard } from './photos-card.tsx';
 import { ProductCard } from './product-card.tsx';
-import { useProductPhotos } from './product-photos.tsx';
 import { SkuCard } from './skus/sku-card.tsx';
 import './basic.css';
 
@@ -21,15 +24,21 @@ export function BasicSection({ product, navigate }: SectionProps) {
 
 function Basics({ product, navigate, state, job }: SectionProps & { state: ProductState; job: PlannedJob }) {
   const photos = useProductPhotos(product, job);
+  /** The ids of the SKUs for which the seller chooses a photo. */
+  const [choosing, choosePhoto] = useState<string[] | null>(null);
   const closed = closedReason(state);
   const shown = { product, state, job, photos };
   return (
     <ClosedReasonContext value={state.work ? '正在处理，请稍候' : closed}>
       {closed && <Alert type="info" showIcon title={`${closed}。`} />}
       <ProductCard {...shown} />
-      <SkuCard {...shown} navigate={navigate} />
+      <SkuCard {...shown} choosePhoto={choosePhoto} navigate={navigate} />
+      <PhotosCard {...shown} />
       <FactsCard product={product} job={job} editable={state.editable} />
       <AttributesCard {...shown} />
+      {choosing && (
+        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choosePhoto(null)} />
+      )}
     </ClosedReasonContext>
   );
 }

@@ -5,6 +5,7 @@ import { Card, EmptyState } from '../../../../kit/page/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
+import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos.ts';
 import { showSku } from '../../copy/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edits.ts';
 import { skuLines } from './lines.ts';
@@ -16,18 +17,19 @@ interface Props {
   state: ProductState;
   job: PlannedJob;
   photos: PlanMaterial[] | undefined;
+  choosePhoto(skus: string[]): void;
   navigate: Navigate;
 }
 
 /** What is sold: the SKUs with their quantities and prices, and what was recognised about them. */
-export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
+export function SkuCard({ product, state, job, photos = [], choosePhoto, navigate }: Props) {
   const { editable } = state;
   const outcome = state.outcomes[SKUS_PLACE];
   const lines = skuLines(job);
   const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed).length;
   const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
   const uncounted = lines.filter(({ values }) => !values.source_quantity || !values.source_unit).length;
-  const own = new Map(photos.flatMap(photo => photo.sku_ids.map(id => [id, photo] as const)));
+  const lacking = skusWithoutPhoto(job);
   const openTable = () => {
     const [first] = job.form.skus ?? [];
     if (first) showSku(job, first.id);
@@ -55,6 +57,7 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
           <span>{lines.length} 个SKU</span>
           {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
           {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个待填数量或单位</StatusTag>}
+          {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个缺照片</StatusTag>}
           {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
         </>
@@ -67,6 +70,11 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
               确认SKU资料
             </RunButton>
           )}
+          {lacking.length > 1 && (
+            <ActionButton disabled={!editable} onClick={() => choosePhoto(lacking.map(({ id }) => id))}>
+              统一选照片
+            </ActionButton>
+          )}
           <PricingChoice product={product} job={job} editable={editable} />
           <ActionButton onClick={openTable}>批量编辑</ActionButton>
         </>
@@ -76,7 +84,8 @@ export function SkuCard({ product, state, job, photos = [], navigate }: Props) {
       <SkuRows
         product={product}
         lines={lines}
-        photos={own}
+        photos={picturesOfSkus(job, photos)}
+        choosePhoto={choosePhoto}
         editable={editable}
         ownPrices={hasOwnPrices(job)}
       />

@@ -6,15 +6,16 @@ import { typedPrice } from '../../../../../contract/money.ts';
 import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct } from '../../../open-product/index.ts';
-import { ProductPhoto } from '../product-photos.tsx';
+import { SkuPhoto } from '../../../photos/sku-photo.tsx';
 import { enterPrice, enterValue } from './edits.ts';
 import type { SkuLine } from './lines.ts';
 
 interface TableProps {
   product: OpenProduct;
   lines: SkuLine[];
-  /** Of the SKUs, by their ids. Empty when no SKU has its own. */
-  photos: ReadonlyMap<string, PlanMaterial>;
+  /** By the SKU's id. A SKU that lacks a photo isn't there. */
+  photos: ReadonlyMap<string, PlanMaterial | null>;
+  choosePhoto(skus: string[]): void;
   editable: boolean;
   /** The seller's own prices count. */
   ownPrices: boolean;
@@ -29,7 +30,7 @@ export function SkuRows({ lines, photos, ...props }: TableProps) {
         <thead>
           <tr>
             <th className="sku-first">SKU</th>
-            {photos.size > 0 && <th className="basic-photo">照片</th>}
+            <th className="basic-photo">照片</th>
             <th className="sku-source">规格</th>
             <th className="sku-quantity">一份几个</th>
             {isRecognised && <th className="sku-quantity">照片里几个</th>}
@@ -43,7 +44,7 @@ export function SkuRows({ lines, photos, ...props }: TableProps) {
               key={line.key}
               line={line}
               number={index + 1}
-              photo={photos.size > 0 ? (photos.get(line.sku?.id ?? '') ?? null) : undefined}
+              photo={photos.get(line.sku?.id ?? '')}
               isRecognised={isRecognised}
               {...props}
             />
@@ -54,16 +55,24 @@ export function SkuRows({ lines, photos, ...props }: TableProps) {
   );
 }
 
-interface RowProps extends Pick<TableProps, 'product' | 'editable' | 'ownPrices'> {
+interface RowProps extends Pick<TableProps, 'product' | 'choosePhoto' | 'editable' | 'ownPrices'> {
   line: SkuLine;
   number: number;
-  /** Null when only other SKUs have one. */
   photo: PlanMaterial | null | undefined;
   isRecognised: boolean;
 }
 
 const SkuRow = memo(
-  function SkuRow({ product, line, number, photo, isRecognised, editable, ownPrices }: RowProps) {
+  function SkuRow({
+    product,
+    line,
+    number,
+    photo,
+    choosePhoto,
+    isRecognised,
+    editable,
+    ownPrices,
+  }: RowProps) {
     const { key, sku, candidate, values, inferred } = line;
     const enter = (field: IntakeValue, value: string | number | null) =>
       enterValue(product, key, field, value);
@@ -83,9 +92,16 @@ const SkuRow = memo(
         <td className="sku-first" title={sku && skuLabel(sku)}>
           <strong>{sku ? skuLabel(sku) : '确认后加入'}</strong>
         </td>
-        {photo !== undefined && (
-          <td className="basic-photo">{photo && <ProductPhoto photo={photo} size={40} />}</td>
-        )}
+        <td className="basic-photo">
+          {sku && (
+            <SkuPhoto
+              sku={skuLabel(sku)}
+              photo={photo}
+              disabled={!editable}
+              choose={() => choosePhoto([sku.id])}
+            />
+          )}
+        </td>
         <td className="sku-source">
           <TextCell
             {...cell('source_specification')}
@@ -165,5 +181,5 @@ const SkuRow = memo(
 
 /** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
 function content({ product, photo, line: { photo: _, ...line }, ...shown }: RowProps): string {
-  return JSON.stringify([photo?.id, line, shown]);
+  return JSON.stringify([photo === undefined, photo?.id, line, shown]);
 }

@@ -1,12 +1,13 @@
 import { Image } from 'antd';
-import type { PlanMaterial } from '../../../../contract/image-plans.ts';
-import { invokeInBackground } from '../../../kit/command.ts';
-import { localImageUrl } from '../../../kit/local-image.ts';
-import { READ_LIMIT } from '../../../kit/time-limit.ts';
-import { useAnswer } from '../../../kit/use-answer.ts';
-import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { localImageUrl } from '../../kit/local-image.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
+import './photos.css';
 
-/** Small versions of the product's photos. Undefined until they have been read. */
+/** The product's photos as they are now, with small pictures. Undefined until these have been read. */
 export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMaterial[] | undefined {
   const { id, revision, preparation } = job;
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions) ?? [];
@@ -19,11 +20,15 @@ export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMat
     if (answer.preparation?.revision !== preparation.revision) void product.read();
     return answer.materials;
   });
-  return photos.length > 0 ? content : [];
+  if (photos.length === 0) return [];
+  return content?.map(picture => {
+    const { role, sku_ids = [] } = photos.find(({ id }) => id === picture.id) ?? picture;
+    return { ...picture, role, sku_ids };
+  });
 }
 
 interface Props {
-  photo: PlanMaterial | undefined;
+  photo: PlanMaterial | null | undefined;
   /** In pixels. */
   size: number;
   /** Shown in place of a photo that the product doesn't have. */

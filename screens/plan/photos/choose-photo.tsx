@@ -1,0 +1,92 @@
+import { PlusOutlined } from '@ant-design/icons';
+import { Checkbox } from 'antd';
+import { useState } from 'react';
+import { skuLabel } from '../../../contract/drafts.ts';
+import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import type { PhotoRole } from '../../../contract/intake.ts';
+import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
+import { EmptyState } from '../../kit/page/index.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import { useProduct } from '../open-product/open-products.ts';
+import { OutcomeLine } from '../outcome-line.tsx';
+import { addPhotos, choosePhoto, PHOTOS_PLACE, photoOfSku } from './product-photos.ts';
+import { ROLES } from './roles.ts';
+import './photos.css';
+
+interface Props {
+  product: OpenProduct;
+  /** Undefined until they have been read. */
+  photos: PlanMaterial[] | undefined;
+  /** The ids of the SKUs that get the photo. */
+  skus: string[];
+  close(): void;
+}
+
+/** Says from which photo the images of SKUs are made. A click on the photo is enough. */
+export function ChoosePhoto({ product, photos = [], skus, close }: Props) {
+  useFocusAfter();
+  const { job, editable, outcomes } = useProduct(product);
+  const [forAll, setForAll] = useState(false);
+  const [saving, setSaving] = useState(false);
+  const all = job?.form.skus ?? [];
+  const only = skus.length === 1 ? all.find(({ id }) => id === skus[0]) : undefined;
+  const current = only && job && photoOfSku(job)(only.id);
+  const choose = async ({ asset_id }: PlanMaterial) => {
+    setSaving(true);
+    const isDone = await choosePhoto(product, asset_id, forAll ? all.map(({ id }) => id) : skus);
+    setSaving(false);
+    if (isDone) close();
+  };
+  const add = (
+    <RunButton icon={<PlusOutlined />} disabled={!editable || saving} run={() => addPhotos(product)}>
+      添加照片
+    </RunButton>
+  );
+  return (
+    <ActionModal
+      open
+      title={only ? `选择“${skuLabel(only)}”的照片` : `选择 ${skus.length} 个SKU的照片`}
+      footer={
+        photos.length > 0 && (
+          <>
+            {add}
+            <ActionButton onClick={close}>关闭</ActionButton>
+          </>
+        )
+      }
+      onCancel={close}
+    >
+      {photos.length === 0 ? (
+        <EmptyState title="还没有商品照片" text="SKU图按商品的真实照片制作。" actions={add} />
+      ) : (
+        <div className="photo-choices">
+          <p className="hint">SKU图按选中的照片制作，同一张照片可以用于多个SKU。</p>
+          {only && all.length > 1 && (
+            <Checkbox checked={forAll} onChange={({ target }) => setForAll(target.checked)}>
+              用于全部 {all.length} 个SKU
+            </Checkbox>
+          )}
+          <ul className="photo-grid">
+            {photos.map((photo, index) => (
+              <li key={photo.id} className="photo-tile">
+                <button
+                  type="button"
+                  className="photo-thumb photo-choice"
+                  aria-label={`选第${index + 1}张照片`}
+                  aria-pressed={photo.id === current?.id}
+                  title={photo.name}
+                  disabled={!editable || saving}
+                  onClick={() => void choose(photo)}
+                >
+                  <img src={photo.data_url} alt={photo.name} draggable={false} />
+                </button>
+                <small>{ROLES[photo.role as PhotoRole]?.short ?? photo.name}</small>
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+    </ActionModal>
+  );
+}

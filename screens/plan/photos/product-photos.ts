@@ -1,0 +1,147 @@
+import type { Attachment } from '../../../contract/attachments.ts';
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import type { PhotoRole } from '../../../contract/intake.ts';
+import { asText } from '../../../contract/payload.ts';
+import type { StatedPhoto } from '../../../contract/source-images.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
+
+/** Where the outcome of a change of the photos is shown. */
+export const PHOTOS_PLACE = 'photos';
+
+type Product = Pick<PlannedJob, 'form' | 'preparation'>;
+
+/** The photos of a product. Certificates aren't among them. */
+export function photosOf({ preparation }: Product): Attachment[] {
+  return (
+    preparation.attachments?.filter(({ dimensions, role }) => dimensions && role !== 'qualification') ?? []
+  );
+}
+
+export function idOf({ asset_id, id }: Attachment): string {
+  return asset_id || id;
+}
+
+/** Whether a photo shows the product itself, and not only a style. */
+function showsProduct({ role }: Attachment): boolean {
+  return asText(role).startsWith('product_');
+}
+
+function isMain({ role }: Attachment): boolean {
+  return role === 'product_primary';
+}
+
+/** Whether one of the photos shows the whole product. Without it, no image can be planned. */
+export function hasMainPhoto(product: Product): boolean {
+  const selection = product.preparation.operation_plan?.image_draft?.material_selection;
+  return selection ? selection.primary_asset_id !== null : photosOf(product).some(isMain);
+}
+
+/** The photo from which the image of a SKU is made. The planned images tell, as long as there are any. */
+export function photoOfSku(product: Product): (sku: string) => Attachment | undefined {
+  const photos = photosOf(product);
+  const bound = product.preparation.operation_plan?.image_draft?.material_selection?.sku_bindings;
+  if (bound) return sku => photos.find(photo => idOf(photo) === bound[sku]);
+  const main = photos.find(isMain);
+  return sku => photos.find(photo => showsProduct(photo) && photo.sku_ids?.includes(sku)) ?? main;
+}
+
+/** The seller has images of their own. */
+function isMadeByHand({ preparation }: Product): boolean {
+  const { adopted, proposed } = preparation.operation_plan ?? {};
+  return (adopted ?? proposed)?.execution_policy?.ai_image_generation === false;
+}
+
+/** The SKUs whose images can't be made. None, when the seller has images of their own. */
+export function skusWithoutPhoto(product: Product): DraftSku[] {
+  if (isMadeByHand(product)) return [];
+  const photoOf = photoOfSku(product);
+  return product.form.skus?.filter(({ id }) => !photoOf(id)) ?? [];
+}
+
+/** What the seller has to say about the photos before images can be made. */
+export function photoStep(product: Product): string | undefined {
+  const lacking = skusWithoutPhoto(product).length;
+  if (lacking > 0) return `${lacking} 个SKU缺照片，请先选择照片`;
+  return isMadeByHand(product) || hasMainPhoto(product) ? undefined : '还没有主照片，请先选一张';
+}
+
+/** The photos of the SKUs, by the SKU's id. Null when its picture was not read yet. A SKU that lacks one isn't there. */
+export function picturesOfSkus(product: Product, pictures: PlanMaterial[]): Map<string, PlanMaterial | null> {
+  const photoOf = photoOfSku(product);
+  const lacking = skusWithoutPhoto(product);
+  const others = product.form.skus?.filter(sku => !lacking.includes(sku)) ?? [];
+  return new Map(
+    others.map(({ id }) => [id, pictures.find(picture => picture.id === photoOf(id)?.id) ?? null]),
+  );
+}
+
+/** Has the images of these SKUs made from a photo. Returns whether that has worked. */
+export async function choosePhoto(product: OpenProduct, id: string, skus: string[]): Promise<boolean> {
+  return state(product, job => {
+    const photos = photosOf(job);
+    return photos.flatMap(photo => {
+      const { sku_ids = [] } = photo;
+      if (idOf(photo) === id) {
+        // Without a main photo, no image of the product can be planned.
+        const usual = showsProduct(photo) ? photo.role : 'product_front';
+        const role = photos.some(isMain) ? usual : 'product_primary';
+        return { ...photo, role, sku_ids: [...sku_ids, ...skus] };
+      }
+      const isReplaced = showsProduct(photo) && sku_ids.some(sku => skus.includes(sku));
+      return isReplaced ? { ...photo, sku_ids: sku_ids.filter(sku => !skus.includes(sku)) } : [];
+    });
+  });
+}
+
+/** Says what a photo shows. There is one main photo: the earlier one still shows the product's front. */
+export function setRole(product: OpenProduct, id: string, role: PhotoRole): Promise<boolean> {
+  return state(product, job =>
+    photosOf(job).flatMap(photo => {
+      if (idOf(photo) === id) return { ...photo, role };
+      return role === 'product_primary' && isMain(photo) ? { ...photo, role: 'product_front' } : [];
+    }),
+  );
+}
+
+/** Adds photos that the seller chooses in a dialog. The first one is the main photo when the product has none. */
+export async function addPhotos(product: OpenProduct): Promise<void> {
+  const before = product.state().job?.preparation.attachments ?? [];
+  // The dialog stays open for as long as the seller wants.
+  const options = { place: PHOTOS_PLACE, limit: NO_LIMIT };
+  const answer = await product.act('sop.preparation_attach', {}, options);
+  if (!answer) return;
+  const added =
+    answer.preparation?.attachments?.filter(file => !before.some(({ id }) => id === file.id)) ?? [];
+  const isPhoto = ({ dimensions }: Attachment) => dimensions !== undefined;
+  if (added.some(isPhoto))
+    await state(product, job => {
+      const hasMain = photosOf(job).some(isMain);
+      return added.filter(isPhoto).map((photo, index) => {
+        return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
+      });
+    });
+  const others = added.filter(file => !isPhoto(file)).map(({ name }) => `“${name}”`);
+  if (others.length > 0 || added.length === 0) {
+    const text = others.length > 0 ? `${others.join('、')}不是可用的图片` : '所选照片已经在商品里';
+    product.tell(PHOTOS_PLACE, { kind: 'warning', text });
+  }
+}
+
+/** Sends what is said about photos now. Returns whether that has worked. */
+async function state(product: OpenProduct, change: (job: PlannedJob) => Attachment[]): Promise<boolean> {
+  const { job } = product.state();
+  if (!job) return false;
+  const current = new Set(job.form.skus?.map(({ id }) => id));
+  const images = change(job).map(
+    (photo): StatedPhoto => ({
+      attachment_id: idOf(photo),
+      role: photo.role as StatedPhoto['role'],
+      // Those that were removed since can't be named.
+      sku_ids: [...new Set(photo.sku_ids)].filter(id => current.has(id)),
+    }),
+  );
+  const options = { place: PHOTOS_PLACE };
+  return Boolean(await product.act('sop.preparation_source_images_reclassify', { images }, options));
+}

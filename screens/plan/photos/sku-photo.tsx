@@ -1,0 +1,24 @@
+import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { RowButton } from '../../kit/page/index.ts';
+import { ProductPhoto } from './product-pictures.tsx';
+
+interface Props {
+  /** The name of the SKU. */
+  sku: string;
+  /** Null when it isn't on screen yet, undefined when the SKU lacks one. */
+  photo: PlanMaterial | null | undefined;
+  disabled: boolean;
+  choose(): void;
+}
+
+/** In the row of a SKU: the photo from which its image is made. */
+export function SkuPhoto({ sku, photo, disabled, choose }: Props) {
+  return (
+    <div className="sku-photo">
+      <ProductPhoto photo={photo} size={40} missing={photo === undefined ? '缺照片' : undefined} />
+      <RowButton disabled={disabled} aria-label={`${photo ? '更换' : '选择'}照片 ${sku}`} onClick={choose}>
+        {photo ? '更换' : '选择'}
+      </RowButton>
+    </div>
+  );
+}

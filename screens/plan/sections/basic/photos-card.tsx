@@ -1,0 +1,73 @@
+import { useState } from 'react';
+import { skuLabel } from '../../../../contract/drafts.ts';
+import type { PlanMaterial } from '../../../../contract/image-plans.ts';
+import type { PhotoRole } from '../../../../contract/intake.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { LargePhotos } from '../../photos/large-photos.tsx';
+import { PhotoTile } from '../../photos/photo-tile.tsx';
+import { addPhotos, hasMainPhoto, PHOTOS_PLACE, photoOfSku, setRole } from '../../photos/product-photos.ts';
+import { ROLES } from '../../photos/roles.ts';
+
+/** Certificates are added to the listing. */
+const CHOICES = (Object.keys(ROLES) as PhotoRole[]).filter(role => role !== 'qualification');
+
+interface Props {
+  product: OpenProduct;
+  state: ProductState;
+  job: PlannedJob;
+  photos: PlanMaterial[] | undefined;
+}
+
+/** The photos from which the product's images are made, and what each of them shows. */
+export function PhotosCard({ product, state: { editable, outcomes }, job, photos = [] }: Props) {
+  const [enlarged, setEnlarged] = useState<string | null>(null);
+  const photoOf = photoOfSku(job);
+  const skus = job.form.skus ?? [];
+  return (
+    <Card
+      title="商品照片"
+      note={photos.length > 0 && <span>{photos.length} 张照片</span>}
+      actions={
+        <RunButton size="small" uiRole="add" disabled={!editable} run={() => addPhotos(product)}>
+          添加照片
+        </RunButton>
+      }
+    >
+      {photos.length === 0 && <p className="hint">商品图片按真实照片制作，至少需要一张主照片。</p>}
+      {photos.length > 0 && !hasMainPhoto(job) && (
+        <p className="photo-remark">没有主照片，请把一张商品照片设为主照片</p>
+      )}
+      <ul className="photo-grid">
+        {photos.map((photo, index) => {
+          const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id);
+          const role = photo.role as PhotoRole;
+          return (
+            <PhotoTile
+              key={photo.id}
+              position={index + 1}
+              name={photo.name}
+              preview={photo.data_url}
+              role={Object.hasOwn(ROLES, role) ? role : undefined}
+              withoutRole="请选用途"
+              roles={CHOICES}
+              setRole={role => void setRole(product, photo.asset_id, role)}
+              remark=""
+              skus={shown.length > 1 ? `${shown.length} 个SKU` : shown.map(skuLabel).join()}
+              disabled={!editable}
+              enlarge={() => setEnlarged(photo.id)}
+            />
+          );
+        })}
+      </ul>
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+      <LargePhotos
+        photos={photos.map(({ id: key, path }) => ({ key, path }))}
+        shown={enlarged}
+        show={setEnlarged}
+      />
+    </Card>
+  );
+}
