@@ -11,6 +11,8 @@ import { AttributesCard } from './attributes-card.tsx';
 
 let stored: JobView & { form: DraftForm; revision: number };
 let refusal = '';
+/** What the next answer waits for. */
+let delay: Promise<void> | undefined;
 /** Somebody changes the attributes that are stored. */
 function store(attributes: DraftAttribute[]): void {
   stored = { ...stored, form: { attributes }, revision: stored.revision + 1 };
@@ -25,6 +27,9 @@ Object.assign(window, {
         if (refusal && !refusal.includes('超时')) throw new Error(refusal);
         store(attributes);
         if (refusal) throw new Error(refusal);
+        const answer = structuredClone(stored);
+        await delay;
+        return answer;
       }
       return structuredClone(stored);
     },
@@ -84,6 +89,23 @@ test('edited attributes outlast a change of section, and are saved together', as
   await press('保存商品属性');
   says('商品属性已保存');
   assert.equal(product.hasUnsavedEdits(), false);
+});
+
+test('a change can be taken back while it is being saved', async () => {
+  const product = await open();
+  const late = Promise.withResolvers<void>();
+  delay = late.promise;
+  await enter('陶瓷');
+  await press('保存商品属性');
+  // Somebody reads the product meanwhile, and it has the new value already.
+  await act(() => product.read());
+  says('保存中…');
+  await enter('玻璃');
+  await act(async () => late.resolve());
+  assert.equal(material().value, '玻璃');
+  says('未保存');
+  await press('保存商品属性');
+  assert.deepEqual(stored.form.attributes, [{ name: '材质', value: '玻璃' }]);
 });
 
 test('when others have changed the attributes meanwhile, the seller decides', async () => {

@@ -1,19 +1,19 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { AttributePanel } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
+import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { settleTyping } from '../../../kit/typed-text.ts';
-import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
+import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { knownProperties } from './facts-card.tsx';
 
 const PLACE = 'basic.attributes';
-const SAVED = '商品属性已保存';
 
 interface Props {
   product: OpenProduct;
@@ -26,8 +26,9 @@ export function AttributesCard({ product, state, job }: Props) {
   const { editable, unsaved, outcomes } = state;
   const { attributes: stored = [] } = job.form;
   const { attributes: draft } = unsaved;
-  const isOutdated = draft !== undefined && !same(draft.before, stored);
-  const status = outcomes[PLACE]?.kind === 'error' ? '保存失败' : '未保存';
+  const [saving, setSaving] = useState(false);
+  // While they are saved, a read can show them before the answer comes.
+  const isOutdated = !saving && draft !== undefined && !same(draft.before, stored);
   const change: ChangeForm = useCallback(
     patch => {
       const { job, unsaved } = product.state();
@@ -43,9 +44,7 @@ export function AttributesCard({ product, state, job }: Props) {
   return (
     <Card
       title="商品属性"
-      note={
-        isOutdated ? <StatusTag status="版本冲突" kind="warning" /> : draft && <StatusTag status={status} />
-      }
+      note={draft && <Status saving={saving} isOutdated={isOutdated} outcome={outcomes[PLACE]} />}
     >
       <AttributePanel
         mode="productPlan"
@@ -65,7 +64,10 @@ export function AttributesCard({ product, state, job }: Props) {
           uiRole={draft ? 'functional' : 'normal'}
           disabled={!editable || isOutdated}
           disabledReason={isOutdated ? '请先选择保留哪一份属性' : undefined}
-          run={() => save(product)}
+          run={() => {
+            setSaving(true);
+            return save(product).finally(() => setSaving(false));
+          }}
         >
           保存商品属性
         </RunButton>
@@ -73,6 +75,18 @@ export function AttributesCard({ product, state, job }: Props) {
       </div>
     </Card>
   );
+}
+
+interface StatusProps {
+  saving: boolean;
+  isOutdated: boolean;
+  outcome?: Outcome;
+}
+
+function Status({ saving, isOutdated, outcome }: StatusProps) {
+  if (saving) return <StatusTag status="保存中…" />;
+  if (isOutdated) return <StatusTag status="版本冲突" kind="warning" />;
+  return <StatusTag status={outcome?.kind === 'error' ? '保存失败' : '未保存'} />;
 }
 
 /** Somebody else has changed the attributes since the seller began. */
@@ -111,16 +125,20 @@ async function save(product: OpenProduct): Promise<void> {
   settleTyping();
   const { attributes: draft } = product.state().unsaved;
   if (!draft) return product.tell(PLACE, { kind: 'success', text: '没有需要保存的修改' });
-  await product.act(
+  const { edited: sent } = draft;
+  // So the seller can also take a change back while it is being saved.
+  product.keepInput({ attributes: { edited: sent, before: sent } });
+  const answer = await product.act(
     'sop.preparation_attributes_save',
-    { attributes: draft.edited },
-    { place: PLACE, done: SAVED, saves: ['attributes'] },
+    { attributes: sent },
+    { place: PLACE, saves: ['attributes'], limit: SAVE_LIMIT },
   );
   const { job, unsaved } = product.state();
   const { attributes: stored = [] } = job?.form ?? {};
-  if (!unsaved.attributes || !same(stored, draft.edited)) return;
-  // They were saved: the seller has typed on meanwhile, or only the answer was lost.
-  const { edited } = unsaved.attributes;
-  product.keepInput({ attributes: same(edited, stored) ? undefined : { edited, before: stored } });
-  product.tell(PLACE, { kind: 'success', text: SAVED });
+  // Sometimes only the answer is lost.
+  const isSaved = answer !== undefined || same(stored, sent);
+  const before = isSaved ? stored : draft.before;
+  const { edited } = unsaved.attributes ?? { edited: isSaved ? stored : sent };
+  product.keepInput({ attributes: same(edited, before) ? undefined : { edited, before } });
+  if (isSaved) product.tell(PLACE, { kind: 'success', text: '商品属性已保存' });
 }

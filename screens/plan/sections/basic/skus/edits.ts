@@ -8,6 +8,7 @@ import {
 import { isRecord } from '../../../../../contract/payload.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
+import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
 import { type SkuLine, showsProduct, skuLines } from './lines.ts';
 
@@ -130,7 +131,8 @@ async function describePhotos(
   if (!job) return;
   const images = statedPhotos(job, skuLines(job).filter(isMeant));
   if (images.length > 0) {
-    await product.act('sop.preparation_source_images_reclassify', { images }, { place: SKUS_PLACE, done });
+    const shown = { place: SKUS_PLACE, done, limit: SAVE_LIMIT };
+    await product.act('sop.preparation_source_images_reclassify', { images }, shown);
     return;
   }
   // The page shows why a save has failed.
