@@ -43,6 +43,7 @@ function outcome({ form, preparation }: ProductView) {
   const { facts = [], attachments = [], plan_source, operation_plan, material_template } = preparation;
   const names = new Map(attachments.map(({ id, name }) => [id, name]));
   return {
+    name: preparation.name,
     skus: form?.skus?.map(({ code, value1, value2, price, stock }) => [code, value1, value2, price, stock]),
     facts: facts.map(({ field, value }) => `${field}：${value}`),
     files: attachments.map(({ name, role = '', sku_ids = [], error }) => [name, role, sku_ids.length, error]),
@@ -74,6 +75,7 @@ test('a product starts from a template and photos, and ends complete wherever it
   const complete = await start(request);
   const warning = '图片 小号.png 尚未上传，可先生成方案，制作该SKU图片前补充';
   assert.deepEqual(outcome(complete), {
+    name: '保鲜盒',
     skus: [
       ['B-1', '640ML', '3装 带盖', 39.9, 800],
       ['', '透明', '', 19.9, 5000],
@@ -103,7 +105,9 @@ test('a product starts from a template and photos, and ends complete wherever it
   for (let count = 1; count < needed; count += 1) {
     const again = { ...request, request_id: `cut-${count}` };
     [calls, last] = [0, count];
-    await start(again).catch(() => {});
+    // The seller changes the name and the photos before they try again.
+    const earlier = { name: '饭盒', attachments: [await testPhoto('糊了.png', { shade: 4 }), ...PHOTOS] };
+    await start({ ...again, ...earlier }).catch(() => {});
     last = Number.POSITIVE_INFINITY;
     assert.deepEqual(outcome(await start(again)), outcome(complete), `cut off after ${count}`);
   }

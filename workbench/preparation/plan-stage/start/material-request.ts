@@ -62,6 +62,10 @@ async function fillProduct(
     return viewProduct(services, job, draft);
   }
   const photos = photoPaths(body);
+  const digests = await fileDigests(photos);
+  // After a start that has failed, the seller may have changed the name or the files.
+  const wanted = new Set([template?.source.sha256, ...digests]);
+  job.preparation.attachments = job.preparation.attachments.filter(({ sha256 }) => wanted.has(sha256));
   await addFiles(work, services, [...(uploaded ? [await storeTemplate(services, uploaded)] : []), ...photos]);
 
   const skus = template?.skus.map(sku => skuOfRow(job.id, sku)) ?? [];
@@ -77,10 +81,10 @@ async function fillProduct(
     },
   });
 
-  const digests = await fileDigests(photos);
   const names = asList(body.reference_names).map(asText);
   const uploads = digests.map((sha256, index) => ({ name: names[index] ?? '', sha256 }));
   const marks = {
+    name,
     ...(template && templateMarks(job, template, { names, uploads, skus })),
     ...referenceMarks(body),
     directions,
