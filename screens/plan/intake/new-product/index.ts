@@ -216,8 +216,10 @@ export function createNewProduct(ask: Ask): NewProduct {
   }
 
   async function create(navigate: Navigate): Promise<void> {
-    if (state().busy || (!state().product && missingParts(state()).length > 0)) return;
-    const product = state().product ?? (await start());
+    const { busy, product: known } = state();
+    const isReady = missingParts(state()).length === 0 && photos.state().waitsFor === '';
+    if (busy || !(known || isReady)) return;
+    const product = known ?? (await start());
     if (product) await generate(product, navigate);
   }
 

@@ -17,11 +17,14 @@ export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRo
   const areRolesConfirmed = state.confirmedRoles === rolesText(state);
   const isLookConfirmed = state.confirmedLook === lookText(state);
   return {
-    attachments: photos.map(({ handed, size, ...notes }) => ({ ...notes, sha256: handed?.sha256 })),
+    attachments: photos.map(({ handed, size, otherNames, ...notes }) => ({
+      ...notes,
+      sha256: handed?.sha256,
+    })),
     intake_receipt: receipt,
     request_digest: receipt?.request_digest,
     confirmed_params: {
-      image_roles: photos.map(({ handed, size, name, ...choice }) => ({
+      image_roles: photos.map(({ handed, size, name, otherNames, ...choice }) => ({
         ...choice,
         confirmed: areRolesConfirmed,
       })),

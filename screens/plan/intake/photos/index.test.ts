@@ -3,6 +3,8 @@ import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/intake.ts';
 import type { PhotoPart } from '../../../../contract/product-entry.ts';
+import type { TemplateSku } from '../../../../contract/product-template.ts';
+import { templateRows } from '../sku-rows.ts';
 import { createIntakePhotos, type PhotoSubject } from './index.ts';
 
 /** What the model says about a photo, by its content. */
@@ -114,7 +116,9 @@ test('what the seller chooses during a recognition counts more, and there is one
 
 test('a product is created only with a receipt about exactly its photos', async () => {
   const photos = intake();
-  await photos.add([photo('a.jpg'), photo('b.jpg')]);
+  const adding = photos.add([photo('a.jpg'), photo('b.jpg')]);
+  assert.equal(photos.state().waitsFor, '正在读取照片');
+  await adding;
   await pause(1);
   const { attachments, intake_receipt } = photos.forCreation();
   assert.deepEqual(
@@ -177,6 +181,11 @@ test('a file that cannot be used is named with its reason, and the others are ta
   await photos.add([photo('再一次.jpg', `${JPEG}a.jpg`)]);
   assert.deepEqual(photos.shown(), ['a.jpg product_front']);
   assert.match(photos.state().refusals.join(), /重复图片：再一次.jpg/);
+  const [sku] = templateRows([
+    { row: 4, specification: '', unit: '', image_name: '再一次.JPG' } as TemplateSku,
+  ]);
+  subject = { ...subject, skus: sku ? [sku] : [] };
+  assert.deepEqual(photos.forCreation().attachments?.[0]?.sku_ids, ['row-4']);
   await photos.add(Array.from({ length: 25 }, (_, index) => photo(`${index}.jpg`)));
   assert.equal(photos.shown().length, 1);
   assert.match(photos.state().refusals.join(), /^本次最多25张参考图片/);

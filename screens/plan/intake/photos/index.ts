@@ -27,6 +27,8 @@ export interface PhotoSubject {
 
 export interface PhotosState {
   photos: readonly IntakePhoto[];
+  /** How many times the seller has chosen files that are still being looked at. On a network drive, this takes long. */
+  choices: number;
   /** Files that were not taken, each with its reason. */
   refusals: readonly string[];
   /** When the recognition that runs has begun, in milliseconds since the epoch. */
@@ -69,6 +71,7 @@ export interface IntakePhotos extends Followed<PhotosState> {
 
 const NO_PHOTOS: PhotosState = {
   photos: [],
+  choices: 0,
   refusals: [],
   recognizing: null,
   waitsFor: '',
@@ -94,15 +97,22 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
   /** Every change goes through here, because the reason to wait follows from the rest. */
   function update(part: Partial<PhotosState>): void {
     const next = { ...state(), ...part };
-    const isArriving = next.photos.some(({ handed }) => !handed);
+    const isArriving = next.choices > 0 || next.photos.some(({ handed }) => !handed);
     const isAwaited = next.recognizing !== null && isPatient;
     change({ ...part, waitsFor: isArriving ? '正在读取照片' : isAwaited ? '正在识别照片' : '' });
   }
 
+  function updatePhoto(key: string, part: Partial<IntakePhoto>): void {
+    const photos = state().photos.map(photo => (photo.ref_key === key ? { ...photo, ...part } : photo));
+    update({ photos });
+  }
+
   async function add(images: readonly ChosenImage[]): Promise<void> {
     const isWanted = isOpen;
+    update({ choices: state().choices + 1 });
     const found = await Promise.all(images.map(refusalOf));
     if (!isWanted()) return;
+    update({ choices: state().choices - 1 });
     const usable = images.filter((_, index) => !found[index]);
     const refusals = [...new Set(found.filter(Boolean))];
     const tooMany = refusalOfAll([...state().photos, ...usable]);
@@ -132,12 +142,9 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
       const { request_id } = subject();
       const handed = await handOver(image, { request_id, ref_key }, isThere);
       if (!handed || !isThere()) return;
-      const { photos } = state();
-      const isKnown = photos.some(photo => photo.handed?.sha256 === handed.sha256);
-      if (!isKnown)
-        return update({
-          photos: photos.map(photo => (photo.ref_key === ref_key ? { ...photo, handed } : photo)),
-        });
+      const known = state().photos.find(photo => photo.handed?.sha256 === handed.sha256);
+      if (!known) return updatePhoto(ref_key, { handed });
+      updatePhoto(known.ref_key, { otherNames: [...known.otherNames, image.name] });
       refusal = `发现重复图片：${image.name}，只保留一张`;
     } catch (failure) {
       refusal = `“${image.name}”没有添加：${userErrorText(failure)}`;
@@ -163,7 +170,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     const inputs = JSON.stringify([text, photos.map(({ handed }) => handed?.sha256), skus]);
     if (inputs === lastInputs) return;
     lastInputs = inputs;
-    const images = photos.map(({ handed, size, ...photo }) => ({ ...photo, sha256: handed?.sha256 }));
+    const images = photos.map(({ handed, size, otherNames, ...photo }) => ({
+      ...photo,
+      sha256: handed?.sha256,
+    }));
     void receiveAnswer({ request_id, images, skus: [...skus], text });
   }
 
@@ -203,12 +213,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     setRole(key, role) {
       update({ photos: withRole(state().photos, key, role) });
     },
-    setSkus(key, sku_ids) {
-      const photos = state().photos.map(photo =>
-        photo.ref_key === key ? { ...photo, sku_ids, sku_manual_override: true } : photo,
-      );
-      update({ photos });
-    },
+    setSkus: (key, sku_ids) => updatePhoto(key, { sku_ids, sku_manual_override: true }),
     writeLook: writtenLook => update({ writtenLook }),
     confirmRoles: isConfirmed => update({ confirmedRoles: isConfirmed ? rolesText(state()) : '' }),
     confirmLook: isConfirmed => update({ confirmedLook: isConfirmed ? lookText(state()) : '' }),
@@ -238,6 +243,7 @@ function newPhoto({ name, size }: ChosenImage): IntakePhoto {
   return {
     ref_key: crypto.randomUUID(),
     name,
+    otherNames: [],
     size,
     handed: null,
     role: 'unused',

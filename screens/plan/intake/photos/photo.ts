@@ -6,6 +6,8 @@ import type { IntakeSkuRow } from '../sku-rows.ts';
 export interface IntakePhoto {
   ref_key: string;
   name: string;
+  /** Of files with the same content. The template may name one of them. */
+  otherNames: string[];
   /** In bytes. */
   size: number;
   /** Null while it is being handed over to the host. */
@@ -21,10 +23,10 @@ export interface IntakePhoto {
 
 /** The SKUs that a photo shows. Where nobody has said so, the template may name its file. */
 export function skusOf(photo: IntakePhoto, skus: readonly IntakeSkuRow[]): string[] {
-  const { name, sku_ids, sku_manual_override } = photo;
+  const { name, otherNames, sku_ids, sku_manual_override } = photo;
   if (sku_manual_override || sku_ids.length > 0) return sku_ids;
-  const isNamed = ({ image_name }: IntakeSkuRow) => image_name?.toLowerCase() === name.toLowerCase();
-  return skus.filter(isNamed).map(({ value }) => value);
+  const names = new Set([name, ...otherNames].map(name => name.toLowerCase()));
+  return skus.filter(({ image_name = '' }) => names.has(image_name.toLowerCase())).map(({ value }) => value);
 }
 
 /** The seller's choice of a role. There is one main photo: the earlier one still shows the product's front. */
