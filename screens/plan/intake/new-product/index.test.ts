@@ -22,7 +22,8 @@ let sent: [type: string, payload: Record<string, unknown>][];
 /** Answers that differ from the usual ones. */
 let answers: Record<string, Answer>;
 let agreed: boolean;
-let questions: number;
+/** What the seller was asked. */
+let questions: unknown[];
 let visited: string[];
 const toasts: unknown[] = [];
 for (const kind of ['success', 'warning'] as const)
@@ -63,7 +64,7 @@ beforeEach(() => {
   sent = [];
   answers = {};
   agreed = false;
-  questions = 0;
+  questions = [];
   visited = [];
   toasts.length = 0;
   localStorage.clear();
@@ -102,8 +103,8 @@ function workbook(name = '保鲜盒.xlsx', size = 1): File {
 }
 
 async function opened(intake = {}): Promise<NewProduct> {
-  const product = createNewProduct(async () => {
-    questions += 1;
+  const product = createNewProduct(async ({ content }) => {
+    questions.push(content);
     return agreed;
   });
   await product.open(intake);
@@ -122,6 +123,9 @@ test('no late answer replaces a name that the seller has typed', async () => {
   assert.equal(intake.state().name, '保鲜盒');
   await intake.uploadTemplate(workbook());
   assert.equal(intake.state().name, '模板里的名称');
+  answers['sop.product_template_preview'] = () => ({ ...TEMPLATE, name: '' });
+  await intake.uploadTemplate(workbook());
+  assert.deepEqual(missingParts(intake.state()), ['商品名称']);
 
   const selected = held('sop.get');
   const template = held('sop.product_template_preview');
@@ -188,6 +192,8 @@ test('what has worked is never done again', async () => {
   };
   await intake.create(navigate);
   assert.deepEqual([intake.state().inDoubt, isCreated()], [true, true]);
+  await intake.close();
+  assert.match(String(questions), /可能已经有这个商品/);
   delete answers['sop.plan_start'];
 
   answers['sop.preparation_plan_generate'] = failing('AI正在处理其他请求');
@@ -205,7 +211,7 @@ test('what has worked is never done again', async () => {
 test('the dialog closes without a question only when nothing is lost, and a plan is generated all the same', async () => {
   const intake = await filled();
   await intake.close();
-  assert.deepEqual([questions, intake.state().open], [1, true]);
+  assert.deepEqual([questions.length, intake.state().open], [1, true]);
 
   const answer = held('sop.preparation_plan_generate');
   const creation = intake.create(navigate);
@@ -213,7 +219,7 @@ test('the dialog closes without a question only when nothing is lost, and a plan
   await intake.open({ name: '另一个' });
   assert.notEqual(intake.state().name, '另一个');
   await intake.close();
-  assert.deepEqual([questions, intake.state().open], [1, false]);
+  assert.deepEqual([questions.length, intake.state().open], [1, false]);
   answer();
   await creation;
   assert.deepEqual([visited, toasts], [[], ['“保鲜盒”的商品方案已生成']]);

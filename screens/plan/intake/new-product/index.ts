@@ -61,6 +61,12 @@ const DROP_INPUT = {
   danger: true,
 };
 
+/** A creation that has failed may have left a product with a part of its content. */
+const DROP_TRIED = {
+  ...DROP_INPUT,
+  content: '“商品方案”里可能已经有这个商品，录入前请先核对。刚才填写的内容和添加的照片不会保留。',
+};
+
 /** `ask` answers true when the seller agrees. */
 export function createNewProduct(ask: Ask): NewProduct {
   const { state, subscribe, change } = followedState<NewProductState>({ open: false, ...NOTHING_ENTERED });
@@ -73,6 +79,8 @@ export function createNewProduct(ask: Ask): NewProduct {
   let epoch: string | undefined;
   /** What was sent to create the product, as long as nobody knows whether that has worked. */
   let sent: PlanStart | undefined;
+  /** The creation of this product was tried. */
+  let isTried = false;
 
   const photos = createIntakePhotos(() => {
     const { name, materials, skus } = state();
@@ -80,10 +88,11 @@ export function createNewProduct(ask: Ask): NewProduct {
   });
 
   async function open(intake: PlanIntake = {}): Promise<void> {
-    if (state().busy || (hasUnsavedEdits() && !(await ask(DROP_INPUT)))) return;
+    if (state().busy || (hasUnsavedEdits() && !(await mayLeave()))) return;
     isCurrent = openings.begin();
     request_id = crypto.randomUUID();
     sent = undefined;
+    isTried = false;
     given = givenRows(intake.skus ?? []);
     const { name = '', content: materials = '' } = intake;
     change({ ...NOTHING_ENTERED, open: true, name, materials, skus: given });
@@ -117,7 +126,7 @@ export function createNewProduct(ask: Ask): NewProduct {
   }
 
   async function mayLeave(): Promise<boolean> {
-    return !hasUnsavedEdits() || ask(DROP_INPUT);
+    return !hasUnsavedEdits() || ask(isTried ? DROP_TRIED : DROP_INPUT);
   }
 
   function hide(): void {
@@ -206,11 +215,11 @@ export function createNewProduct(ask: Ask): NewProduct {
         SERVICE_READ_LIMIT,
       );
       if (!isWanted()) return;
-      const isNamed = state().nameFrom === 'seller' && state().name.trim() !== '';
-      change({
-        template,
-        ...(template.name && !isNamed && { name: template.name, nameFrom: 'template' }),
-      });
+      const { name: known, nameFrom } = state();
+      const isTyped = nameFrom === 'seller' && known.trim() !== '';
+      // The name of an earlier template is that of another product.
+      const isNamed = template.name !== '' || nameFrom === 'template';
+      change({ template, ...(isNamed && !isTyped && { name: template.name, nameFrom: 'template' }) });
       setRows(templateRows(template.skus));
     });
   }
@@ -227,6 +236,7 @@ export function createNewProduct(ask: Ask): NewProduct {
   async function start(): Promise<OpenProduct | undefined> {
     change({ busy: 'creating' });
     fail('creation', '');
+    isTried = true;
     try {
       sent ??= order();
       const { id } = await invokeInBackground('sop.plan_start', sent, {
@@ -242,7 +252,7 @@ export function createNewProduct(ask: Ask): NewProduct {
       const inDoubt = leavesDoubt(failureText(failure));
       if (!inDoubt) sent = undefined;
       change({ busy: null, inDoubt });
-      fail('creation', inDoubt ? IN_DOUBT : `商品没有创建：${userErrorText(failure)}`);
+      fail('creation', inDoubt ? IN_DOUBT : `商品没有创建成功：${userErrorText(failure)}`);
       return undefined;
     }
   }
