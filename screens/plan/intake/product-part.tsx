@@ -73,7 +73,10 @@ export function ProductPart({ intake, state, locked }: Props) {
   );
 }
 
-/** Whoever goes on to the dialog's buttons doesn't wait until the photos are recognised once more. */
-function leave({ relatedTarget }: FocusEvent, intake: NewProduct): void {
-  if (!relatedTarget?.closest('.ant-modal-footer')) intake.leaveField();
+/** Photos are recognised once more with the new text, which is paid for. So it isn't done for nothing. */
+function leave({ target, relatedTarget }: FocusEvent, intake: NewProduct): void {
+  // Another window has the focus now, and the cursor is still in the field.
+  if (document.activeElement === target) return;
+  // Whoever creates the product or closes the dialog doesn't wait for it.
+  if (!relatedTarget?.closest('.ant-modal-footer, .ant-modal-close')) intake.leaveField();
 }
