@@ -4,6 +4,7 @@ import type { Navigate } from '../../kit/navigate.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { missingParts, type NewProduct, type NewProductState } from './new-product/index.ts';
+import type { IntakePhoto } from './photos/index.ts';
 
 interface Props {
   intake: NewProduct;
@@ -13,19 +14,19 @@ interface Props {
 
 /** What is missing, and the step that comes next. It always stays in sight. */
 export function DialogFooter({ intake, state, navigate }: Props) {
-  const { busy, product, inDoubt, failures } = state;
+  const { busy, product } = state;
   const { waitsFor, photos } = useSyncExternalStore(intake.photos.subscribe, intake.photos.state);
   const missing = product ? [] : missingParts(state);
   const blocked = blockedBy(state, missing, waitsFor);
+  const { text, tone } = progressText(state, missing, waitsFor, photos);
   return (
     <div className="intake-footer">
-      <div className="intake-footer-text" role="status">
-        {missing.length > 0 ? (
-          <span className="intake-open">还差：{missing.join('、')}</span>
-        ) : failures.creation ? (
-          <span className={inDoubt ? 'intake-open' : 'intake-failure'}>{failures.creation}</span>
-        ) : (
-          <span>{readyText(state, photos.length, waitsFor)}</span>
+      <div className="intake-footer-text">
+        <span role="status" className={tone}>
+          {text}
+        </span>
+        {!product && (
+          <p className="hint">创建后由AI写出标题、SKU文案和图片规划，约需两分钟，按模型用量计费。</p>
         )}
       </div>
       <div className="controls">
@@ -56,12 +57,24 @@ function blockedBy({ busy }: NewProductState, missing: string[], waitsFor: strin
   return waitsFor && `${waitsFor}，完成后就能创建`;
 }
 
-function readyText({ busy, product }: NewProductState, photos: number, waitsFor: string): string {
-  if (busy === 'creating') return '正在创建商品…';
+function progressText(
+  { busy, product, inDoubt, failures }: NewProductState,
+  missing: string[],
+  waitsFor: string,
+  photos: readonly IntakePhoto[],
+): { text: string; tone?: string } {
+  if (busy === 'creating') return { text: '正在创建商品…' };
   if (product)
-    return busy ? '' : '已建立本款任务。失败重试沿用同一任务；关闭窗口保留资料，不代表取消后台业务。';
-  if (waitsFor) return `${waitsFor}，完成后就能创建。`;
-  return photos > 0 ? '资料齐了，生成方案约需两分钟。' : '还没有照片，也可以创建后再添加。';
+    return {
+      text: busy ? '' : '已建立本款任务。失败重试沿用同一任务；关闭窗口保留资料，不代表取消后台业务。',
+    };
+  if (missing.length > 0) return { text: `还差：${missing.join('、')}`, tone: 'intake-open' };
+  if (failures.creation) return { text: failures.creation, tone: inDoubt ? 'intake-open' : 'intake-failure' };
+  if (waitsFor) return { text: `${waitsFor}，完成后就能创建。` };
+  if (photos.length === 0) return { text: '还没有照片，也可以创建后再添加。' };
+  return photos.some(({ role }) => role === 'product_primary')
+    ? { text: '资料齐了，可以创建。' }
+    : { text: '没有主照片，可继续录入，生成前请确认主照片。', tone: 'intake-open' };
 }
 
 function StopButton({ product, leave }: { product: OpenProduct; leave(): Promise<void> }) {

@@ -28,7 +28,15 @@ export function TemplateField({ intake, state, disabled }: Props) {
       {isEmpty && source === 'reference' && <span>{label}</span>}
       {/* The same elements before and after, so that the focus stays. */}
       <div className={isEmpty ? 'intake-empty' : 'intake-head'}>
-        <p>{isEmpty ? '下载Excel模板填写后上传。' : label}</p>
+        {isEmpty ? (
+          <p>
+            模板是一张Excel表，写明商品的规格、价格和库存。
+            <br />
+            下载Excel模板填写后上传。
+          </p>
+        ) : (
+          <p>{label}</p>
+        )}
         <div className="controls">
           <RunButton
             size={size}

@@ -70,7 +70,13 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
         <Alert
           type="warning"
           showIcon
-          title={refusals.map(refusal => <div key={refusal}>{refusal}</div>)}
+          title={
+            <div className="photos-refusals">
+              {refusals.map(refusal => (
+                <div key={refusal}>{refusal}</div>
+              ))}
+            </div>
+          }
           closable={{ onClose: intake.forgetRefusals }}
         />
       )}
@@ -78,7 +84,11 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
         <div className="intake-empty">
           <p>把商品照片拖到这里，会自动认出主照片、细节和资质。</p>
           {pick}
-          <p className="hint">可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。</p>
+          <p className="hint">
+            可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。
+            <br />
+            识别按模型用量计费，改了商品资料会重新识别。
+          </p>
         </div>
       ) : (
         <>

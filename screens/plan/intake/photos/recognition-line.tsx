@@ -2,6 +2,7 @@ import { LoadingOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useEffect, useState } from 'react';
 import type { IntakeReceipt } from '../../../../contract/intake.ts';
+import { yuanText } from '../../../../contract/money.ts';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -82,11 +83,11 @@ function Outcome({ state }: Pick<Props, 'state'>) {
         : '照片已识别 · 文字资料没有识别成功';
     return <Failure tone="intake-open" text={`${sum}：${reasonOf(receipt)}`} />;
   }
-  const hasMain = photos.some(({ role }) => role === 'product_primary');
-  return hasMain ? (
-    <span>已识别 {photos.length} 张照片，请核对用途</span>
-  ) : (
-    <span className="intake-open">没有主照片，可继续录入，生成前请确认主照片。</span>
+  const { cost_cny_known: cost } = receipt.billing;
+  return (
+    <span>
+      已识别 {photos.length} 张照片{cost > 0 && ` · 花费 ${yuanText(cost)}`}，请核对用途
+    </span>
   );
 }
 
