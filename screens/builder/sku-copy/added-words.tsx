@@ -132,11 +132,15 @@ function RuleRow({ rule, product, state, editing, closed }: Props & { rule: SkuC
   );
 }
 
-function scopesOf({ sku_ids }: SkuCopyRuleDraft, { form, selected }: WordedProduct) {
+function scopesOf({ sku_id, sku_ids = [] }: SkuCopyRuleDraft, { form, selected }: WordedProduct) {
+  const { skus = [] } = form;
+  const saved = skus.filter(({ id }) => sku_ids.includes(id));
+  const isGone = ![ALL, SAVED, TICKED].includes(sku_id) && !skus.some(({ id }) => id === sku_id);
   return [
     { value: ALL, label: '整列应用' },
-    ...(sku_ids?.length ? [{ value: SAVED, label: `上次的 ${sku_ids.length} 个SKU` }] : []),
+    ...(sku_ids.length > 0 ? [{ value: SAVED, label: `上次的 ${saved.length} 个SKU` }] : []),
     ...(selected.length > 0 ? [{ value: TICKED, label: `仅已勾选的 ${selected.length} 个SKU` }] : []),
-    ...(form.skus ?? []).map(sku => ({ value: sku.id, label: skuLabel(sku) })),
+    ...(isGone ? [{ value: sku_id, label: '已移除的SKU' }] : []),
+    ...skus.map(sku => ({ value: sku.id, label: skuLabel(sku) })),
   ];
 }

@@ -37,10 +37,16 @@ export function draftTextsRunner({ act, accept }: DraftHost, take: (job: SkuCopy
       const before = await readDraftTexts(id);
       if (type === 'sop.preparation_sku_copy_preview') return send(type, content, before);
       const [sent] = await Promise.allSettled([send(type, content, before)]);
-      accept(await invokeInBackground('builder.get', { id }));
+      const stored = () => invokeInBackground('builder.get', { id });
+      // Without the new revision, the page couldn't save the seller's next edit. So it asks once more.
+      accept(await stored().catch(stored));
+      if (sent.status === 'fulfilled') {
+        // Null when the seller has cancelled.
+        if (sent.value) take(sent.value as DraftWithCopy);
+        return sent.value;
+      }
       const now = await readDraftTexts(id);
       take(now);
-      if (sent.status === 'fulfilled') return sent.value;
       // When only the answer was lost, the draft shows that the work was done.
       if (leavesDoubt(failureText(sent.reason)) && hasChanged(before, now)) return now;
       throw sent.reason;

@@ -89,7 +89,7 @@ export function Generation({ product, state, editing, disabled, closed }: Props)
           </span>
           {!disabled && (
             <>
-              <span className="hint">可以先填写其他内容。</span>
+              <span className="hint">可以先填写规格文字以外的内容。</span>
               <ActionButton size="small" onClick={() => editing.leaveGeneration()}>
                 不再等待
               </ActionButton>
