@@ -60,7 +60,7 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
     hash: writtenDigest,
     changed: ({ preparation }) => countChange(preparation),
     sending: job => store(job as CopyRecord),
-    savesReplacements: true,
+    replaces: 'originals',
   });
 
   let opening: Promise<RecordStore<CopyRecord>> | undefined;

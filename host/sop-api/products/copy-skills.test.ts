@@ -157,13 +157,12 @@ test('a text of a model that says too much about a SKU does not cost the others'
   );
 });
 
-test('SKU texts that the seller has set for display only stay so when all texts are saved', async t => {
+test('a word that the seller has replaced in SKU texts is in the draft, and stays there when all texts are saved', async t => {
   const { act, bulk, read } = await openPlanned(t);
   await act('sku_copy_replace', { scope: 'all', search: '白色', replacement: '奶油白色' });
   const shown = (await read()).preparation.copy_skills?.sku_copy?.adopted;
-  const { preparation, form } = await bulk('save', { sku_copy: shown?.value });
-  assert.equal(preparation.copy_skills?.sku_copy?.adopted?.manual_display, true);
-  assert.equal(form?.skus?.[0]?.value1, '白色');
+  const { form } = await bulk('save', { sku_copy: shown?.value });
+  assert.equal(form?.skus?.[0]?.value1, '奶油白色');
 });
 
 test('an adopted plan keeps its texts', async t => {

@@ -99,15 +99,9 @@ test('the listing builder gets the draft of a product with what is known about i
   assert.equal((await act('sku_copy_apply', { token })).form.skus?.[0]?.value1, '精选500ml');
   const replaced = await act('sku_copy_replace', { scope: 'all', search: '精选', replacement: '热卖' });
   assert.deepEqual([replaced.id, replaced.hit_sku_count], [builder_id, 2]);
-  assert.equal(replaced.preparation.sku_copy?.display?.s0?.value1, '热卖500ml');
-  assert.deepEqual(await texts(), ['精选500ml', '精选800ml']);
-
-  // What is typed is shown, not what was to be shown in its place.
-  await type('精选550ml', '精选800ml');
-  assert.deepEqual((await copy('get')).preparation.sku_copy?.display, {
-    s0: {},
-    s1: { value1: '热卖800ml' },
-  });
+  assert.deepEqual(await texts(), ['热卖500ml', '热卖800ml']);
+  const original = { scope: 'all', search: '500', replacement: '600' };
+  await assert.rejects(act('sku_copy_replace', original), /没有完整保留原规格“500ml”/);
   const { revision } = (await read()).preparation;
   const none = await act('sku_copy_replace', { scope: 'all', search: '没有', replacement: '' });
   assert.deepEqual([none.hit_sku_count, none.preparation.revision], [0, revision]);

@@ -32,14 +32,19 @@ export const previewSkuCopy: Step<SkuCopyPreview> = async (work, services) => {
   return preview;
 };
 
-/** Replaces a text in what is shown of the SKUs. The draft keeps its own texts. */
+/** Replaces a text in the words around the SKUs' originals. */
 export const replaceSkuTexts: Step<JobView & Omit<Replacement<never>, 'updated'>> = async (
   work,
   services,
 ) => {
   const { job, draft, body, persist } = work;
-  const { updated, ...counts } = await engineFor(work, services).replace(job, draft, body);
-  if (counts.hit_sku_count > 0) await persist();
+  const { updated, ...counts } = await changeTexts(work, services, engine =>
+    engine.replace(job, draft, body),
+  );
+  if (counts.hit_sku_count > 0) {
+    syncCopySkills(job.preparation, draft.form, updated.form);
+    await persist();
+  }
   return { ...(await viewProduct(services, job, updated)), ...counts };
 };
 
@@ -76,11 +81,11 @@ async function changeDraft(
   return viewProduct(services, job, updated);
 }
 
-async function changeTexts(
+async function changeTexts<R>(
   work: Work,
   services: Services,
-  change: (engine: SkuCopyEngine<ProductDraft>) => Promise<ProductDraft>,
-): Promise<ProductDraft> {
+  change: (engine: SkuCopyEngine<ProductDraft>) => Promise<R>,
+): Promise<R> {
   try {
     return await change(engineFor(work, services));
   } catch (error) {
@@ -98,5 +103,7 @@ export function engineFor(work: Work, services: Services): SkuCopyEngine<Product
     hash: canonicalDigest,
     changed: (_, draft) => markChanged(work.job, draft),
     sending: () => work.persist(),
+    // Buyers choose by the draft's texts.
+    replaces: 'words',
   });
 }

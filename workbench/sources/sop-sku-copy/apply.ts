@@ -99,9 +99,9 @@ function textKeys(rows: SkuValues[]): string[] {
  */
 export function record(
   { preparation }: CopiedProduct,
-  { display = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
+  { display = {}, replaced = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
 ): void {
-  const { display: _, ...earlier }: Partial<AppliedSkuCopy> = preparation.sku_copy ?? {};
+  const { display: _, replaced: __, ...earlier }: Partial<AppliedSkuCopy> = preparation.sku_copy ?? {};
   const present = new Set(copy.applied.map(({ id }) => id));
   const away = earlier.applied?.filter(({ id }) => !present.has(id)) ?? [];
   preparation.sku_copy = {
@@ -111,6 +111,7 @@ export function record(
     applied: [...copy.applied, ...away],
     at: new Date().toISOString(),
     ...(Object.keys(display).length > 0 && { display }),
+    ...(Object.keys(replaced).length > 0 && { replaced }),
   };
   delete preparation.sku_copy_preview;
   delete preparation.sku_copy_sent;

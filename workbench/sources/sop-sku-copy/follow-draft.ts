@@ -5,6 +5,7 @@ import { tableValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { recordLostSave } from './apply.ts';
 import type { CopiedDraft, CopiedProduct } from './index.ts';
+import { isFor } from './rules.ts';
 
 /** Takes over what has happened to a draft since the last change: a save without an answer, and texts that were typed. */
 export function followDraft(job: CopiedProduct, draft: CopiedDraft): void {
@@ -30,8 +31,8 @@ function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void
     const known = original ? withoutWritten(text, written[dimension], original[dimension]) : text;
     if (known !== text || text === written?.[dimension]) return known;
     // The seller has typed the words as well, so that the text looks like the others.
-    const { prefix = '', suffix = '' } = rules.find(rule => rule.dimension === dimension) ?? {};
-    return withoutWords(text, prefix, suffix);
+    const rule = rules.find(rule => rule.dimension === dimension && isFor(rule, row));
+    return rule ? withoutWords(text, rule.prefix, rule.suffix) : text;
   };
   const fromTable = tableValues(preparation, form);
   const rows = values(form).filter(({ id }) => !fromTable.has(id));

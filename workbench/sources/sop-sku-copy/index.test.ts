@@ -11,7 +11,7 @@ type Texts = [id: string, value1: string, value2?: string][];
 const RULE = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
 
 /** A product with these SKU texts, and an engine that saves into its draft as the sidecar does. */
-function product(texts: Texts, preparation: PreparationRecord = {}, savesReplacements = false) {
+function product(texts: Texts, preparation: PreparationRecord = {}, replaces?: 'words' | 'originals') {
   const skus = texts.map(([id, value1, value2 = '']): DraftSku => ({ ...emptySku(id), value1, value2 }));
   const job = { builder_id: 'b1', preparation: { revision: 1, name: '保温杯(大号)', ...preparation } };
   const state = { draft: { revision: 1, form: { spec1: '颜色', skus } as DraftForm } as CopiedDraft };
@@ -28,7 +28,7 @@ function product(texts: Texts, preparation: PreparationRecord = {}, savesReplace
     changed({ preparation }) {
       preparation.revision = (preparation.revision ?? 0) + 1;
     },
-    savesReplacements,
+    replaces,
   });
   const preview = (request: Payload) => engine.preview(job, state.draft, request);
   return {
@@ -387,7 +387,7 @@ test('without a source, a replacement is saved, stays under the next words, and 
     ['色款', '调款', '精选红调款', '红调款'],
   ] as const;
   for (const [search, replacement, text, original] of cases) {
-    const { preview, apply, replace, texts } = product([['a', '红色']], {}, true);
+    const { preview, apply, replace, texts } = product([['a', '红色']], {}, 'originals');
     await apply(preview({ rules: [{ ...RULE, suffix: '款' }] }).token);
     await replace(search, replacement);
     assert.deepEqual(texts(), [text]);
@@ -409,9 +409,9 @@ test('words for the other text do not bring a replaced word back', async () => {
     [{ scope: 'all' }, ['热卖红色', '热卖蓝色']],
     [{ scope: 'selected', sku_ids: ['a'] }, ['热卖红色', '精选蓝色']],
   ];
-  for (const saved of [true, false])
+  for (const replaces of ['originals', 'words', undefined] as const)
     for (const [scope, texts] of cases) {
-      const { preview, apply, replace, job } = product(skus, {}, saved);
+      const { preview, apply, replace, job } = product(skus, {}, replaces);
       await apply(preview({ rules: [RULE] }).token);
       await replace('精选', '热卖', scope);
       const rules = job.preparation.sku_copy?.rules ?? [];
@@ -421,7 +421,7 @@ test('words for the other text do not bring a replaced word back', async () => {
 });
 
 test('a replaced word is never taken for the original', async () => {
-  const { preview, apply, replace, texts } = product([['a', '黑色']], {}, true);
+  const { preview, apply, replace, texts } = product([['a', '黑色']], {}, 'originals');
   await apply(preview({ rules: [{ ...RULE, prefix: '黑色星期五 ' }] }).token);
   await assert.rejects(replace('黑色星期五', '双十二'), /请先恢复原规格/);
   const around = {
@@ -436,7 +436,7 @@ test('a replaced word is never taken for the original', async () => {
 });
 
 test('a replacement next to an original does not change what it says', async () => {
-  const { preview, apply, replace, texts } = product([['a', '500ml']], {}, true);
+  const { preview, apply, replace, texts } = product([['a', '500ml']], {}, 'originals');
   await apply(preview({ rules: [{ ...RULE, prefix: '316不锈钢' }] }).token);
   await assert.rejects(replace('316不锈钢', '304'), /误解原规格“500ml”/);
   assert.deepEqual(texts(), ['316不锈钢500ml']);

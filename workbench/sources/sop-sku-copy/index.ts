@@ -33,8 +33,11 @@ export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
   changed(job: CopiedProduct, draft: D): void;
   /** Texts are about to be saved in the draft. When the caller stores the preparation before, a lost answer does no harm. */
   sending?(job: CopiedProduct): Promise<void>;
-  /** Replacements go into the draft. Without this, they are only displayed, and the draft keeps its texts. */
-  savesReplacements?: boolean;
+  /**
+   * What a replacement changes in the draft: only the words beside the originals, or these as well, when nothing but the
+   * draft stands behind them. Without this, its texts are only displayed, and the draft keeps its own.
+   */
+  replaces?: 'words' | 'originals';
 }
 
 /**

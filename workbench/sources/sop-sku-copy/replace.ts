@@ -24,6 +24,7 @@ export async function replaceTexts<D extends CopiedDraft>(
 ): Promise<Replacement<D>> {
   const { preparation } = job;
   const { form } = draft;
+  const { replaces } = caller;
   const { scope, sku_ids = [], search, replacement } = request;
   if (scope !== 'all' && scope !== 'selected') throw refuse('替换范围无效');
   if (typeof search !== 'string' || typeof replacement !== 'string')
@@ -42,15 +43,15 @@ export async function replaceTexts<D extends CopiedDraft>(
       const original = originals[row.id] ?? row;
       const found = row[dimension].split(search).length - 1;
       const places = (own.get(row.id)?.[dimension] ?? '').split(original[dimension]).length - 1;
-      // When the replacement is saved, the seller may have typed something into the original.
-      const unclear = caller.savesReplacements ? found > 0 && places > 1 : places !== 1;
+      // When originals can be replaced, the seller may have typed something into one.
+      const unclear = replaces === 'originals' ? found > 0 && places > 1 : places !== 1;
       if (original[dimension] && unclear)
         throw refuse(`“${skuLabel(row)}”与原规格“${original[dimension]}”对不上，请先恢复原规格`);
       if (found === 0) continue;
       replacement_count += found;
       hit.add(row.id);
       const text = row[dimension].replaceAll(search, () => replacement);
-      if (caller.savesReplacements)
+      if (replaces === 'originals')
         original[dimension] =
           replaceInOriginal(row[dimension], original[dimension], search, replacement) || text;
       else if (original[dimension] && wordsBeside(original[dimension], text) === undefined)
@@ -69,7 +70,7 @@ export async function replaceTexts<D extends CopiedDraft>(
   const inWords = (words: string) => words.replaceAll(search, () => replacement);
   const rules = rulesAfter(sku_copy?.rules ?? [], before, { rows, originals }, inWords);
   let updated: D;
-  if (caller.savesReplacements) {
+  if (replaces) {
     const replaced = {
       ...otherTexts(sku_copy?.replaced, form),
       ...differentTexts(Object.values(firstValues(preparation, form)), Object.values(originals)),

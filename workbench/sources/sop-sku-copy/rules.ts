@@ -80,15 +80,16 @@ export function rulesAfter(
   });
 }
 
+/** Whether a rule is for this SKU, or for all of them. */
+export function isFor({ sku_id, sku_ids }: SkuCopyRule, { id }: SkuValues): boolean {
+  return (sku_ids ?? [sku_id || id]).includes(id);
+}
+
 /** The SKUs whose text consists of the rule's words and the original. */
-function idsWith(
-  { dimension, prefix, suffix, sku_id, sku_ids }: SkuCopyRule,
-  { rows, originals }: WordedTexts,
-): string[] {
+function idsWith(rule: SkuCopyRule, { rows, originals }: WordedTexts): string[] {
+  const { dimension, prefix, suffix } = rule;
   const worded = rows.filter(
-    row =>
-      (sku_ids ?? [sku_id || row.id]).includes(row.id) &&
-      row[dimension] === `${prefix}${originals[row.id]?.[dimension]}${suffix}`,
+    row => isFor(rule, row) && row[dimension] === `${prefix}${originals[row.id]?.[dimension]}${suffix}`,
   );
   return worded.map(({ id }) => id);
 }
