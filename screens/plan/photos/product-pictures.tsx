@@ -1,4 +1,5 @@
 import { Image } from 'antd';
+import { useEffect } from 'react';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
@@ -7,12 +8,15 @@ import { useAnswer } from '../../kit/use-answer.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import './photos.css';
 
+/** How long after a failed read the pictures are read again. */
+const RETRY_MS = 5000;
+
 /** The product's photos as they are now, with small pictures. Undefined until these have been read. */
 export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMaterial[] | undefined {
   const { id, revision, preparation } = job;
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions) ?? [];
   const question = JSON.stringify([id, photos.map(({ sha256 }) => sha256)]);
-  const { content } = useAnswer(photos.length > 0 ? question : null, async () => {
+  const { content, failure, reading, read } = useAnswer(photos.length > 0 ? question : null, async () => {
     const shown = { id, revision, preparation_revision: preparation.revision };
     const request = { ...shown, operation: 'get' } as const;
     const answer = await invokeInBackground('sop.preparation_image_workbench', request, READ_LIMIT);
@@ -20,6 +24,11 @@ export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMat
     if (answer.preparation?.revision !== preparation.revision) void product.read();
     return answer.materials;
   });
+  useEffect(() => {
+    if (!failure || reading) return;
+    const timer = setTimeout(read, RETRY_MS);
+    return () => clearTimeout(timer);
+  }, [failure, reading, read]);
   if (photos.length === 0) return [];
   return content?.map(picture => {
     const { role, sku_ids = [] } = photos.find(({ id }) => id === picture.id) ?? picture;

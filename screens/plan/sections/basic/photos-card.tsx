@@ -22,7 +22,8 @@ interface Props {
 }
 
 /** The photos from which the product's images are made, and what each of them shows. */
-export function PhotosCard({ product, state: { editable, outcomes }, job, photos = [] }: Props) {
+export function PhotosCard({ product, state: { editable, outcomes }, job, photos: read }: Props) {
+  const photos = read ?? [];
   const [enlarged, setEnlarged] = useState<string | null>(null);
   const photoOf = photoOfSku(job);
   const skus = job.form.skus ?? [];
@@ -36,7 +37,7 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
         </RunButton>
       }
     >
-      {photos.length === 0 && <p className="hint">商品图片按真实照片制作，至少需要一张主照片。</p>}
+      {read?.length === 0 && <p className="hint">商品图片按真实照片制作，至少需要一张主照片。</p>}
       {photos.length > 0 && !hasMainPhoto(job) && (
         <p className="photo-remark">没有主照片，请把一张商品照片设为主照片</p>
       )}
