@@ -129,3 +129,8 @@ export interface PricingRule {
   /** Added once for each sale, in yuan. */
   fee?: string | number;
 }
+
+/** Whether the seller's own prices count. Without a source table, no others can be made. */
+export function hasOwnPrices({ matrix, pricing }: { matrix?: object; pricing?: PricingRule }): boolean {
+  return matrix === undefined || pricing?.mode === 'direct';
+}

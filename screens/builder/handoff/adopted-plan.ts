@@ -1,4 +1,4 @@
-import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
+import { type Draft, type DraftForm, skuLabel } from '../../../contract/drafts.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 
@@ -19,8 +19,16 @@ export function handoffFault({ product_plan_id, frozen_version_id, target_platfo
   return target_platform === PLATFORM ? '' : '目标平台与当前上架任务不一致';
 }
 
-/** The same as the host refuses when the seller publishes, before they try. */
-export function obstacleOf(job: PlannedJob, { frozen_version_id }: PlanHandoff): Obstacle | null {
+/**
+ * The same as the host refuses when the seller publishes, before they try. Once the product record was asked for, nothing
+ * that is planned since changes the listing.
+ */
+export function obstacleOf(
+  job: PlannedJob,
+  { state: draftState }: Draft,
+  { frozen_version_id }: PlanHandoff,
+): Obstacle | null {
+  if (draftState !== 'editing') return null;
   const { operation_plan: plan = {}, listing_handoff: handoff } = job.preparation;
   const { adopted_version: version, state } = plan;
   if (version?.id !== frozen_version_id) {

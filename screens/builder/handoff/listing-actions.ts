@@ -59,20 +59,21 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     ask,
     navigate,
     async requireAdopted() {
-      const { job } = await readProduct();
-      const obstacle = obstacleOf(job, handoff());
-      if (obstacle) throw new Error(obstacle.text);
-      if (job.revision !== editor.state().draft?.revision)
-        throw new Error('资料刚刚在别处有改动，请核对后再试');
+      const { revision } = await readAdopted();
+      if (revision !== editor.state().draft?.revision) throw new Error('资料刚刚在别处有改动，请核对后再试');
       wasSent = true;
     },
   });
 
-  async function readProduct(): Promise<{ job: PlannedJob }> {
+  /** Fails when the seller sees another plan than the product has now. To go on with that one could publish it. */
+  async function readAdopted(): Promise<PlannedJob> {
     await product.read();
     const { job, readFailure } = product.state();
     if (!job || readFailure) throw new Error(readFailure || '商品方案没有读取成功，请稍后重试');
-    return { job };
+    const { draft } = editor.state();
+    const obstacle = draft && obstacleOf(job, draft, handoff());
+    if (obstacle) throw new Error(obstacle.text);
+    return job;
   }
 
   /** Sends an action on the product. Fails when it has failed. */
@@ -84,10 +85,12 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
   }
 
   /** The draft has just been saved, and actions on the product name its revision. */
-  async function onProduct(label: string, task: (draft: Draft) => Promise<void>): Promise<void> {
+  async function onProduct(
+    label: string,
+    task: (draft: Draft, job: PlannedJob) => Promise<void>,
+  ): Promise<void> {
     await editor.runBuilderAction(async draft => {
-      await readProduct();
-      await task(draft);
+      await task(draft, await readAdopted());
       await editor.followStored();
     }, label);
   }
@@ -124,10 +127,10 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     },
     prepare: () => onProduct(ACTIONS.prepare, () => send('sop.preparation_plan_continue', {})),
     prices: () =>
-      onProduct(ACTIONS.prices, () => {
-        const { pricing, matrix } = product.state().job?.preparation ?? {};
-        const isTyped = !matrix && pricing?.mode === 'direct';
-        return send(isTyped ? 'sop.preparation_sku_confirm' : 'sop.preparation_sku_produce', {});
+      onProduct(ACTIONS.prices, async (_, { preparation: { pricing, matrix } }) => {
+        if (!matrix && pricing?.mode === 'direct') return send('sop.preparation_sku_confirm', {});
+        await send('sop.preparation_confirm', {});
+        await send('sop.preparation_sku_produce', {});
       }),
     async keep(isComplete) {
       if (isComplete) return create(listing.createTask);

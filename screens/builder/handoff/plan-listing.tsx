@@ -74,7 +74,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   const { editable } = state;
   const readiness = ListingCheckSections(draft, stores ?? [], state);
   const hints = builderCheckHints(draft, readiness, check, { checkCurrent });
-  const obstacle = draft.state === 'editing' ? obstacleOf(job, handoff) : null;
+  const obstacle = obstacleOf(job, draft, handoff);
   const steps = listingSteps({ job, draft, hints });
   const inDoubt = actions.isInDoubt(job, draft);
   const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, inDoubt });

@@ -55,6 +55,17 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       'content open plan-basic',
     ],
     [
+      'prices that are calculated',
+      {
+        form: {
+          skus: [{ id: 'k', code: 'K', value1: '大号', value2: '', price: null, stock: 5, image: 'i' }],
+        },
+        issues: ['skus.0.price', 'skus'],
+        product: { matrix: {}, pricing: { mode: 'cost_plus' } },
+      },
+      'content open prepare',
+    ],
+    [
       'nothing made yet',
       { issues: ['title', 'skus', 'pricing', 'images'] },
       'content open prepare, images later',

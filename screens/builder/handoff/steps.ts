@@ -5,6 +5,7 @@ import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
 import type { CheckIssue, IssueTarget } from '../../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
+import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { photoStep } from '../../plan/photos/product-photos.ts';
 import { type EditorState, everyWarning } from '../draft-editor/index.ts';
@@ -62,8 +63,8 @@ type Review = Pick<EditorState, 'check' | 'checkCurrent'>;
 type Found = Product & { issues: ReadinessIssue[] };
 
 export function listingSteps(product: Product): ListingStep[] {
-  const { job, draft } = product;
-  const found = Map.groupBy(job.preparation.issues ?? [], issue => stepOf(issue, draft));
+  const { job } = product;
+  const found = Map.groupBy(job.preparation.issues ?? [], issue => stepOf(issue, product));
   const issuesOf = (step: StepKey): Found => ({ ...product, issues: found.get(step) ?? [] });
   const fields = fieldStep(issuesOf('fields'));
   const store = storeStep(issuesOf('store'));
@@ -88,9 +89,10 @@ function photosFirst(job: PlannedJob): ListingStep | undefined {
   return { ...step, text: '采用后照片或资料有改动，请重新采用方案', ways: ['adopt'] };
 }
 
-function stepOf({ field }: ReadinessIssue, { form }: Draft): StepKey {
+function stepOf({ field }: ReadinessIssue, { job, draft }: Product): StepKey {
   // Without a SKU, there is nothing to make yet.
-  if (field === 'skus' && !form.skus?.length) return 'fields';
+  if (field === 'skus' && !draft.form.skus?.length) return 'fields';
+  if (field.endsWith('.price') && !hasOwnPrices(job.preparation)) return 'content';
   return STEP_FIELDS.find(([fields]) => fields.test(field))?.[1] ?? 'fields';
 }
 
@@ -101,7 +103,10 @@ export function hasOwnImages({ preparation }: PlannedJob): boolean {
 
 function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   const step = { key: 'fields', name: '店铺与规格' } as const;
-  const missing = hints.filter(hint => isFault(hint) && hint.target !== 'formal' && !isAboutImages(hint));
+  // Calculated prices come with the content.
+  const isLater = (hint: CheckIssue) =>
+    isAboutImages(hint) || (!hasOwnPrices(job.preparation) && hint.message.endsWith(SKU_FAULTS.price));
+  const missing = hints.filter(hint => isFault(hint) && hint.target !== 'formal' && !isLater(hint));
   // The product was read before the last edit.
   const others = job.revision === draft.revision ? issues : [];
   const ofPlan = others.filter(({ field }) => !PLACES.some(([known]) => known.test(field)));

@@ -9,6 +9,7 @@ import {
   type PickedImages,
 } from '../../../contract/drafts.ts';
 import type { SkuTexts } from '../../../contract/sku-copy.ts';
+import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
@@ -50,6 +51,7 @@ export const SkuTableEditor = memo((props: Props) => {
   const planned = props.mode === 'productPlan';
   const skus = form.skus ?? [];
   const full = skus.length >= MOST_SKUS;
+  const ownPrices = hasOwnPrices(item.preparation ?? {});
   const table = useRef<HTMLDivElement>(null);
 
   const [projection, setProjection] = useState<SkuTexts>({});
@@ -99,7 +101,11 @@ export const SkuTableEditor = memo((props: Props) => {
           >
             添加规格
           </ActionButton>
-          <BatchPrice editable={editable} setPrices={price => apply(eachSku(sku => ({ ...sku, price })))} />
+          {ownPrices ? (
+            <BatchPrice editable={editable} setPrices={price => apply(eachSku(sku => ({ ...sku, price })))} />
+          ) : (
+            <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
+          )}
           <BatchImage
             key={item.id}
             skus={skus}
@@ -116,6 +122,7 @@ export const SkuTableEditor = memo((props: Props) => {
           spec1={form.spec1 ?? ''}
           spec2={form.spec2 ?? ''}
           editable={editable}
+          ownPrices={ownPrices}
           canPick={pickImages !== undefined}
           imagePlanOnly={props.imagePlanOnly ?? false}
           selected={selected}
@@ -125,7 +132,7 @@ export const SkuTableEditor = memo((props: Props) => {
         {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
         {planned && <MissingData skus={skus} rows={rows} />}
       </div>
-      {act && (
+      {act && ownPrices && (
         <BuilderPriceTool
           key={item.id}
           item={item}

@@ -33,6 +33,7 @@ interface Props {
   span: number;
   asset: DraftAsset | undefined;
   editable: boolean;
+  ownPrices: boolean;
   hasSpec1: boolean;
   hasSpec2: boolean;
   canPick: boolean;
@@ -77,6 +78,8 @@ export const SkuCells = memo(
             inputMode="decimal"
             value={row.price}
             mark={marks.price}
+            disabled={!editable || !props.ownPrices}
+            title={props.ownPrices ? undefined : '价格由计价方式算出'}
             send={text => actions.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>

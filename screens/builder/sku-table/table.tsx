@@ -10,6 +10,8 @@ interface Props {
   spec1: string;
   spec2: string;
   editable: boolean;
+  /** The seller's own prices count. */
+  ownPrices: boolean;
   canPick: boolean;
   imagePlanOnly: boolean;
   selected: readonly string[];
@@ -89,6 +91,7 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
                     span={place === 0 ? group.length : 0}
                     asset={item.assets.find(({ id, category }) => id === row.image && category !== 'unused')}
                     editable={editable}
+                    ownPrices={props.ownPrices}
                     hasSpec1={props.spec1 !== ''}
                     hasSpec2={props.spec2 !== ''}
                     canPick={props.canPick}

@@ -1,6 +1,6 @@
 import { Input, Select } from 'antd';
 import { money } from '../../../../../contract/money.ts';
-import type { PricingRule } from '../../../../../contract/sku-matrix.ts';
+import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';
@@ -33,19 +33,14 @@ const MODES: Record<Mode, PricingMode> = {
   },
 };
 
-/** Whether the seller's own prices count. Without a source table, no others can be made. */
-export function hasOwnPrices({ preparation }: PlannedJob): boolean {
-  return preparation.matrix === undefined || preparation.pricing?.mode === 'direct';
-}
-
 interface Props {
   product: OpenProduct;
   job: PlannedJob;
   editable: boolean;
 }
 
-function modeOf(job: PlannedJob): Mode {
-  return hasOwnPrices(job) ? 'direct' : (job.preparation.pricing?.mode ?? 'direct');
+function modeOf({ preparation }: PlannedJob): Mode {
+  return hasOwnPrices(preparation) ? 'direct' : (preparation.pricing?.mode ?? 'direct');
 }
 
 function setPricing(product: OpenProduct, change: PricingRule): void {

@@ -1,4 +1,5 @@
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
+import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';
 import { Card, EmptyState } from '../../../../kit/page/index.ts';
@@ -9,7 +10,7 @@ import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos
 import { showSku } from '../../copy/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edits.ts';
 import { skuLines } from './lines.ts';
-import { hasOwnPrices, PricingChoice, PricingDetails } from './pricing.tsx';
+import { PricingChoice, PricingDetails } from './pricing.tsx';
 import { SkuRows } from './sku-rows.tsx';
 
 interface Props {
@@ -87,7 +88,7 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
         photos={picturesOfSkus(job, photos)}
         choosePhoto={choosePhoto}
         editable={editable}
-        ownPrices={hasOwnPrices(job)}
+        ownPrices={hasOwnPrices(job.preparation)}
       />
       {outcome?.kind !== 'success' && <OutcomeLine outcome={outcome} />}
     </Card>
