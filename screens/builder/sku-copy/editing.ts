@@ -211,8 +211,9 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
         dimension => !same(appliedRule(now, dimension), appliedRule(before, dimension)),
       );
       if (applied.length > 0) takeApplied(applied);
-      if (!same(now.job.preparation.candidate_receipts, before.job.preparation.candidate_receipts))
-        change({ candidates: proposalsOf(now.job) });
+      const [receipts, earlier] = [now, before].map(({ job }) => job.preparation.candidate_receipts);
+      const candidates = proposalsOf(now.job);
+      if (candidates.length > 0 && !same(receipts, earlier)) change({ candidates });
     },
 
     edit,
@@ -233,7 +234,7 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
       preview(() => {
         const { dimension, prefix, suffix, conditions = '' } = proposalAt(place);
         const words = atPosition({ prefix, suffix }, state().position);
-        // The other text keeps the words that it has, whatever the seller has typed for it.
+        // The other text keeps the words that it has, whatever the seller has typed for it. Their SKUs may be gone.
         const others = DIMENSIONS.filter(other => other !== dimension)
           .flatMap(other => appliedRule(page, other) ?? [])
           .map(editableRule)

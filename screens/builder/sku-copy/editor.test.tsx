@@ -4,7 +4,7 @@ import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { emptySku } from '../../../contract/drafts.ts';
-import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
+import type { SkuCopyEditorState, SkuCopyPreview } from '../../../contract/sku-copy.ts';
 import { report } from '../../../contract/sop-sku-limits.ts';
 import { SkuCopyEditor } from './editor.tsx';
 import type { RunSkuCopy } from './host.ts';
@@ -48,6 +48,28 @@ const button = (label: string) =>
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent === label);
 const click = (element?: HTMLElement | null) => act(async () => element?.click());
 const confirm = () => click(document.querySelector<HTMLElement>('.sku-copy-claims input'));
+
+test('a double click replaces a text once, although the first click has done its work before the second', async () => {
+  const sku_copy_editor_state = { searchText: '红', replacementText: '酒红' } as SkuCopyEditorState;
+  const sent: string[] = [];
+  const action = async (type: string) => {
+    sent.push(type);
+    return { hit_sku_count: 1, replacement_count: 1 };
+  };
+  await act(async () =>
+    root.render(
+      <SkuCopyEditor
+        job={{ id: 'd1', revision: 1, form: FORM, preparation: { sku_copy_editor_state } }}
+        form={FORM}
+        action={action as unknown as RunSkuCopy}
+        onDraftChange={() => {}}
+      />,
+    ),
+  );
+  for (const detail of [1, 2])
+    await act(async () => button('替换')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail })));
+  assert.deepEqual(sent, ['sop.preparation_sku_copy_replace']);
+});
 
 test('new texts can be used when the seller answers for their words, as long as they fit and nothing has changed', async () => {
   await show('精选红色');

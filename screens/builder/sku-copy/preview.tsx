@@ -2,7 +2,7 @@ import { Alert, Checkbox, Table, type TableProps } from 'antd';
 import { type RefObject, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
-import { firstValues } from '../../../contract/sku-texts.ts';
+import { entryOf } from '../../../contract/sku-texts.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { pairText, SkuIdentity } from './baseline.tsx';
 import type { SkuCopyEditing } from './editing.ts';
@@ -130,16 +130,20 @@ function isOlder({ revision, preparation_revision }: SkuCopyPreview, job: SkuCop
   return revision < job.revision || preparation_revision < (job.preparation.revision ?? 0);
 }
 
-function rowsOf({ rows, length_check }: SkuCopyPreview, { preparation }: SkuCopyJob, form: DraftForm): Row[] {
+function rowsOf(
+  { rows, originals, length_check }: SkuCopyPreview,
+  { preparation }: SkuCopyJob,
+  form: DraftForm,
+): Row[] {
   const { skus = [] } = form;
-  const originals = firstValues(preparation, form);
+  const { replaced } = preparation.sku_copy ?? {};
   return rows.map((row: SkuCopyRow) => {
     const index = skus.findIndex(({ id }) => id === row.id);
     return {
       id: row.id,
       number: index + 1,
       sku: skus[index],
-      original: pairText(originals[row.id] ?? row),
+      original: pairText({ ...(originals[row.id] ?? row), ...entryOf(replaced, row.id) }),
       before: pairText({ value1: row.before1, value2: row.before2 }),
       after: pairText(row),
       longest: longestOf(
