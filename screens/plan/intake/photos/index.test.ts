@@ -77,18 +77,19 @@ beforeEach(() => {
 });
 
 test('the same photos and texts are recognised once, unless something of them failed', async () => {
-  roles[digest('b.jpg')] = new Error('模型繁忙');
+  roles = { [digest('a.jpg')]: 'product_primary', [digest('b.jpg')]: new Error('模型繁忙') };
   const photos = intake();
   await photos.add([photo('a.jpg'), photo('b.jpg')]);
   await pause(1);
   photos.factsChanged();
   assert.equal(asked.length, 1);
-  assert.deepEqual(photos.shown(), ['a.jpg product_front', 'b.jpg unused']);
+  assert.deepEqual(photos.shown(), ['a.jpg product_primary', 'b.jpg unused']);
 
-  roles[digest('b.jpg')] = 'product_detail';
+  // Now the main photo fails, and the model takes the other one for it.
+  roles = { [digest('a.jpg')]: new Error('模型繁忙'), [digest('b.jpg')]: 'product_primary' };
   photos.recognizeAgain();
   await pause(1);
-  assert.deepEqual(photos.shown(), ['a.jpg product_front', 'b.jpg product_detail']);
+  assert.deepEqual(photos.shown(), ['a.jpg product_primary', 'b.jpg product_front']);
   subject = { ...subject, name: '玻璃瓶' };
   photos.factsChanged();
   photos.factsChanged();

@@ -43,18 +43,18 @@ export function withRole(photos: readonly IntakePhoto[], key: string, role: Phot
  * wasn't recognised this time stays as it was.
  */
 export function withRecognized(photos: readonly IntakePhoto[], { images }: IntakeReceipt): IntakePhoto[] {
-  const isMainChosen = photos.some(
-    ({ role, manual_override }) => manual_override && role === 'product_primary',
-  );
+  const seen = new Map(images.filter(({ error }) => !error).map(image => [image.ref_key, image]));
+  const keepsRole = ({ ref_key, manual_override }: IntakePhoto) => manual_override || !seen.has(ref_key);
+  const hasMain = photos.some(photo => photo.role === 'product_primary' && keepsRole(photo));
   return photos.map(photo => {
-    const seen = images.find(({ ref_key }) => ref_key === photo.ref_key);
-    if (!seen || seen.error) return photo;
-    const proposed =
-      isMainChosen && seen.role_candidate === 'product_primary' ? 'product_front' : seen.role_candidate;
+    const image = seen.get(photo.ref_key);
+    if (!image) return photo;
+    const { role_candidate, sku_ref_keys } = image;
+    const proposed = hasMain && role_candidate === 'product_primary' ? 'product_front' : role_candidate;
     return {
       ...photo,
       role: photo.manual_override ? photo.role : proposed,
-      sku_ids: photo.sku_manual_override ? photo.sku_ids : seen.sku_ref_keys,
+      sku_ids: photo.sku_manual_override ? photo.sku_ids : sku_ref_keys,
     };
   });
 }
