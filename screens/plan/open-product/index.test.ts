@@ -162,22 +162,29 @@ test('edits that were stored without an answer are saved after all, and can be t
   await settle();
   assert.deepEqual([shown(product)?.form.title, stored.form.title], ['old', 'old']);
 
-  const never = () => new Promise(() => {});
-  answers['sop.preparation_save'] = payload => {
-    usual['sop.preparation_save']?.(payload);
-    return never();
-  };
-  answers['sop.get'] = never;
-  product.editForm({ title: 'newer' });
-  for (const _ of ['save', 'read']) {
+  async function saveWithoutAnswer(title: string): Promise<void> {
+    const never = () => new Promise(() => {});
+    answers['sop.preparation_save'] = payload => {
+      usual['sop.preparation_save']?.(payload);
+      return never();
+    };
+    answers['sop.get'] = never;
+    product.editForm({ title });
+    for (const _ of ['save', 'read']) {
+      await settle();
+      mock.timers.tick(30_000);
+    }
     await settle();
-    mock.timers.tick(30_000);
+    answers = {};
+    assert.match(product.state().saveFailure, /再保存一次/);
   }
-  await settle();
-  assert.match(product.state().saveFailure, /再保存一次/);
-  answers = {};
+  await saveWithoutAnswer('newer');
   await product.read();
   assert.deepEqual([product.state().saveFailure, product.hasUnsavedEdits()], ['', false]);
+  await saveWithoutAnswer('wrong');
+  product.editForm({ title: 'newer', description: 'more' });
+  await settle();
+  assert.deepEqual([stored.form.title, stored.form.description], ['newer', 'more']);
 });
 
 test('a read that began before an answer never replaces it', async () => {

@@ -116,8 +116,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   /** Commands on the product are sent one after the other. */
   let lastTurn: Promise<unknown> = Promise.resolve();
   let saving: Promise<void> | undefined;
-  /** The content of a save without an answer. The next read may show that it was stored. */
-  let sent: Content | null = null;
+  /** What was sent in saves without an answer. A read may show that it was stored. */
+  let unanswered: Content[] = [];
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(task);
@@ -133,11 +133,9 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (stored && isOlder(job, stored)) return;
     reads.dropOpen();
     const content = contentOf(job);
-    let base = stored && contentOf(stored);
-    if (saved || (sent && base && !withEdits(content, sent, base))) {
-      base = saved ?? sent;
-      sent = null;
-    }
+    const known = stored && contentOf(stored);
+    const base = saved ?? unanswered.findLast(sent => known && !withEdits(content, sent, known)) ?? known;
+    unanswered = unanswered.slice(unanswered.findIndex(sent => sent === base) + 1);
     change({ stored: job, readFailure: '', edited: base && withEdits(content, edited, base) });
   }
 
@@ -198,7 +196,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (!stored || !edited) return;
     const changes = changesOf(edited, contentOf(stored));
     if (!changes) return change({ edited: null });
-    sent = edited;
+    unanswered.push(edited);
     try {
       const { plan_revision, ...product } = shown();
       accept(
@@ -209,10 +207,10 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       const reason = failureText(failure);
       const isConflict = reason.includes(REVISION_CONFLICT);
       const inDoubt = leavesDoubt(reason);
-      if (!inDoubt) sent = null;
+      if (!inDoubt) unanswered = unanswered.filter(sent => sent !== edited);
       if (isConflict || inDoubt) await read();
       // Only the answer was lost.
-      if (inDoubt && !sent) return;
+      if (inDoubt && !unanswered.includes(edited)) return;
       if (!isConflict || repeats === MOST_REPEATS) throw failure;
       await saveOnce(repeats + 1);
     }
