@@ -38,10 +38,11 @@ export async function publishDraft(service: Service, type: PublishStep, id: stri
   if (!found) return invoke(type, { id });
   return jobs.inTurn(found.id, async save => {
     const job = jobs.get(found.id);
-    await requireReady(service, job);
+    const known = await requireReady(service, job);
     // Without a product, nothing is published unless the seller agrees each time.
     if (!job.preparation) return invoke(type, { id });
-    const noted = await save(STEPS[type]);
+    // The answer to an earlier step may have been lost, with the record that it has made.
+    const noted = await save({ ...recordOf(job, known), ...STEPS[type] });
     const draft = await invoke(type, { id });
     await save(recordOf(noted, draft));
     return draft;
@@ -60,13 +61,14 @@ function isLinked({ preparation }: ListingJob): boolean {
   return Boolean(preparation?.operation_plan?.adopted_version);
 }
 
-async function requireReady(service: Service, job: ListingJob): Promise<void> {
+/** Returns the draft that may be published. */
+async function requireReady(service: Service, job: ListingJob): Promise<Draft> {
   const { preparation } = service;
   const draft = await readDraft(service, job);
   // It was checked before it got its record, and can't be changed since. The seller only finishes what was begun.
-  if (draft.state !== 'editing') return;
+  if (draft.state !== 'editing') return draft;
   if (job.record_id) throw refuse(RESTORED);
-  if (!isLinked(job)) return;
+  if (!isLinked(job)) return draft;
   const view = await preparation.view(job, draft);
   const obstacle = obstacleTo(view);
   const isReviewed = view.preparation?.operation_plan?.state === '待审核方案';
@@ -74,6 +76,7 @@ async function requireReady(service: Service, job: ListingJob): Promise<void> {
   const missing = new Set(view.preparation?.issues?.map(({ message }) => message));
   if (missing.size > 0) throw refuse(`请先在商品方案里补齐并继续，再发布：${[...missing].join('；')}`);
   await preparation.gate(job);
+  return draft;
 }
 
 function obstacleTo(view: JobView): string | undefined {

@@ -200,9 +200,7 @@ test('a new price takes the place of those that single stores had, but their sto
 
   await act('save', { data: { pricing: { ...pricing, mode: 'cost_plus', fee: 1 } } });
   await produce();
-  assert.deepEqual((await read()).form?.store_overrides, {
-    recstore01: { [first.id]: { stock: 7 }, [second.id]: {} },
-  });
+  assert.deepEqual((await read()).form?.store_overrides, { recstore01: { [first.id]: { stock: 7 } } });
 });
 
 test('SKUs that another SPU has replaced come back as they were, and titles are not bought again', async t => {

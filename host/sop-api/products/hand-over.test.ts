@@ -167,6 +167,18 @@ test('what the seller begins on the page of the draft is finished there, and the
   );
 });
 
+test('the stores of a listing are known also when the seller has got no answer to any step', async t => {
+  const { read, script, adoptLater, handOver, byHand } = await openHandOver(t);
+  await adoptLater();
+  script({ rules: [{ type: 'builder.check', do: 'error', message: '断开' }] });
+  await handOver();
+  for (const type of STEPS) {
+    script({ rules: [{ type, do: 'exit_after' }] });
+    await assert.rejects(byHand(type));
+  }
+  assert.equal((await read()).task_keys?.length, 1);
+});
+
 test('a listing waits for its images, nothing is made twice, and only one side publishes it', async t => {
   for (const isPublishedByJob of [false, true]) {
     const product = await openHandOver(t);

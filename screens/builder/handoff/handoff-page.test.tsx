@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { Draft, DraftCheck, DraftState } from '../../../contract/drafts.ts';
+import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { HandoffPage } from './handoff-page.tsx';
@@ -137,6 +138,14 @@ test('a commit without an answer is never repeated by itself, and only when the 
   assert.deepEqual(sent, []);
   await press('没有，继续创建');
   assert.deepEqual(sent.slice(0, 2), ['check', 'commit']);
+});
+
+test('a listing counts as published only when each of its stores has it', async () => {
+  moveTo('ready');
+  const task = { task_key: 'rec1:s1', display_status: '已发布', manual_state: null, is_live: false };
+  job = { ...job, task_keys: ['rec1:s1', 'rec1:s2'], runtime: [task as TaskExecutionStatus] };
+  await open();
+  assert.match(standing() ?? '', /1\/2 家店铺已发布/);
 });
 
 test('a hand-off that names no plan reads nothing', async () => {

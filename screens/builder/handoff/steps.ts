@@ -181,8 +181,13 @@ function contentStep({ job, draft, issues }: Found, waitsFor: string | undefined
   const wereAccepted = Object.values(requests).some(
     ({ module, receipt_id }) => module === 'skus' && receipt_id,
   );
-  if (wereAccepted && issues.every(({ field }) => field === 'skus'))
-    return { ...step, state: 'open', text: '价格、库存或编码有改动，请核对后确认', ways: ['prices'] };
+  if (wereAccepted && issues.every(({ field }) => field === 'skus')) {
+    const text = '价格、库存或编码有改动，请核对后确认';
+    const lines = hasOwnPrices(job.preparation)
+      ? []
+      : ['售价按计价方式重新算出；有变化的SKU，单店价格恢复默认'];
+    return { ...step, state: 'open', text, lines, ways: ['prices'] };
+  }
   return { ...step, state: 'open', text: '确认现在的售价，并按方案准备标题、SKU和图片', ways: ['prepare'] };
 }
 

@@ -1,6 +1,6 @@
 import { type Draft, productCode, targetStores } from '../../../contract/drafts.ts';
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
-import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
+import { MARKED_DONE, type TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { type BuilderStatusMessage, type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
@@ -38,17 +38,19 @@ export function verdictOf(situation: Situation): Verdict {
   if (awaited) return verdict(awaited);
   const message = finalMessage(situation);
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
-  if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job.runtime));
+  if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job, job.runtime));
   const begun = BEGUN[draft.state];
   if (begun) return verdict(begun, { canKeep: draft.state === 'syncing', canPublish: true });
   const { obstacle, steps, check } = situation;
   if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
   const isComplete = steps.every(({ state }) => state === 'done');
-  const passes = situation.checkCurrent && check?.errors.length === 0;
+  // Until the product was read after the last edit, nobody knows whether all steps are still done.
+  const isKnown = situation.checkCurrent && job.revision === draft.revision;
+  const canPublish = isComplete && isKnown && check?.errors.length === 0;
   const saying = sayingOf(situation, isComplete);
   return verdict(situation.inDoubt ? doubt(draft) : message ? ending(message, saying) : saying, {
-    canPublish: isComplete && passes,
-    canKeep: targetStores(draft.form).length > 0 && (!isComplete || passes),
+    canPublish,
+    canKeep: targetStores(draft.form).length > 0 && (!isComplete || canPublish),
   });
 }
 
@@ -89,11 +91,14 @@ export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null 
 }
 
 /** How far the stores are with a listing whose tasks were started. */
-function publicationOf(tasks: TaskExecutionStatus[]): Saying {
-  const published = tasks.filter(({ display_status }) => display_status === RUN_PUBLISHED).length;
-  if (published === tasks.length) return ['已发布', 'success', `已在 ${published} 家店铺发布`];
-  const text = `${published}/${tasks.length} 家店铺已发布，其余请在上架任务中查看`;
-  return tasks.some(({ is_live }) => is_live) ? ['上架中', 'info', text] : ['待处理', 'warning', text];
+function publicationOf({ task_keys = [] }: PlannedJob, started: TaskExecutionStatus[]): Saying {
+  const published = started.filter(
+    ({ display_status, manual_state }) =>
+      display_status === RUN_PUBLISHED || manual_state?.status === MARKED_DONE,
+  ).length;
+  if (published === task_keys.length) return ['已发布', 'success', `已在 ${published} 家店铺发布`];
+  const text = `${published}/${task_keys.length} 家店铺已发布，其余请在上架任务中查看`;
+  return started.some(({ is_live }) => is_live) ? ['上架中', 'info', text] : ['待处理', 'warning', text];
 }
 
 function doubt(draft: Draft): Saying {

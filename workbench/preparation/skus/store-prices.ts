@@ -19,9 +19,13 @@ export function withPricedSkus<Form extends DraftForm>(
     const kept = Object.entries(offers).map(([id, offer]) => {
       const { price, ...others } = offer;
       const isOutdated = repriced.has(id) && price === draft.form.store_overrides?.[store]?.[id]?.price;
-      return [id, isOutdated ? others : offer];
+      return [id, isOutdated ? others : offer] as const;
     });
-    return [store, Object.fromEntries(kept)];
+    return [store, withoutEmpty(kept)] as const;
   });
-  return { ...form, skus, store_overrides: Object.fromEntries(stores) };
+  return { ...form, skus, store_overrides: withoutEmpty(stores) };
+}
+
+function withoutEmpty<T extends object>(entries: (readonly [string, T])[]): Record<string, T> {
+  return Object.fromEntries(entries.filter(([, content]) => Object.keys(content).length > 0));
 }
