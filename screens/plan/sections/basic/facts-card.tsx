@@ -90,6 +90,7 @@ export function FactsCard({ product, job, editable }: Props) {
           ))}
         {adding && (
           <NewFact
+            editable={editable}
             add={(field, value) => {
               const fact = { id: crypto.randomUUID(), field, value, source: TYPED };
               change(facts => [...facts, { ...fact, status: 'confirmed' }]);
@@ -185,16 +186,18 @@ function addButton(card: Element | null): HTMLElement | null | undefined {
 }
 
 interface NewProps {
+  editable: boolean;
   add(field: string, value: string): void;
   close(): void;
 }
 
 /** Becomes a fact as soon as it has a name and a content. */
-function NewFact({ add, close }: NewProps) {
+function NewFact({ editable, add, close }: NewProps) {
   const [field, setField] = useState('');
   const [value, setValue] = useState('');
   const finish = () => {
-    if (!field.trim() || !value.trim()) return;
+    // While a model works, what was typed stays here.
+    if (!editable || !field.trim() || !value.trim()) return;
     add(field.trim(), value.trim());
     close();
   };
@@ -205,6 +208,7 @@ function NewFact({ add, close }: NewProps) {
         aria-label="事实名称"
         placeholder="名称，如：容量"
         value={field}
+        disabled={!editable}
         onChange={event => setField(event.target.value)}
         onBlur={finish}
       />
@@ -212,6 +216,7 @@ function NewFact({ add, close }: NewProps) {
         aria-label="事实内容"
         placeholder="内容，如：640毫升"
         value={value}
+        disabled={!editable}
         onChange={event => setValue(event.target.value)}
         onBlur={finish}
         onPressEnter={event => {
