@@ -61,5 +61,11 @@ function Ending({ outcome }: { outcome?: Outcome }) {
   // The product was read again: there is no plan, and a model is never paid twice for the same one.
   if (outcome.kind === 'warning')
     return <p className="intake-open">生成中断了。商品资料都在，可以重新生成。</p>;
-  return <p className={outcome.kind === 'error' ? 'intake-failure' : undefined}>{outcome.text}</p>;
+  if (outcome.kind === 'success') return <p>{outcome.text}</p>;
+  return (
+    <>
+      <p className="intake-failure">{outcome.text}</p>
+      <p>商品资料都在，可以稍后重新生成。</p>
+    </>
+  );
 }
