@@ -41,8 +41,10 @@ export async function refusalOf({ name, size, read }: ChosenImage): Promise<stri
   const extension = /.\.([^.]+)$/.exec(name)?.[1]?.toLowerCase();
   if (!ACCEPTED.split(',').includes(`.${extension}`)) return `“${name}”不能用，请换成 PNG、JPG 或 WebP 图片`;
   if (size > LARGEST_IMAGE) return `“${name}”超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加`;
-  const start = size > 0 ? await read(0, 12).catch(() => '') : '';
-  const format = imageFormat(Uint8Array.from(atob(start), character => character.charCodeAt(0)));
+  const start = await read(0, 12)
+    .then(atob)
+    .catch(() => '');
+  const format = imageFormat(Uint8Array.from(start, character => character.charCodeAt(0)));
   const isImage = format === png || format === jpeg || format === webp;
   return isImage ? '' : `“${name}”不是图片，或者已损坏`;
 }

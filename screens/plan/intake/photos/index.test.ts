@@ -170,6 +170,7 @@ test('the seller can go on without a recognition that never ends, and its late r
 
 test('a file that cannot be used is named with its reason, and the others are taken', async () => {
   const photos = intake();
+  photos.open([{ kind: 'image', name: '坏的.png', data: '？' }]);
   const large = photo('大图.jpg');
   Object.defineProperty(large, 'size', { value: 20 * 1024 * 1024 + 1 });
   await photos.add([
@@ -179,6 +180,7 @@ test('a file that cannot be used is named with its reason, and the others are ta
     large,
     photo('空.png', ''),
   ]);
+  assert.notEqual(photos.state().waitsFor, '正在读取照片');
   await photos.add([photo('再一次.jpg', `${JPEG}a.jpg`)]);
   assert.deepEqual(photos.shown(), ['a.jpg product_front']);
   assert.match(photos.state().refusals.join(), /重复图片：再一次.jpg/);
