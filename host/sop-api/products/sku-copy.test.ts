@@ -86,7 +86,7 @@ test('a draft that was stored with other texts than were sent counts as changed'
 });
 
 test('the listing builder gets the draft of a product with what is known about its texts', async t => {
-  const { copy, builder_id, read, type, texts } = await withTexts(t, ['500ml', '800ml']);
+  const { copy, builder_id, read, texts } = await withTexts(t, ['500ml', '800ml']);
   /** As the page acts on what it shows. */
   async function act(action: BuilderSkuCopyAction, payload: Payload) {
     const { revision, preparation } = await copy('get');

@@ -134,8 +134,9 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     reads.dropOpen();
     const content = contentOf(job);
     const known = stored && contentOf(stored);
-    const base = saved ?? unanswered.findLast(sent => known && !withEdits(content, sent, known)) ?? known;
-    unanswered = unanswered.slice(unanswered.findIndex(sent => sent === base) + 1);
+    const answered = saved ?? unanswered.findLast(sent => known && !withEdits(content, sent, known));
+    if (answered) unanswered = unanswered.slice(unanswered.indexOf(answered) + 1);
+    const base = answered ?? known;
     change({ stored: job, readFailure: '', edited: base && withEdits(content, edited, base) });
   }
 
