@@ -25,7 +25,7 @@ export function handoffFault({ product_plan_id, frozen_version_id, target_platfo
  */
 export function obstacleOf(
   job: PlannedJob,
-  { state: draftState }: Draft,
+  { state: draftState, form }: Draft,
   { frozen_version_id }: PlanHandoff,
 ): Obstacle | null {
   if (draftState !== 'editing') return null;
@@ -39,7 +39,9 @@ export function obstacleOf(
     return { way: 'plan', text: '商品方案与上架资料绑定不一致，已拒绝开始上架' };
   if (state !== '已采用方案') return { way: 'plan', text: '商品有新的方案还没有采用，请先在商品方案里采用' };
   if (handoff?.ready) return null;
-  return { way: 'plan', text: handoff?.reason || '商品方案尚未准备好上架' };
+  const isChanged = differencesOf(job, form).length > 0;
+  const reason = isChanged ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案' : handoff?.reason;
+  return { way: 'plan', text: reason || '商品方案尚未准备好上架' };
 }
 
 /** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
@@ -48,6 +50,8 @@ export interface Difference {
   adopted?: string;
   draft?: string;
 }
+
+export const TITLE = '商品标题';
 
 /** The texts that were changed in the draft since the plan was adopted. */
 export function differencesOf(
@@ -65,7 +69,7 @@ export function differencesOf(
     shown: textOf(own.get(id)),
   }));
   return [
-    ...(title === planned ? [] : [{ name: '商品标题', adopted: planned, draft: title }]),
+    ...(title === planned ? [] : [{ name: TITLE, adopted: planned, draft: title }]),
     ...rows
       .filter(({ adopted, draft, shown }) => adopted !== draft && adopted !== shown)
       .map(({ shown: _, ...difference }) => difference),

@@ -3,7 +3,8 @@ import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
-import { type Difference, withAdoptedTexts } from './adopted-plan.ts';
+import { type Difference, TITLE, withAdoptedTexts } from './adopted-plan.ts';
+import { hasOwnImages, imageOrder } from './steps.ts';
 
 interface Props {
   differences: Difference[];
@@ -16,6 +17,7 @@ interface Props {
 /** The adopted plan says one thing and the draft another. The seller decides which of them counts. */
 export function ChangedTexts({ differences, job, editable, apply, navigate }: Props) {
   const canTakeBack = differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined);
+  const isAboutSkus = differences.some(({ name }) => name !== TITLE);
   return (
     <Card
       title="方案和草稿不一致"
@@ -33,6 +35,9 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
         </>
       }
     >
+      {isAboutSkus && imageOrder(job) && !hasOwnImages(job) && (
+        <p>图片是按原来的SKU安排的。重新采用后，全部图片要重新制作。</p>
+      )}
       <table className="listing-table">
         <thead>
           <tr>

@@ -14,7 +14,7 @@ import { differencesOf, obstacleOf } from './adopted-plan.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
 import { OffersCard } from './offers-card.tsx';
-import { hasOwnImages, listingSteps, reviewStep } from './steps.ts';
+import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { TargetCard } from './target-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
@@ -87,14 +87,18 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           {...{ job, draft, state, verdict, actions, navigate, handoff }}
           // With differences, the card below leads to the plan.
           obstacle={differences.length > 0 ? null : obstacle}
-          checkAgain={checkFailure ? checkAgain : undefined}
+          // Until the other steps are done, these lead on.
+          checkAgain={checkFailure && steps.every(isDone) ? checkAgain : undefined}
         />
         <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {differences.length > 0 && (
           <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
         )}
         {!isLocked && !obstacle && (
-          <StepsCard {...{ state, actions, navigate }} steps={[...steps, reviewStep(state, hints)]} />
+          <StepsCard
+            {...{ state, actions, navigate }}
+            steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints)]}
+          />
         )}
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
           <TargetCard {...{ state, draft, editor, handoff, navigate }} />

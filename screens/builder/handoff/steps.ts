@@ -1,4 +1,4 @@
-import type { Draft } from '../../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import type { PlanPage } from '../../../contract/pages.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
@@ -59,7 +59,11 @@ interface Product {
   hints: CheckIssue[];
 }
 
-type Review = Pick<EditorState, 'check' | 'checkCurrent'>;
+interface Review extends Pick<EditorState, 'check' | 'checkCurrent'> {
+  draft: Draft;
+  /** Why the last automatic check has failed. */
+  checkFailure: string;
+}
 type Found = Product & { issues: ReadinessIssue[] };
 
 export function listingSteps(product: Product): ListingStep[] {
@@ -115,6 +119,10 @@ function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   if (missing.length === 0) missing.push(...others.map(issue => hintOf(issue, draft)));
   if (missing.length === 0) return { ...step, state: 'done', text: '已填写' };
   return { ...step, state: 'open', text: namesOf(missing), hints: missing };
+}
+
+export function isDone({ state }: ListingStep): boolean {
+  return state === 'done';
 }
 
 function isFault({ kind }: CheckIssue): boolean {
@@ -212,7 +220,8 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
   return { ...step, state: 'open', text, ways: ['prepare'] };
 }
 
-function imageOrder({ preparation }: PlannedJob): ProductionRequest | undefined {
+/** The order for the images of the adopted plan. */
+export function imageOrder({ preparation }: PlannedJob): ProductionRequest | undefined {
   const { operation_plan: plan, requests = {} } = preparation;
   return requests[plan?.image_request_id ?? ''];
 }
@@ -241,9 +250,15 @@ function orderProgress(
 }
 
 /** What the automatic check has found beside the fields. Other steps name those. */
-export function reviewStep({ check, checkCurrent }: Review, hints: CheckIssue[]): ListingStep {
+export function reviewStep(
+  { draft, check, checkCurrent, checkFailure }: Review,
+  hints: CheckIssue[],
+): ListingStep {
   const step = { key: 'review', name: '资料审核' } as const;
-  if (!check || !checkCurrent) return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
+  if (targetStores(draft.form).length === 0)
+    return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
+  if (checkFailure) return { ...step, state: 'open', text: checkFailure };
+  if (!check || !checkCurrent) return { ...step, state: 'working', text: '正在按所选店铺审核…' };
   const faults = hints.filter(isFault);
   const others = faults.filter(({ target }) => target === 'formal');
   const warnings = everyWarning(check);

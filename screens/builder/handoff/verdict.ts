@@ -5,7 +5,7 @@ import type { Tone } from '../../kit/tones.tsx';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { type BuilderStatusMessage, type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
 import type { Obstacle } from './adopted-plan.ts';
-import type { ListingStep } from './steps.ts';
+import { isDone, type ListingStep } from './steps.ts';
 
 /** What the page says first about the listing, and which of its two final buttons can be used. */
 export interface Verdict {
@@ -43,7 +43,7 @@ export function verdictOf(situation: Situation): Verdict {
   if (begun) return verdict(begun, { canKeep: draft.state === 'syncing', canPublish: true });
   const { obstacle, steps, check } = situation;
   if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
-  const isComplete = steps.every(({ state }) => state === 'done');
+  const isComplete = steps.every(isDone);
   // Until the product was read after the last edit, nobody knows whether all steps are still done.
   const isKnown = situation.checkCurrent && job.revision === draft.revision;
   const canPublish = isComplete && isKnown && check?.errors.length === 0;
@@ -110,7 +110,7 @@ function sayingOf(
   { job, draft, steps, check, checkCurrent, checkFailure }: Situation,
   isComplete: boolean,
 ): Saying {
-  const open = steps.filter(({ state }) => state !== 'done');
+  const open = steps.filter(step => !isDone(step));
   if (open.length === 1 && open[0]?.key === 'images')
     return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
   if (!isComplete)
