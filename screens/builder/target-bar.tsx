@@ -10,6 +10,7 @@ import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { inStores } from './store-offers.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
 
@@ -144,7 +145,7 @@ function Target({ draft, editor, editable, ...stores }: Props & { draft: Draft }
         {...stores}
         chosen={targetStores(draft.form)}
         editable={editable}
-        choose={ids => editor.editBuilderForm({ store_ids: ids, store_id: ids[0] ?? '' })}
+        choose={ids => editor.editBuilderForm(inStores(ids))}
         readStores={editor.readStores}
       />
       <label htmlFor="builder-date">发布时间（日期）</label>

@@ -7,9 +7,9 @@ import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { AttributePanel, CategoryPathSelects } from '../attributes/index.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
 import { SkuTableEditor } from '../sku-table/index.ts';
+import { ownOffers } from '../store-offers.ts';
 import { UndoButton } from '../undo-button.tsx';
 import { hasOwnImages } from './steps.ts';
-import { ownOffers } from './store-offers.ts';
 import { StorePrices } from './store-prices.tsx';
 
 interface Props {

@@ -4,7 +4,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import type { DraftEditor } from '../draft-editor/index.ts';
 import { TextCell } from '../sku-table/text-cell.tsx';
 import { typedStock } from '../sku-table/typed-counts.ts';
-import { withStoreOffer } from './store-offers.ts';
+import { withStoreOffer } from '../store-offers.ts';
 
 interface Props {
   /** The store's id. */
@@ -21,52 +21,60 @@ export function StorePrices({ store, name, draft, editable, editor }: Props) {
   return (
     <>
       <p className="hint">只填和“全部店铺”不同的价格或库存；清空后恢复默认值。</p>
-      <table className="listing-table store-prices" aria-label={`${name}的价格与库存`}>
-        <thead>
-          <tr>
-            <th>规格</th>
-            <th className="store-price">价格（元）</th>
-            <th className="store-price">库存</th>
-            <th>状态</th>
-          </tr>
-        </thead>
-        <tbody>
-          {skus.map((sku, index) => {
-            const own = store_overrides?.[store]?.[sku.id];
-            const field = { sku: sku.id, number: index + 1, disabled: !editable };
-            const set = (change: NonNullable<typeof own>) =>
-              editor.editBuilderForm(withStoreOffer(store, sku.id, change));
-            return (
-              <tr key={sku.id} data-sku-id={sku.id}>
-                <td>{skuLabel(sku)}</td>
-                <td>
-                  <TextCell
-                    {...field}
-                    column="店铺价格"
-                    inputMode="decimal"
-                    placeholder={sku.price === null ? '默认' : amountText(sku.price)}
-                    value={own?.price?.toFixed(2) ?? ''}
-                    send={text => set({ price: text.trim() ? typedPrice(text) : undefined })}
-                  />
-                </td>
-                <td>
-                  <TextCell
-                    {...field}
-                    column="店铺库存"
-                    inputMode="numeric"
-                    placeholder={String(sku.stock)}
-                    value={String(own?.stock ?? '')}
-                    send={text => set({ stock: text.trim() ? typedStock(text) : undefined })}
-                  />
-                </td>
-                <td>
-                  <StatusTag kind={own ? 'info' : 'neutral'}>{own ? '单独设置' : '默认值'}</StatusTag>
-                </td>
-              </tr>
-            );
-          })}
-        </tbody>
-      </table>
+      <div className="sku-scroll store-scroll">
+        <table className="listing-table store-prices" aria-label={`${name}的价格与库存`}>
+          <thead>
+            <tr>
+              {/* While the seller scrolls, only the head says which store's prices these are. */}
+              <th>{name}</th>
+              <th className="store-price">价格（元）</th>
+              <th className="store-price">库存</th>
+              <th>状态</th>
+            </tr>
+          </thead>
+          <tbody>
+            {skus.map((sku, index) => {
+              const own = store_overrides?.[store]?.[sku.id];
+              const field = {
+                sku: sku.id,
+                number: index + 1,
+                disabled: !editable,
+                insteadOfCells: '请逐个粘贴',
+              };
+              const set = (change: NonNullable<typeof own>) =>
+                editor.editBuilderForm(withStoreOffer(store, sku.id, change));
+              return (
+                <tr key={sku.id} data-sku-id={sku.id}>
+                  <td>{skuLabel(sku)}</td>
+                  <td>
+                    <TextCell
+                      {...field}
+                      column="店铺价格"
+                      inputMode="decimal"
+                      placeholder={sku.price === null ? '默认' : amountText(sku.price)}
+                      value={own?.price?.toFixed(2) ?? ''}
+                      send={text => set({ price: text.trim() ? typedPrice(text) : undefined })}
+                    />
+                  </td>
+                  <td>
+                    <TextCell
+                      {...field}
+                      column="店铺库存"
+                      inputMode="numeric"
+                      placeholder={String(sku.stock)}
+                      value={String(own?.stock ?? '')}
+                      send={text => set({ stock: text.trim() ? typedStock(text) : undefined })}
+                    />
+                  </td>
+                  <td>
+                    <StatusTag kind={own ? 'info' : 'neutral'}>{own ? '单独设置' : '默认值'}</StatusTag>
+                  </td>
+                </tr>
+              );
+            })}
+          </tbody>
+        </table>
+      </div>
     </>
   );
 }

@@ -7,8 +7,8 @@ import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import { SetupRequiredAlert } from '../../kit/setup-required-alert.tsx';
 import type { DraftEditor, EditorState } from '../draft-editor/index.ts';
+import { inStores } from '../store-offers.ts';
 import { StoresField } from '../stores-field.tsx';
-import { inStores } from './store-offers.ts';
 
 interface Props {
   state: EditorState;

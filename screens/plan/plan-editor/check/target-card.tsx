@@ -2,6 +2,7 @@ import { Select } from 'antd';
 import { targetStores } from '../../../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
+import { inStores } from '../../../builder/store-offers.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { DateField } from '../../../kit/date-field.tsx';
@@ -47,7 +48,7 @@ export function TargetCard({ editor }: { editor: Editor }) {
               disabled: !storeEnabled(store),
             }))}
             value={chosen.length === 1 ? chosen[0] : undefined}
-            onChange={id => product.editForm({ store_id: id, store_ids: [id] })}
+            onChange={id => product.editForm(inStores([id]))}
           />
         </div>
         <div>

@@ -1,5 +1,5 @@
-import type { DraftForm } from '../../../contract/drafts.ts';
-import type { FormPatch } from '../draft-editor/index.ts';
+import type { DraftForm } from '../../contract/drafts.ts';
+import type { FormPatch } from './draft-editor/index.ts';
 
 type Offers = NonNullable<DraftForm['store_overrides']>;
 type Offer = Offers[string][string];
@@ -9,7 +9,7 @@ export function inStores(ids: string[]): FormPatch {
   return ({ store_overrides = {} }) => ({
     store_ids: ids,
     store_id: ids[0] ?? '',
-    store_overrides: filled(Object.fromEntries(ids.map(id => [id, store_overrides[id]]))),
+    store_overrides: filled(Object.fromEntries(ids.map(id => [id, store_overrides[id]]))) ?? {},
   });
 }
 
@@ -18,7 +18,7 @@ export function withStoreOffer(store: string, sku: string, change: Partial<Offer
   return ({ store_overrides = {} }) => {
     const offer = filled({ ...store_overrides[store]?.[sku], ...change });
     const offers = filled({ ...store_overrides[store], [sku]: offer });
-    return { store_overrides: filled({ ...store_overrides, [store]: offers }) };
+    return { store_overrides: filled({ ...store_overrides, [store]: offers }) ?? {} };
   };
 }
 

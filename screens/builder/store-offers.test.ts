@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftForm } from '../../../contract/drafts.ts';
-import { type FormPatch, patchedForm } from '../draft-editor/index.ts';
+import type { DraftForm } from '../../contract/drafts.ts';
+import { type FormPatch, patchedForm } from './draft-editor/index.ts';
 import { inStores, withStoreOffer } from './store-offers.ts';
 
 test('a store has its own prices only as long as the seller wants them', () => {
@@ -18,5 +18,5 @@ test('a store has its own prices only as long as the seller wants them', () => {
   assert.deepEqual(offers(inStores(['s2', 's1'])), { s1: both.s1 });
   assert.equal(form.store_id, 's2');
   assert.deepEqual(offers(withStoreOffer('s1', 'k', { price: undefined })), { s1: { k: { stock: 0 } } });
-  assert.equal(offers(withStoreOffer('s1', 'k', { stock: undefined })), undefined);
+  assert.deepEqual(offers(withStoreOffer('s1', 'k', { stock: undefined })), {});
 });
