@@ -250,17 +250,22 @@ test('in the plan editor, each step names the next one, until the publish tasks 
     await (await page.locator(`${editor} ${field}:not([disabled])`).waitHandle()).press('Enter');
     const list = '.ant-select-dropdown:not(.ant-select-dropdown-hidden)';
     await page.locator(`${list} .ant-select-item[title="${option}"]`).click();
+    await page.keyboard.press('Escape');
     await page.waitForSelector(list, { hidden: true });
   };
+  const press = (label: string) =>
+    page.locator(`${editor} [data-action-label="${label}"]:not([disabled])`).click();
+  await press('更改上架方式');
+  await page.locator('::-p-text(采用后自动建好任务)').click();
+  await press('保存设置');
   await step('选择店铺');
-  await choose('#plan-editor-store', 'ST01 · 暖屿家居旗舰店');
+  await choose('#builder-stores', 'ST01 · 暖屿家居旗舰店');
   await fill('#plan-editor-date', localDay(new Date()));
   await page.keyboard.press('Enter');
-  for (const label of ['读取规则', '设置发布', '保存设置', '检查方案', '更新规格']) await step(label);
+  for (const label of ['读取规则', '检查方案', '更新规格']) await step(label);
   await choose('.spec-list > :first-child input', '规格');
   await choose('.spec-list > :last-child input', '数量');
-  await page.locator(`${editor} [data-action-label="更新SKU规格方案"]:not([disabled])`).click();
-  for (const label of ['核实店铺', '检查方案', '采用并建任务', '去上架']) await step(label);
+  for (const label of ['更新规格', '核实店铺', '检查方案', '采用并建任务', '去上架']) await step(label);
   await says('待上架商品');
   assert.deepEqual(await progress(id), ['committed', 'synced']);
 });

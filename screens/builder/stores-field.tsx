@@ -2,14 +2,14 @@ import { Select } from 'antd';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import type { EditorState } from './draft-editor/index.ts';
 import './target-bar.css';
 
 interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingStores' | 'editable'> {
   /** The ids of the stores in which the draft will be listed. */
   chosen: string[];
   choose(ids: string[]): void;
-  readStores: DraftEditor['readStores'];
+  readStores(): unknown;
 }
 
 /** The target stores of a draft. Its label has the id "builder-stores". */
@@ -22,10 +22,8 @@ export function StoresField(props: Props) {
       className="target-bar-stores"
       aria-label="任务店铺"
       mode="multiple"
-      // The names of the chosen stores are known only when the list has been read.
-      maxTagCount={stores ? 'responsive' : 0}
-      maxTagPlaceholder={hidden => (stores ? `+${hidden.length}` : `已选 ${hidden.length} 家店铺`)}
-      placeholder="选择要上架的店铺"
+      maxTagCount="responsive"
+      placeholder={chosen.length > 0 ? `已选 ${chosen.length} 家店铺` : '选择要上架的店铺'}
       notFoundContent={noStores(stores, storesFailure)}
       loading={readingStores}
       disabled={!editable}
@@ -36,7 +34,8 @@ export function StoresField(props: Props) {
         // A chosen store that was disabled later can still be removed.
         disabled: !storeEnabled(store) && !chosen.includes(store.record_id),
       }))}
-      value={chosen}
+      // The names of the chosen stores are known only when the list has been read.
+      value={stores ? chosen : []}
       onChange={choose}
       // Otherwise Tab would first choose or drop the store that is marked in the open list.
       onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}

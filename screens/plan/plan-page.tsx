@@ -1,35 +1,38 @@
 import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { guardWindow } from '../kit/window-guard.ts';
+import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
-import { untilLeft } from './open-product/until-left.ts';
 import { OutcomeLine } from './outcome-line.tsx';
+import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
+import { PlanEditorDrawer } from './plan-editor/index.tsx';
+import { StepButtons } from './plan-editor/step-buttons.tsx';
 import { nextSection, planSections } from './plan-sections.ts';
-import { hasPlan, PLAN_PLACE, planStep } from './plan-steps.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
 import { ImagesSection } from './sections/images.tsx';
+import type { SectionProps } from './sections/section.ts';
 import { openProductPlanDialog } from './shared.ts';
 import { WorkLine } from './work-line.tsx';
 
 const POLL_MS = 5000;
 
-const SECTIONS = {
+const SECTIONS: Record<PlanPage, (shown: SectionProps & { editor: Editor }) => ReactNode> = {
   'plan-basic': BasicSection,
   'plan-copy': CopySection,
   'plan-images': ImagesSection,
   'plan-check': CheckSection,
-} satisfies Record<PlanPage, unknown>;
+};
 
 interface Props {
   product: OpenProduct;
@@ -44,6 +47,8 @@ interface Props {
 export function ProductPlanPage({ product, section, picker, navigate, leaveGuard }: Props) {
   const state = useProduct(product);
   const { job, readFailure } = state;
+  const [place, go] = useState<Place>();
+  const editor = useEditor({ product, place, go, navigate });
 
   useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
   useEffect(() => guardWindow(openedProducts), []);
@@ -63,7 +68,7 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
           <ActionButton uiRole="add" icon={<PlusOutlined />} onClick={() => openProductPlanDialog()}>
             录入新商品资料
           </ActionButton>
-          {job && <MainStep {...{ product, state, job, section, navigate }} />}
+          {editor && <MainStep editor={editor} section={section} />}
         </div>
         {/* In the same place, so that the button that begins the work doesn't move. */}
         {state.work ? (
@@ -73,8 +78,8 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
         )}
         <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
       </section>
-      {job ? (
-        <Section product={product} navigate={navigate} />
+      {editor ? (
+        <Section product={product} editor={editor} navigate={navigate} />
       ) : (
         <section className="panel appears-late">
           {readFailure ? (
@@ -88,26 +93,22 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
         <FailedNotice title="商品资料暂时没有更新" reason={readFailure} retry={product.read} />
       )}
       <UnsavedNotice product={product} {...state} />
+      <PlanEditorDrawer {...{ product, place, go, navigate }} />
     </div>
   );
 }
 
-interface StepProps extends Pick<Props, 'product' | 'section' | 'navigate'> {
-  state: ProductState;
-  job: PlannedJob;
-}
-
 /** The one button that brings the product nearer to the stores. */
-function MainStep({ product, state: { unsaved, work }, job, section, navigate }: StepProps) {
-  const step = planStep(job, unsaved);
+function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
+  const { job, navigate } = editor;
   // Typed texts outlast a change of section, so they don't keep the seller here.
   const next = nextSection(planSections(job), section);
-  const button = { type: 'primary', uiRole: 'primary' } as const;
-  return (
-    <div className="controls-end">
-      {hasPlan(job) && next ? (
+  if (hasPlan(job) && next)
+    return (
+      <div className="controls-end">
         <ActionButton
-          {...button}
+          type="primary"
+          uiRole="primary"
           icon={<ArrowRightOutlined />}
           disabled={Boolean(next.blocked)}
           disabledReason={next.blocked}
@@ -115,16 +116,11 @@ function MainStep({ product, state: { unsaved, work }, job, section, navigate }:
         >
           下一步：{next.label}
         </ActionButton>
-      ) : (
-        <RunButton
-          {...button}
-          disabled={work !== null}
-          disabledReason="正在处理，请稍候"
-          run={() => untilLeft(product, () => step.take(product, navigate))}
-        >
-          {step.label}
-        </RunButton>
-      )}
+      </div>
+    );
+  return (
+    <div className="controls-end">
+      <StepButtons editor={editor} isAlone />
     </div>
   );
 }

@@ -3,10 +3,15 @@ import { storeLabel } from '../../contract/stores.ts';
 import { cachedCommandResult, cachedInvoke } from '../kit/cache.ts';
 import { useAnswer } from '../kit/use-answer.ts';
 
+/** The seller's stores. */
+export function useStores() {
+  const { content, ...reads } = useAnswer('stores', () => cachedInvoke('stores.list'));
+  return { stores: content ?? cachedCommandResult('stores.list'), ...reads };
+}
+
 /** Names the stores of a listing, which knows only the ids of their records. */
 export function useStoreNames(): (id: string) => string {
-  const { content, failure } = useAnswer('stores', () => cachedInvoke('stores.list'));
-  const stores = content ?? cachedCommandResult('stores.list');
+  const { stores, failure } = useStores();
   return useMemo(() => {
     const names = new Map(stores?.map(store => [store.record_id, storeLabel(store)]));
     const unknown = failure ? '店铺名称没有读取成功' : '正在读取店铺名称…';

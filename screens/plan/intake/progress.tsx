@@ -1,8 +1,8 @@
 import { CheckCircleFilled, ClockCircleOutlined, LoadingOutlined } from '@ant-design/icons';
 import { Duration } from '../../kit/duration.tsx';
+import { PLAN_PLACE } from '../generate-plan.ts';
 import type { LongWork, OpenProduct, Outcome } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
-import { PLAN_PLACE } from '../plan-steps.ts';
 
 /** The product exists. Shows what it has, and how its plan comes along. */
 export function Progress({ product, isBusy }: { product: OpenProduct; isBusy: boolean }) {

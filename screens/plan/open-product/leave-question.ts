@@ -3,12 +3,12 @@ import { TEXT_NAMES } from '../sections/copy/listing-text.ts';
 import type { Facts, UnsavedInput } from './state.ts';
 
 /** What the seller has typed or chosen, as its place on the page is called. */
-const NAMES: Record<keyof UnsavedInput, string> = {
+export const INPUT_NAMES: Record<keyof UnsavedInput, string> = {
   ...TEXT_NAMES,
   attributes: '商品属性',
   instruction: '生成要求',
   final_title: '最终标题',
-  execution_policy: '图片与发布设置',
+  execution_policy: '上架与图片设置',
   rule_hits: '违禁词确认',
   sale_contents: '销售内容',
   spec_names: '规格名称',
@@ -23,7 +23,7 @@ export function leaveQuestion({
   edited,
   unsaved,
 }: Pick<Facts, 'stored' | 'edited' | 'unsaved'>): Question {
-  const names = Object.keys(unsaved).map(key => NAMES[key as keyof UnsavedInput]);
+  const names = Object.keys(unsaved).map(key => INPUT_NAMES[key as keyof UnsavedInput]);
   if (edited) names.unshift('刚才的修改');
   const product = stored?.preparation.name || '这个商品';
   return {

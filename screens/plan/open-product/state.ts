@@ -6,8 +6,8 @@ import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
-import type { DetailWish } from '../plan-editor/image-recipes/detail-images.ts';
-import type { T1Form } from '../plan-editor/image-recipes/t1-form.ts';
+import type { DetailWish } from '../plan-editor/images/detail-images.ts';
+import type { T1Form } from '../plan-editor/images/t1-form.ts';
 import { type Content, contentOf } from './content.ts';
 
 /** A product's job as the plan's pages show it. The two revisions belong to its draft and to its preparation. */

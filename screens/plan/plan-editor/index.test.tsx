@@ -1,15 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ConfigProvider } from 'antd';
-import { act } from 'react';
+import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { openProduct } from '../open-product/open-products.ts';
+import type { Place } from './editor.ts';
 import { PlanEditorDrawer } from './index.tsx';
 
 const policy = {
+  auto_task_generation: false,
   ai_image_generation: false,
   publish_mode: 'manual_review',
   retry_policy: { max_attempts: 1 },
 };
+
+function Editor() {
+  const [place, go] = useState<Place | undefined>({ part: 'publishing' });
+  return <PlanEditorDrawer product={openProduct('p')} place={place} go={go} navigate={async () => true} />;
+}
 
 test('the seller decides where images come from, also while no channel can make them', async () => {
   const sent: { execution_policy?: object }[] = [];
@@ -34,22 +42,21 @@ test('the seller decides where images come from, also while no channel can make 
     assert.ok(found, text);
     await act(async () => found.click());
   };
-  const main = () => document.querySelector('[data-page-primary=true]')?.textContent;
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <PlanEditorDrawer id="p" open close={() => {}} navigate={async () => true} />
+        <Editor />
       </ConfigProvider>,
     ),
   );
 
-  await click('图片与发布');
+  const canSave = () => !document.querySelector('[data-action-label=保存设置]')?.matches(':disabled');
+  await click('采用后自动建好任务');
   assert.match(document.body.textContent, /还没有可用的图片渠道/);
-  await click('交给制图方');
-  assert.equal(main(), '保存设置');
-  await click('用自己的图片');
+  assert.ok(canSave());
+  await click('到上架页核对后发布');
   // It is what was saved, so there is nothing to save.
-  assert.notEqual(main(), '保存设置');
+  assert.equal(canSave(), false);
   await click('交给制图方');
   await click('保存设置');
   const { ai_image_generation: _, ...others } = policy;

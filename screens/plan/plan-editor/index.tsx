@@ -1,51 +1,71 @@
 import { Drawer } from 'antd';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
-import type { Navigate } from '../../kit/navigate.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
+import { startPolling } from '../../kit/polling.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { openProduct, useProduct } from '../open-product/open-products.ts';
+import { PLAN_PLACE } from '../generate-plan.ts';
+import { useProduct } from '../open-product/open-products.ts';
+import { OutcomeLine } from '../outcome-line.tsx';
 import { productName } from '../product-picker.tsx';
+import { WorkLine } from '../work-line.tsx';
 import { CheckPart } from './check/index.tsx';
 import { ContentsPart } from './contents/index.tsx';
-import type { Editor, EditorPart } from './editor.ts';
+import { type Editor, type EditorPart, type Opened, type Place, useEditor, whyClosed } from './editor.ts';
 import { ImagesPart } from './images/index.tsx';
-import { NextSteps, Outcomes } from './next-steps.tsx';
 import { partStates } from './part-states.ts';
 import type { PlanFacts } from './plan-facts.ts';
-import { PublishingPart } from './publishing/index.tsx';
-import { whyClosed } from './shown-plan.ts';
-import { SkuSpecificationPlan } from './sku-plan/index.tsx';
-import { StoreVisualStyleCard } from './store-style/index.tsx';
-import { useEditor } from './use-editor.ts';
+import { PublishingPart } from './publishing.tsx';
+import { SkuPart } from './sku/index.tsx';
+import { StepButtons } from './step-buttons.tsx';
+import { StylePart } from './style/index.tsx';
 import './plan-editor.css';
 
-interface Props {
-  /** Of the product's job. */
-  id: string;
-  open: boolean;
-  close(): void;
-  navigate: Navigate;
-}
+const POLL_MS = 5000;
+const TITLE = '方案设置';
 
-/** Everything that can be decided about a product's plan. It reads the product itself, so any page can open it. */
-export function PlanEditorDrawer({ id, open, close, navigate }: Props) {
-  const product = openProduct(id);
+const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor }) => ReactNode }> = {
+  contents: { label: '方案内容', Part: ContentsPart },
+  images: { label: '图片规划', Part: ImagesPart },
+  sku: { label: 'SKU规格', Part: SkuPart },
+  style: { label: '店铺视觉', Part: StylePart },
+  publishing: { label: '上架与图片', Part: PublishingPart },
+  check: { label: '检查与采用', Part: CheckPart },
+};
+
+/** Everything that can be decided about a product's plan. Any page can open it: it reads the product itself. */
+export function PlanEditorDrawer(opened: Opened) {
+  const { product, place, go } = opened;
   const { readFailure } = useProduct(product);
-  const editor = useEditor({ product, open, close, navigate });
+  const editor = useEditor(opened);
+  const isOpen = place !== undefined;
+  // What was shown last stays on screen while the drawer closes.
+  const [shown, show] = useState<Place>({ part: 'check' });
+  if (place && place !== shown) show(place);
+  useEffect(
+    () => (isOpen ? startPolling({ everyMs: () => POLL_MS, read: product.read }) : undefined),
+    [isOpen, product],
+  );
   return (
     <Drawer
       className="plan-editor-drawer"
-      title={editor ? <Title editor={editor} /> : '方案设置'}
-      extra={editor && <NextSteps editor={editor} />}
-      open={open}
-      onClose={close}
+      title={editor ? <Title editor={editor} /> : TITLE}
+      // What is open, and the step that settles it, stay in sight while the seller scrolls.
+      extra={
+        editor && (
+          <div className="controls">
+            <StepButtons editor={editor} />
+          </div>
+        )
+      }
+      open={isOpen}
+      onClose={() => go()}
       size="min(1100px, 94vw)"
       destroyOnHidden
     >
       {editor && (
         <ClosedReasonContext value={whyClosed(editor.state)}>
-          <Content editor={editor} />
+          <Content editor={editor} place={shown} />
         </ClosedReasonContext>
       )}
       {!editor && readFailure && (
@@ -72,27 +92,21 @@ function PlanState({ record, isAdopted, isOtherStrategy }: PlanFacts) {
   return <StatusTag kind={isAdopted ? 'success' : 'warning'}>{state}</StatusTag>;
 }
 
-const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor }) => ReactNode }> = {
-  contents: { label: '方案内容', Part: ContentsPart },
-  images: { label: '图片规划', Part: ImagesPart },
-  sku: { label: 'SKU规格', Part: ({ editor }) => <SkuSpecificationPlan product={editor.product} /> },
-  style: { label: '店铺视觉', Part: ({ editor }) => <StoreVisualStyleCard product={editor.product} /> },
-  publishing: { label: '图片与发布', Part: PublishingPart },
-  check: { label: '检查与采用', Part: CheckPart },
-};
-
-function Content({ editor }: { editor: Editor }) {
-  const { part, open } = editor;
+function Content({ editor, place }: { editor: Editor; place: Place }) {
+  const { part } = place;
   const { Part } = PARTS[part];
+  useEffect(() => {
+    if (place.field) focusField(place.field);
+  }, [place]);
   return (
     <div className="plan-editor">
-      <nav aria-label="方案设置">
+      <nav aria-label={TITLE}>
         {partStates(editor).map(({ part: listed, text, kind }) => (
           <button
             key={listed}
             type="button"
             aria-current={listed === part ? 'page' : undefined}
-            onClick={() => open(listed)}
+            onClick={() => editor.open(listed)}
           >
             {PARTS[listed].label}
             <StatusTag kind={kind}>{text}</StatusTag>
@@ -103,7 +117,26 @@ function Content({ editor }: { editor: Editor }) {
       <div key={part} className="plan-editor-part page">
         <Part editor={editor} />
       </div>
-      <Outcomes editor={editor} />
+      <LastStep editor={editor} />
     </div>
+  );
+}
+
+/** Of several, it is the first that the seller can use. */
+function focusField(id: string): void {
+  const field = document.getElementById(id);
+  const first = field?.querySelector<HTMLElement>('button:not(:disabled)');
+  (first ?? field)?.focus();
+}
+
+/** What runs now, or how the last step has ended. It is below the content, so that nothing moves when it appears. */
+function LastStep({ editor: { product, state } }: { editor: Editor }) {
+  const { work, outcomes } = state;
+  const outcome = outcomes[PLAN_PLACE];
+  if (!work && !outcome) return null;
+  return (
+    <footer className="plan-editor-outcomes">
+      {work ? <WorkLine product={product} work={work} /> : <OutcomeLine outcome={outcome} />}
+    </footer>
   );
 }

@@ -68,7 +68,7 @@ const TASKS: Record<TaskHandoff['status'], (handoff: TaskHandoff) => Step> = {
 };
 
 /** How far the listing of an adopted plan is. */
-export function listingSteps(job: PlannedJob): ListingStep[] {
+export function listingProgress(job: PlannedJob): ListingStep[] {
   const { operation_plan: plan = {} } = job.preparation;
   const { builder_handoff: record, task_handoff: tasks } = plan;
   const creates = plan.adopted?.execution_policy?.auto_task_generation === true;

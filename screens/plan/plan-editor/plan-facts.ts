@@ -1,28 +1,32 @@
 import type { BlockingItem, ReadinessPreview } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../contract/rule-hits.ts';
-import { same } from '../../kit/record-parts.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
-import { shownPlan } from './shown-plan.ts';
 
-const DEFAULT_POLICY: ExecutionPolicy = {
-  ai_image_generation: true,
+/** As long as the seller decides nothing else, they go on with the adopted plan in the listing builder. */
+export const DEFAULT_POLICY: ExecutionPolicy = {
   image_types: ['main', 'detail', 'sku'],
-  auto_task_generation: true,
+  auto_task_generation: false,
   publish_mode: 'manual_review',
   retry_policy: { max_attempts: 2 },
   inventory_policy: { mode: 'frozen' },
   exception_policy: { mode: 'pause_for_review' },
 };
 
-/** What the plan editor shows of a product, and what its buttons rest on. */
-export interface PlanFacts {
-  record: ProductPlanRecord;
-  /** The plan that the seller looks at. Undefined when there is none, or when it follows the reference otherwise. */
+/** The plan that the seller looks at. */
+export interface ShownPlan {
+  /** Undefined when there is none, or when it was made for another way to follow the reference product. */
   plan?: ProductPlan;
+  /** The listing follows it. Only another plan can change that. */
+  isAdopted: boolean;
+  isUnderReview: boolean;
+}
+
+/** What the plan editor shows of a product, and what its buttons rest on. */
+export interface PlanFacts extends ShownPlan {
+  record: ProductPlanRecord;
   /** There is a plan, but it was made for another way to follow the reference product. */
   isOtherStrategy: boolean;
-  isAdopted: boolean;
   /** As the seller has edited it. */
   policy: ExecutionPolicy;
   isPolicyChanged: boolean;
@@ -36,21 +40,26 @@ export interface PlanFacts {
   openHits: RuleHit[];
   /** As the seller has typed it. */
   title: string;
-  isTitleChanged: boolean;
 }
 
-type Shown = Pick<ProductState, 'unsaved'> & { job: PlannedJob };
+export function shownPlan({ preparation }: Pick<PlannedJob, 'preparation'>): ShownPlan {
+  const { operation_plan: record = {}, product_reference, reference_strategy = 'optimized' } = preparation;
+  const isAdopted = record.state === '已采用方案';
+  const isWanted = !product_reference || (record.reference_strategy ?? 'optimized') === reference_strategy;
+  if (!record.proposed || !isWanted) return { isAdopted, isUnderReview: false };
+  // Once it is adopted, only its texts are among the proposals.
+  const plan = isAdopted ? { ...record.proposed, ...record.adopted } : record.proposed;
+  return { plan, isAdopted, isUnderReview: record.state === '待审核方案' };
+}
 
-/** `hasChannel` says whether images can be made here. */
-export function planFacts({ job, unsaved }: Shown, hasChannel: boolean): PlanFacts {
+export function planFacts({ job, unsaved }: Pick<ProductState, 'unsaved'> & { job: PlannedJob }): PlanFacts {
   const { preparation, revision } = job;
   const record = preparation.operation_plan ?? {};
-  const { plan, isAdopted } = shownPlan(job);
+  const shown = shownPlan(job);
+  const { plan, isAdopted } = shown;
 
-  const saved = (isAdopted ? record.adopted : record.proposed)?.execution_policy ?? undefined;
-  const usual = { ...DEFAULT_POLICY, ai_image_generation: hasChannel };
-  const policy = (!isAdopted && unsaved.execution_policy) || saved || usual;
-  const isPolicyChanged = !isAdopted && !same(policy, saved);
+  const edited = isAdopted ? undefined : unsaved.execution_policy;
+  const isPolicyChanged = edited !== undefined;
 
   const last = record.readiness_preview;
   const isCurrent =
@@ -63,34 +72,27 @@ export function planFacts({ job, unsaved }: Shown, hasChannel: boolean): PlanFac
   const hits = plan ? (record.rule_hits ?? []) : [];
   const { rule_hits: ticked } = unsaved;
   const confirmedHits = ticked?.plan_revision === record.revision ? (ticked?.ids ?? []) : [];
-  const savedTitle = plan?.title ?? '';
-  const title = unsaved.final_title ?? savedTitle;
   return {
+    ...shown,
     record,
-    plan,
     isOtherStrategy: record.proposed !== undefined && !plan,
-    isAdopted,
-    policy,
+    policy: edited ?? savedPolicy(record) ?? DEFAULT_POLICY,
     isPolicyChanged,
     preview,
-    blocking: (preview?.blocking_items ?? knownItems(job)).filter(item => !isSettled(item, policy)),
+    blocking: preview?.blocking_items ?? knownItems(job),
     hits,
     confirmedHits,
     openHits: hits.filter(({ id }) => !confirmedHits.includes(id)),
-    title,
-    isTitleChanged: title !== savedTitle,
+    title: (isAdopted ? undefined : unsaved.final_title) ?? plan?.title ?? '',
   };
 }
 
-/** Somebody else makes the images: they claim the order for them, and deliver. */
-export function isOrderedElsewhere({ ai_image_generation }: ExecutionPolicy): boolean {
-  return ai_image_generation === undefined;
+export function savedPolicy({ state, adopted, proposed }: ProductPlanRecord): ExecutionPolicy | undefined {
+  return (state === '已采用方案' ? adopted : proposed)?.execution_policy ?? undefined;
 }
 
-function isSettled({ code }: BlockingItem, policy: ExecutionPolicy): boolean {
-  return code === 'readiness_pending' || (code === 'image_policy_invalid' && isOrderedElsewhere(policy));
-}
-
+/** That the plan wasn't checked yet is no fault of it. */
 function knownItems({ preparation }: PlannedJob): BlockingItem[] {
-  return preparation.execution_ready_plan?.readiness.blocking_items ?? [];
+  const { blocking_items = [] } = preparation.execution_ready_plan?.readiness ?? {};
+  return blocking_items.filter(({ code }) => code !== 'readiness_pending');
 }

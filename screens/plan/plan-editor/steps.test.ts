@@ -71,25 +71,47 @@ function mainStep({ plan: record = review, form: changes, preparation, unsaved =
     },
   } as unknown as PlannedJob;
   const state = { job, unsaved, editable: true, work: null, outcomes: {} } as unknown as ProductState;
-  const facts = planFacts({ job, unsaved }, false);
-  return nextSteps({ job, state, facts, part: 'check' } as unknown as Editor).main.label;
+  const facts = planFacts({ job, unsaved });
+  return nextSteps({ job, state, facts, place: { part: 'check' } } as unknown as Editor).main.label;
 }
+
+test('without a decision for one store, the main button leads to the listing builder and its stores', () => {
+  const byHand = { ...review, proposed: { ...plan, execution_policy: undefined } };
+  const complete = { basic: '已完成', copy: '已完成', image: '已完成', blocking_items: [] };
+  const summary = { ...complete, can_create_task: true, can_complete: true };
+  const noImages = { ...summary, image: '未开始', can_complete: false, blocking_items: ['图片没有完成'] };
+  const noCategory = { ...noImages, basic: '需要处理', can_create_task: false };
+  const handed = { ...adopted, adopted_version: { ...adopted.adopted_version, product_plan_only: true } };
+  const cases: [main: string, Case][] = [
+    ['处理问题', { preparation: { product_plan_completion: noCategory } }],
+    ['新建上架任务', { preparation: { product_plan_completion: noImages } }],
+    ['采用方案，去上架', { form: { store_ids: ['s1', 's2'] } }],
+    ['去保存', { unsaved: { final_title: '大号收纳箱' } }],
+    ['去保存', { unsaved: { execution_policy: POLICY } }],
+    ['继续上架', { plan: handed, preparation: { listing_handoff: { ready: true } } }],
+    // The seller has changed the price there. That is what they are there for.
+    ['继续上架', { plan: handed, form: { skus: [] }, preparation: { listing_handoff: { ready: true } } }],
+    ['采用方案，去上架', { plan: handed, preparation: { listing_handoff: { ready: false } } }],
+  ];
+  for (const [main, product] of cases) {
+    const preparation = { product_plan_completion: summary, ...product.preparation };
+    assert.equal(mainStep({ plan: byHand, ...product, preparation }), main, JSON.stringify(product));
+  }
+});
 
 test('the main button is the next step from a product without a plan to its publish tasks', () => {
   const known = (readiness: object) => ({ execution_ready_plan: { readiness } });
   const unchecked = { ...review, readiness_preview: null };
-  const policy = (ai_image_generation?: boolean) => {
-    return { ...review, proposed: { ...plan, execution_policy: { ...POLICY, ai_image_generation } } };
-  };
+  const withAi = { ...plan, execution_policy: { ...POLICY, ai_image_generation: true } };
   const record = (status: string) => ({ ...adopted, builder_handoff: { status } });
   const cases: [main: string, Case][] = [
-    ['生成方案', { preparation: { operation_plan: undefined } }],
-    ['生成方案', { preparation: { product_reference: {}, reference_strategy: 'mirror' } }],
+    ['生成商品方案', { preparation: { operation_plan: undefined } }],
+    ['生成商品方案', { preparation: { product_reference: {}, reference_strategy: 'mirror' } }],
     ['选择店铺', { plan: unchecked, preparation: known(blocked('store')) }],
     ['读取规则', { plan: unchecked, preparation: known(blocked('category')) }],
     ['去选类目', { plan: unchecked, form: { category3: '' }, preparation: known(blocked('category')) }],
     ['更新规格', { plan: { ...review, readiness_preview: { ...preview, ...blocked('sku') } } }],
-    ['设置发布', { unsaved: { execution_policy: { ...POLICY, retry_policy: { max_attempts: 3 } } } }],
+    ['去保存', { unsaved: { execution_policy: { ...POLICY, retry_policy: { max_attempts: 3 } } } }],
     ['选择日期', { form: { publish_date: '' } }],
     ['核实店铺', { preparation: { issues: [{ field: 'options', message: '' }] } }],
     ['检查方案', { plan: { ...review, readiness_preview: { ...preview, builder_revision: 3 } } }],
@@ -100,19 +122,10 @@ test('the main button is the next step from a product without a plan to its publ
       { plan: { ...review, rule_hits: [hit] }, unsaved: { rule_hits: { plan_revision: 2, ids: ['h'] } } },
     ],
     ['去保存文案', { unsaved: { description: '写了一半' } }],
-    ['去存标题', { unsaved: { final_title: '大号收纳箱' } }],
-    ['采用并建任务', { unsaved: { execution_policy: POLICY, final_title: '收纳箱' } }],
+    ['去保存', { unsaved: { final_title: '大号收纳箱' } }],
+    ['采用并建任务', { unsaved: { final_title: '收纳箱' } }],
     ['只采用方案', { preparation: { issues: [{ field: 'main', message: '' }] } }],
-    ['采用并制图', { plan: policy(true) }],
-    [
-      '采用方案',
-      {
-        plan: {
-          ...policy(),
-          readiness_preview: { ...preview, ...blocked('images', 'image_policy_invalid' as never) },
-        },
-      },
-    ],
+    ['采用并制图', { plan: { ...review, proposed: withAi } }],
     ['继续上架', { plan: adopted }],
     ['重新采用', { plan: adopted, form: { skus: [{ ...sku, price: 10 }] } }],
     ['去核对', { plan: record('commit_uncertain') }],

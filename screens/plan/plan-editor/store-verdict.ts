@@ -1,8 +1,8 @@
 import { categoryNames, storeOptions } from '../../../contract/drafts.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { PLAN_PLACE } from '../generate-plan.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
-import { PLACES } from './actions.ts';
 
 /** What a store says about a product. The seller can answer for it when its page can't be read. */
 export interface StoreVerdict {
@@ -23,7 +23,7 @@ export function storeVerdict({ form, preparation }: PlannedJob): StoreVerdict {
 }
 
 export function verifyStore(product: OpenProduct) {
-  const options = { place: PLACES.step, work: '正在核实店铺' };
+  const options = { place: PLAN_PLACE, work: '正在核实店铺' };
   return product.act('sop.preparation_verify_store', {}, options);
 }
 
@@ -40,5 +40,5 @@ export async function confirmStore(product: OpenProduct): Promise<void> {
   });
   if (!agreed) return;
   const confirmation = { options_confirmation: { selection: storeOptions(form) }, basics_only: true };
-  await product.act('sop.preparation_confirm', confirmation, { place: PLACES.step });
+  await product.act('sop.preparation_confirm', confirmation, { place: PLAN_PLACE });
 }

@@ -1,20 +1,25 @@
 import { categoryNames, type DraftSku, targetStores } from '../../../contract/drafts.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
+import { writeStored } from '../../kit/storage.ts';
+import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
 import type { PlannedJob } from '../open-product/index.ts';
-import type { EditorPart } from './editor.ts';
+import { readRules } from './actions.ts';
+import type { Editor, Place } from './editor.ts';
 
 /** Where the seller settles something that stands in the way of the plan. */
-export type WayOut = { label: string } & (
-  | { part: EditorPart; field?: string }
-  | { page: PageKey }
-  /** Here and now. */
-  | { action: 'read_rules' | 'verify_store' }
-);
+export type WayOut = { label: string } & (Place | { page: PageKey } | { action: 'read_rules' });
 
-export const STORE_FIELD = 'plan-editor-store';
+/** The ids of the fields to which the seller is led. */
+export const FIELDS = {
+  // The listing builder's own field.
+  stores: 'builder-stores',
+  date: 'plan-editor-date',
+  title: 'plan-editor-title',
+  hits: 'plan-editor-hits',
+} as const;
 
-const CHOOSE_STORE: WayOut = { label: '选择店铺', part: 'check', field: STORE_FIELD };
+const CHOOSE_STORE: WayOut = { label: '选择店铺', part: 'check', field: FIELDS.stores };
 const CHOOSE_CATEGORY: WayOut = { label: '去选类目', page: 'plan-basic' };
 const READ_RULES: WayOut = { label: '读取规则', action: 'read_rules' };
 const SET_POLICY: WayOut = { label: '去设置', part: 'publishing' };
@@ -33,7 +38,7 @@ const WAYS: Record<BlockingItem['section'], FindWay> = {
     form.skus?.every(isPriced) ? { label: '更新规格', part: 'sku' } : { label: '去填SKU', page: 'plan-copy' },
   images: ({ field }) =>
     field.startsWith('execution_policy') ? SET_POLICY : { label: '去改图片', page: 'plan-images' },
-  title: () => ({ label: '修改标题', part: 'contents' }),
+  title: () => ({ label: '修改标题', part: 'contents', field: FIELDS.title }),
   execution_policy: () => SET_POLICY,
   facts: ({ field }) =>
     field === 'selling_points'
@@ -44,6 +49,14 @@ const WAYS: Record<BlockingItem['section'], FindWay> = {
 
 export function wayOut(item: BlockingItem, job: PlannedJob): WayOut {
   return WAYS[item.section](item, job);
+}
+
+export function takeWay({ product, job, open, navigate }: Editor, way: WayOut): unknown {
+  if ('part' in way) return open(way.part, way.field);
+  if ('action' in way) return readRules(product);
+  if (way.page === 'builder') writeStored(SELECTED_DRAFT, job.builder_id ?? null);
+  if (way.page === 'tasks') selectTasks(job.form, job.record_id);
+  return navigate(way.page);
 }
 
 function isPriced({ code, price }: DraftSku): boolean {

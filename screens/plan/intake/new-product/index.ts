@@ -12,9 +12,9 @@ import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT, STEP_LIMIT } from '../../../k
 import { failureText } from '../../../kit/ui-report.ts';
 import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts';
 import type { Guarded } from '../../../kit/window-guard.ts';
+import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../generate-plan.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
-import { GENERATE, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../plan-steps.ts';
 import { readAttachmentFile } from '../../shared.ts';
 import { createIntakePhotos, type IntakePhotos } from '../photos/index.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
@@ -283,7 +283,7 @@ export function createNewProduct(ask: Ask): NewProduct {
     await product.read();
     remember(product);
     const { readFailure } = product.state();
-    if (!readFailure && !isPlanned(product)) await GENERATE.take(product, navigate);
+    if (!readFailure && !isPlanned(product)) await generatePlan(product);
     if (isWanted()) change({ busy: null });
     else tellInPassing(product);
     if (!isPlanned(product)) return;

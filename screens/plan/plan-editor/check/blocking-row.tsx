@@ -2,8 +2,7 @@ import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
 import { RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
-import { takeWay } from '../steps.ts';
-import { wayOut } from '../ways-out.ts';
+import { takeWay, wayOut } from '../ways-out.ts';
 
 interface Props {
   name: string;

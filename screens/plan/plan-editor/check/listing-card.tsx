@@ -3,9 +3,9 @@ import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { listingSteps } from '../listing-progress.ts';
-import { takeWay } from '../steps.ts';
+import { listingProgress } from '../listing-progress.ts';
 import { storeVerdict } from '../store-verdict.ts';
+import { takeWay } from '../ways-out.ts';
 import { BlockingRow } from './blocking-row.tsx';
 import { Differences } from './differences.tsx';
 import { StoreRow } from './store-row.tsx';
@@ -38,7 +38,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
 function ListingSteps({ editor }: { editor: Editor }) {
   const { product, job, state, facts } = editor;
   const { error } = facts.record;
-  const steps = listingSteps(job);
+  const steps = listingProgress(job);
   const isExplained = steps.some(({ kind }) => kind === 'warning' || kind === 'error');
   const images = facts.blocking.filter(({ section }) => section === 'images');
   return (

@@ -5,13 +5,13 @@ import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { QualificationRow } from '../../sections/check/qualification-row.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import { checkPlan } from '../actions.ts';
+import { automaticSteps, CHECK } from '../automatic-steps.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../plan-facts.ts';
-import { CHECK, nextSteps } from '../steps.ts';
 import { BlockingRow } from './blocking-row.tsx';
+import { QualificationRow } from './qualification-row.tsx';
 import { StoreRow } from './store-row.tsx';
 
 type Section = BlockingItem['section'];
@@ -27,7 +27,7 @@ const SECTIONS: [Section, string, (editor: Editor, storeName: (id: string) => st
 ];
 /** These are only listed when something is wrong. */
 const OTHERS: [Section, string][] = [
-  ['execution_policy', '图片与发布'],
+  ['execution_policy', '上架与图片'],
   ['facts', '商品资料'],
   ['copy', '商品文案'],
 ];
@@ -38,7 +38,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
   const { preview, blocking, isPolicyChanged } = facts;
   const of = (section: Section) => blocking.filter(item => item.section === section);
   const storeName = useStoreNames();
-  const isMain = nextSteps(editor).main.label === CHECK;
+  const isMain = automaticSteps(editor).main.label === CHECK;
   return (
     <Card
       title="采用前决策与 Readiness"
@@ -48,7 +48,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
           <RunButton
             uiRole="functional"
             disabled={!editable || isPolicyChanged}
-            disabledReason={isPolicyChanged ? '先保存“图片与发布”的设置' : undefined}
+            disabledReason={isPolicyChanged ? '先保存“上架与图片”的设置' : undefined}
             run={() => checkPlan(product)}
           >
             {CHECK}

@@ -3,8 +3,7 @@ import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { ToneTag } from '../../../kit/tone-tag.tsx';
 import type { Editor } from '../editor.ts';
-import { HITS_FIELD, TITLE_FIELD, takeWay } from '../steps.ts';
-import type { WayOut } from '../ways-out.ts';
+import { FIELDS, takeWay, type WayOut } from '../ways-out.ts';
 
 /** The words that must not stand in a listing. The seller confirms those that mean something else in their text. */
 export function RuleHits({ editor }: { editor: Editor }) {
@@ -24,7 +23,7 @@ export function RuleHits({ editor }: { editor: Editor }) {
   return (
     <Card title="文案命中违禁词或违规词" note={`已确认 ${confirmedHits.length}/${hits.length}`}>
       <p className="hint">先改掉这些词；确实需要保留时，逐处勾选确认。</p>
-      <ul id={HITS_FIELD} tabIndex={-1} className="plan-editor-hits">
+      <ul id={FIELDS.hits} tabIndex={-1} className="plan-editor-hits">
         {hits.map(({ id, field, kind, label, word, text }) => (
           <li key={id}>
             <Checkbox
@@ -51,6 +50,6 @@ export function RuleHits({ editor }: { editor: Editor }) {
 
 function wayToChange(field: RuleHit['field']): WayOut {
   const label = '去改掉';
-  if (field === 'title') return { label, part: 'contents', field: TITLE_FIELD };
+  if (field === 'title') return { label, part: 'contents', field: FIELDS.title };
   return { label, page: field === 'images' ? 'plan-images' : 'plan-copy' };
 }

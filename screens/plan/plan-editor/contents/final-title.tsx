@@ -6,23 +6,29 @@ import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { PLACES, proposeTitle, saveTitle } from '../actions.ts';
+import { proposeTitle, saveTitle } from '../actions.ts';
 import type { Editor } from '../editor.ts';
-import { TITLE_FIELD } from '../steps.ts';
+import { SaveRow } from '../save-row.tsx';
+import { keep } from '../unsaved.ts';
+import { FIELDS } from '../ways-out.ts';
 
 /** The title under which the product is listed. It is settled before the plan is adopted. */
 export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
-  const { product, job, state, facts, editable } = editor;
+  const { product, job, facts, editable } = editor;
   const { original_title, ai_suggested_title } = plan.title_decision ?? {};
   const [source, setSource] = useState<TitleSource>('manual');
   const change = (title: string, from: TitleSource) => {
     setSource(from);
-    product.keepInput({ final_title: title === plan.title ? undefined : title });
+    keep(product, 'final_title', title, plan.title);
   };
   const typed = useTypedText({ value: facts.title, send: text => change(text, 'manual'), pauseMs: 300 });
   const length = [...typed.value].length;
   const isFinal = length === TITLE_LENGTH;
+  const problem = isFinal
+    ? typed.value === plan.title
+      ? '标题没有改动'
+      : ''
+    : `标题需要正好 ${TITLE_LENGTH} 个字`;
   return (
     <Card title="最终标题">
       <dl className="plan-editor-facts">
@@ -31,20 +37,19 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
         <dt>AI建议</dt>
         <dd>{ai_suggested_title || '还没有生成'}</dd>
       </dl>
-      <Input {...typed} id={TITLE_FIELD} aria-label="最终标题" maxLength={60} disabled={!editable} />
+      <Input {...typed} id={FIELDS.title} aria-label="最终标题" maxLength={60} disabled={!editable} />
       <p className="hint" data-warning={!isFinal || undefined}>
         标题需要正好 {TITLE_LENGTH} 个字，现在 {length} 字。{facts.isAdopted && '方案已采用。'}
       </p>
       {!facts.isAdopted && (
-        <div className="controls">
-          <RunButton
-            uiRole="functional"
-            disabled={!editable || !isFinal || typed.value === plan.title}
-            disabledReason={isFinal ? '标题没有改动' : `标题需要正好 ${TITLE_LENGTH} 个字`}
-            run={() => saveTitle(product, typed.value, source)}
-          >
-            保存标题
-          </RunButton>
+        <SaveRow
+          editor={editor}
+          inputs={['final_title']}
+          label="保存标题"
+          problem={problem}
+          isEdited={facts.title !== plan.title}
+          save={() => saveTitle(product, typed.value, source)}
+        >
           <RunButton disabled={!editable} run={() => untilLeft(product, () => proposeTitle(product))}>
             {ai_suggested_title ? '重新生成AI标题' : 'AI生成标题'}
           </RunButton>
@@ -55,9 +60,8 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
           >
             恢复原标题
           </ActionButton>
-        </div>
+        </SaveRow>
       )}
-      <OutcomeLine outcome={state.outcomes[PLACES.title]} />
     </Card>
   );
 }

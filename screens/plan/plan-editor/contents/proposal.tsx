@@ -4,15 +4,16 @@ import type { ReferenceStrategy } from '../../../../contract/product-plan.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import { generatePlan } from '../../generate-plan.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { generate, PLACES } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 
 const STRATEGIES: { value: ReferenceStrategy; label: string }[] = [
   { value: 'optimized', label: '更优方案' },
   { value: 'mirror', label: '1:1对标' },
 ];
+const STRATEGY_PLACE = 'reference_strategy';
 
 /** What the seller wants the plan to be like, and how closely it follows a reference product. */
 export function Proposal({ editor }: { editor: Editor }) {
@@ -32,7 +33,7 @@ export function Proposal({ editor }: { editor: Editor }) {
   const locked = !state.editable;
   const propose = async () => {
     const text = wish.value;
-    if (await generate(product, text, facts)) keepWish(text);
+    if (await generatePlan(product, text)) keepWish(text);
   };
   return (
     <Card title={facts.plan ? '修改方案' : '生成方案'}>
@@ -48,13 +49,13 @@ export function Proposal({ editor }: { editor: Editor }) {
               void product.act(
                 'sop.preparation_plan_strategy',
                 { reference_strategy: target.value },
-                { place: PLACES.strategy },
+                { place: STRATEGY_PLACE },
               )
             }
           />
         </div>
       )}
-      <OutcomeLine outcome={state.outcomes[PLACES.strategy]} />
+      <OutcomeLine outcome={state.outcomes[STRATEGY_PLACE]} />
       {facts.isOtherStrategy && (
         <p className="plan-editor-fault">现有方案是按另一种对标方式做的，请重新生成，或改回原来的选择。</p>
       )}

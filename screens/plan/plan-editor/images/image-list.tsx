@@ -1,21 +1,32 @@
-import { Table, type TableColumnType } from 'antd';
+import { Select, Table, type TableColumnType } from 'antd';
+import { useState } from 'react';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { PLACES } from '../actions.ts';
 import type { Editor } from '../editor.ts';
-import { StandardHero } from './standard-hero.tsx';
+
+const HERO_PLACE = 'standard_hero';
+const BACKGROUNDS = [
+  { value: '#ffffff', label: '白底' },
+  { value: '#f5f5f5', label: '浅灰底' },
+];
+
+interface Props {
+  editor: Editor;
+  images: ImageSlot[];
+  /** Main images can be drawn from a photo. */
+  hasTemplates: boolean;
+}
 
 /** Each image of the plan, with what it says and shows. */
-export function ImageList({ editor, images }: { editor: Editor; images: ImageSlot[] }) {
+export function ImageList({ editor, images, hasTemplates }: Props) {
   const { form, preparation } = editor.job;
   const { input, output } = preparation.image_layers ?? {};
   const codes = ({ sku_ids }: ImageSlot) =>
     sku_ids.map(id => form.skus?.find(sku => sku.id === id)?.code || '已删除的SKU').join('、');
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions).length ?? 0;
-  // These images are changed in their own workbench.
-  const isPlannedElsewhere = Boolean(preparation.operation_plan?.image_draft?.image_plan_id);
   const columns: TableColumnType<ImageSlot>[] = [
     {
       title: '图片',
@@ -25,15 +36,12 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
     { title: '文案', width: 150, dataIndex: 'copy' },
     { title: '画面', dataIndex: 'scene' },
     { title: '对应SKU', width: 120, render: (_, image) => codes(image) || '商品通用图' },
-    ...(isPlannedElsewhere
-      ? []
-      : [
-          {
-            title: '标准主图',
-            width: 300,
-            render: (_: unknown, image: ImageSlot) => <StandardHero editor={editor} image={image} />,
-          },
-        ]),
+    {
+      title: '标准主图',
+      width: 300,
+      hidden: !hasTemplates,
+      render: (_, image) => <StandardHero editor={editor} image={image} />,
+    },
     { title: '状态', width: 120, render: (_, image) => <ImageState image={image} /> },
   ];
   return (
@@ -54,7 +62,7 @@ export function ImageList({ editor, images }: { editor: Editor; images: ImageSlo
         pagination={{ pageSize: 8, hideOnSinglePage: true, showSizeChanger: false }}
         scroll={{ x: 700 }}
       />
-      <OutcomeLine outcome={editor.state.outcomes[PLACES.hero]} />
+      <OutcomeLine outcome={editor.state.outcomes[HERO_PLACE]} />
     </Card>
   );
 }
@@ -65,4 +73,58 @@ function ImageState({ image }: { image: ImageSlot }) {
   if (needs_input || needs_processing)
     return <StatusTag status="待补齐" title={needs_processing ?? String(needs_input)} />;
   return image_type === 'standard_hero' ? '本机制作' : '已规划，待生产';
+}
+
+/** Lets a main image show the product alone, cut from one of its photos. */
+function StandardHero({ editor, image }: { editor: Editor; image: ImageSlot }) {
+  const { product, job, editable } = editor;
+  const [chosenPhoto, choosePhoto] = useState<string>();
+  const [chosenBackground, chooseBackground] = useState<string>();
+  if (image.kind !== 'main' || image.purpose === 'marketing') return '—';
+  const photos = (job.preparation.attachments ?? []).filter(
+    ({ dimensions, role, sku_ids = [] }) =>
+      dimensions && role === 'product_primary' && image.sku_ids.every(id => sku_ids.includes(id)),
+  );
+  const photo = photos.find(({ id }) => id === (chosenPhoto ?? image.reference_ids[0]))?.id;
+  const { background: stored } = (image.recipe ?? {}) as { background?: string };
+  const background = chosenBackground ?? stored ?? BACKGROUNDS[0]?.value;
+  const save = () =>
+    product.act(
+      'sop.preparation_plan_copy_set',
+      {
+        image_recipes: [
+          {
+            id: image.id,
+            image_type: 'standard_hero',
+            recipe: { version: 1, background },
+            reference_ids: [photo],
+          },
+        ],
+      },
+      { place: HERO_PLACE },
+    );
+  return (
+    <div className="controls">
+      <Select
+        size="small"
+        aria-label={`标准主图参考 ${image.id}`}
+        placeholder="选择商品照片"
+        disabled={!editable}
+        options={photos.map(({ id, name }) => ({ value: id, label: name }))}
+        value={photo}
+        onChange={choosePhoto}
+      />
+      <Select
+        size="small"
+        aria-label={`标准主图背景 ${image.id}`}
+        disabled={!editable}
+        options={BACKGROUNDS}
+        value={background}
+        onChange={chooseBackground}
+      />
+      <RunButton size="small" disabled={!editable || !photo} run={save}>
+        保存
+      </RunButton>
+    </div>
+  );
 }

@@ -2,9 +2,9 @@ import { Alert } from 'antd';
 import { useState } from 'react';
 import { ActionButton, ClosedReasonContext, RunButton } from '../../../kit/actions/index.ts';
 import { EmptyState } from '../../../kit/page/index.ts';
+import { GENERATE, generatePlan } from '../../generate-plan.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { GENERATE } from '../../plan-steps.ts';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
@@ -26,12 +26,7 @@ export function CopySection({ product, navigate }: SectionProps) {
       {writing || hasTexts(state, job) ? (
         <WrittenTexts {...parts} />
       ) : (
-        <NothingWritten
-          product={product}
-          navigate={navigate}
-          editable={state.editable}
-          write={() => write(true)}
-        />
+        <NothingWritten product={product} editable={state.editable} write={() => write(true)} />
       )}
       <SkuCard {...parts} navigate={navigate} />
     </ClosedReasonContext>
@@ -47,13 +42,13 @@ function hasTexts({ unsaved }: ProductState, { preparation }: PlannedJob): boole
   );
 }
 
-interface NothingProps extends SectionProps {
+interface NothingProps extends Pick<SectionProps, 'product'> {
   editable: boolean;
   /** Lets the seller write the texts. */
   write(): void;
 }
 
-function NothingWritten({ product, navigate, editable, write }: NothingProps) {
+function NothingWritten({ product, editable, write }: NothingProps) {
   return (
     <section className="panel">
       <EmptyState
@@ -61,8 +56,8 @@ function NothingWritten({ product, navigate, editable, write }: NothingProps) {
         text="生成商品方案后，这里会有标题、卖点、描述和目标人群，可以逐条挑选和修改。"
         actions={
           <>
-            <RunButton uiRole="functional" disabled={!editable} run={() => GENERATE.take(product, navigate)}>
-              {GENERATE.label}
+            <RunButton uiRole="functional" disabled={!editable} run={() => generatePlan(product)}>
+              {GENERATE}
             </RunButton>
             <ActionButton disabled={!editable} onClick={write}>
               自己填写

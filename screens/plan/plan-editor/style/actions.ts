@@ -1,19 +1,12 @@
 import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
+import { keepRow } from '../unsaved.ts';
 import type { StoreStyle } from './styles.ts';
 
-export const SAVE_PLACE = 'editor.style.save';
-export const BIND_PLACE = 'editor.style.bind';
+export const BIND_PLACE = 'style_profiles';
 
 /** What is noted with each revision. The seller confirms it by saving. */
 const EVIDENCE = '用户在店铺视觉风格配置中保存并确认';
-
-/** Keeps what the seller has chosen for a store. Undefined drops it. */
-export function keepVisual(product: OpenProduct, store: string, visual: StoreStyleVisual | undefined): void {
-  const { [store]: _, ...others } = product.state().unsaved.store_styles ?? {};
-  const store_styles = visual ? { ...others, [store]: visual } : others;
-  product.keepInput({ store_styles: Object.keys(store_styles).length > 0 ? store_styles : undefined });
-}
 
 /** Saves one style for these stores, one after the other. Returns the revisions that are saved now. */
 export async function saveStyle(
@@ -27,23 +20,23 @@ export async function saveStyle(
     const profile = await product.act(
       'sop.preparation_style_profile_save',
       { store_id: store, base_revision: latest?.revision ?? 0, visual, evidence: EVIDENCE },
-      { place: SAVE_PLACE },
+      { place: 'store_styles' },
     );
     if (!profile) {
       tellWhichFailed(product, nameOf(store), saved.length, styles.length);
       return saved;
     }
     saved.push(profile);
-    keepVisual(product, store, undefined);
+    keepRow(product, 'store_styles', store);
   }
   return saved;
 }
 
 function tellWhichFailed(product: OpenProduct, name: string, done: number, all: number): void {
-  const failure = product.state().outcomes[SAVE_PLACE];
+  const failure = product.state().outcomes.store_styles;
   if (!failure || all === 1) return;
   const sum = done > 0 ? `已保存 ${done} 家店铺。` : '';
-  product.tell(SAVE_PLACE, { ...failure, text: `${sum}${name}没有保存：${failure.text}` });
+  product.tell('store_styles', { ...failure, text: `${sum}${name}没有保存：${failure.text}` });
 }
 
 /** Lets the plan's images follow the styles as they are saved now. Without any, they follow none. */

@@ -1,16 +1,14 @@
 import { InputNumber, Select } from 'antd';
 import { useId, useState } from 'react';
 import type { StoreStyleVisual } from '../../../../contract/store-styles.ts';
-import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
-import { same } from '../../../kit/record-parts.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { keepVisual, SAVE_PLACE } from './actions.ts';
+import { RunButton } from '../../../kit/actions/index.ts';
+import type { Editor } from '../editor.ts';
+import { SaveRow } from '../save-row.tsx';
+import { keepRow } from '../unsaved.ts';
 import { BACKGROUNDS, FORBIDDEN_TEXT, fitsRange, percent, type StoreStyle } from './styles.ts';
 
 interface Props {
-  product: OpenProduct;
+  editor: Editor;
   style: StoreStyle;
   /** Those of all stores. */
   styles: StoreStyle[];
@@ -21,22 +19,17 @@ interface Props {
 const OUT_OF_RANGE = '主体占比或安全边距超出允许范围';
 
 /** The style of one store. */
-export function StyleFields({ product, style, styles, save }: Props) {
-  const { editable, outcomes } = useProduct(product);
+export function StyleFields({ editor, style, styles, save }: Props) {
+  const { product, state } = editor;
+  const { editable } = state;
   const background = useId();
   const { store, saved, known, visual, isEdited } = style;
   const { subject_ratio: ratio, safe_margin_ratio } = visual;
-  const fits = fitsRange(visual);
-  const isSaved = saved !== undefined && !isEdited;
+  const problem = fitsRange(visual) ? '' : OUT_OF_RANGE;
 
-  function change(part: Partial<StoreStyleVisual>): void {
-    const next = { ...visual, ...part };
-    product.tell(SAVE_PLACE, null);
-    keepVisual(product, store, same(next, known) ? undefined : next);
-  }
+  const change = (part: Partial<StoreStyleVisual>) =>
+    keepRow(product, 'store_styles', store, { ...visual, ...part }, known);
 
-  const closed = editable ? '' : '商品正在处理，请稍候';
-  const reason = closed || (fits ? '' : OUT_OF_RANGE);
   return (
     <div className="style-fields">
       <div className="controls">
@@ -69,31 +62,30 @@ export function StyleFields({ product, style, styles, save }: Props) {
           change={margin => change({ safe_margin_ratio: margin })}
         />
       </div>
-      <p className={fits ? 'hint' : 'hint style-problem'} role={fits ? undefined : 'alert'}>
-        {!fits && `${OUT_OF_RANGE}。`}最小 25% ~ 85%，最大不超过 95%，安全边距 3% ~ 10%。
+      <p className={problem ? 'hint style-problem' : 'hint'} role={problem ? 'alert' : undefined}>
+        {problem && `${problem}。`}最小 25% ~ 85%，最大不超过 95%，安全边距 3% ~ 10%。
       </p>
       <p className="hint">商品居中，光线保留原图。禁止项：{FORBIDDEN_TEXT}。</p>
-      <div className="controls">
-        <RunButton
-          uiRole="functional"
-          disabled={Boolean(reason) || isSaved}
-          disabledReason={reason || '这个风格已经保存'}
-          run={() => save([style])}
-        >
-          保存风格
-        </RunButton>
+      <SaveRow
+        // A store can have its style before there is a plan.
+        editor={{ ...editor, editable }}
+        inputs={['store_styles']}
+        label="保存风格"
+        problem={problem || (saved && !isEdited ? '这个风格已经保存' : '')}
+        isEdited={isEdited}
+        save={() => save([style])}
+        drop={() => keepRow(product, 'store_styles', store)}
+      >
         {styles.length > 1 && (
-          <RunButton disabled={Boolean(reason)} disabledReason={reason} run={() => save(styles)}>
+          <RunButton
+            disabled={!editable || problem !== ''}
+            disabledReason={editable ? problem : undefined}
+            run={() => save(styles)}
+          >
             用于全部 {styles.length} 家店铺
           </RunButton>
         )}
-        {isEdited && (
-          <ActionButton type="text" onClick={() => keepVisual(product, store, undefined)}>
-            放弃修改
-          </ActionButton>
-        )}
-      </div>
-      <OutcomeLine outcome={outcomes[SAVE_PLACE]} />
+      </SaveRow>
     </div>
   );
 }

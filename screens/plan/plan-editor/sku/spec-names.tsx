@@ -2,18 +2,17 @@ import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { useId } from 'react';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
-import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import type { OpenProduct } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { NAMES_PLACE, restoreNames, saveNames, suggestNames } from './actions.ts';
+import type { Editor } from '../editor.ts';
+import { keep } from '../unsaved.ts';
+import { restoreNames, saveNames, suggestNames } from './actions.ts';
 import type { usePlatformNames } from './platform-names.ts';
 import { nameProblem, type PlannedSku, type Spec } from './sku-plan.ts';
 
 interface Props {
-  product: OpenProduct;
+  editor: Editor;
   specs: Spec[];
   skus: PlannedSku[];
   /** The marketplace's names; empty as long as they aren't known. */
@@ -21,29 +20,22 @@ interface Props {
   platform: ReturnType<typeof usePlatformNames>;
   /** The plan has the marketplace's names for the listing's store and category. */
   isCurrent: boolean;
-  /** The plan has names. Before that, they are chosen together with it. */
-  isNamed: boolean;
-  isAdopted: boolean;
-  /** Why nothing can be changed now. */
-  closed: string;
 }
 
 /** What the specs are called on the marketplace. */
-export function SpecNames(props: Props) {
-  const { product, specs, skus, offered, platform, isCurrent, isNamed, isAdopted, closed } = props;
-  const { outcomes } = useProduct(product);
-  const isEdited = specs.some(({ name, savedName }) => name !== savedName);
-  const isSuggested = specs.some(({ suggestedName }) => suggestedName);
-  const isOriginal = specs.every(({ savedName, originalName }) => savedName === originalName);
-  const problem = nameProblem(specs, offered);
-
-  function change(index: number, name: string): void {
-    product.tell(NAMES_PLACE, null);
-    const names = specs.map((spec, place) => (place === index ? name : spec.name));
-    const saved = specs.map(({ savedName }) => savedName);
-    product.keepInput({ spec_names: same(names, saved) ? undefined : names });
-  }
-
+export function SpecNames({ editor, specs, skus, offered, platform, isCurrent }: Props) {
+  const { product, state, facts, editable } = editor;
+  const { isAdopted } = facts;
+  // Without any, they are chosen together with the plan of the SKUs.
+  const isNamed = Boolean(facts.plan?.sku_plan?.dimensions.length);
+  const saved = specs.map(({ savedName }) => savedName);
+  const change = (index: number, name: string) =>
+    keep(
+      product,
+      'spec_names',
+      specs.map((spec, place) => (place === index ? name : spec.name)),
+      saved,
+    );
   return (
     <>
       <div className="spec-list">
@@ -54,40 +46,50 @@ export function SpecNames(props: Props) {
             values={[...new Set(skus.map(({ values }) => values[index]))].join(' / ')}
             offered={offered}
             isAdopted={isAdopted}
-            disabled={closed !== '' || offered.length === 0}
+            disabled={!editable || offered.length === 0}
             change={name => change(index, name)}
           />
         ))}
       </div>
       {!isAdopted && !isCurrent && <PlatformRead {...platform} />}
       {!isAdopted && isCurrent && isNamed && (
-        <div className="controls">
-          <RunButton
-            disabled={Boolean(closed || problem) || !isEdited}
-            disabledReason={closed || problem || '没有需要保存的改动'}
-            run={() => saveNames(product, specs)}
-          >
-            保存最终规格类型名称
-          </RunButton>
-          <RunButton
-            disabled={Boolean(closed)}
-            disabledReason={closed}
-            run={() => untilLeft(product, () => suggestNames(product))}
-          >
-            {isSuggested ? 'AI重新建议' : 'AI建议名称'}
-          </RunButton>
-          <RunButton
-            disabled={Boolean(closed) || (isOriginal && !isEdited)}
-            disabledReason={closed || '已经是原来的名称'}
-            run={() => restoreNames(product, specs)}
-          >
-            恢复原名称
-          </RunButton>
-          {isEdited && <StatusTag status="未保存" />}
-        </div>
+        <NameButtons editor={editor} specs={specs} problem={nameProblem(specs, offered)} />
       )}
-      <OutcomeLine outcome={outcomes[NAMES_PLACE]} />
+      <OutcomeLine outcome={state.outcomes.spec_names} />
     </>
+  );
+}
+
+interface ButtonProps extends Pick<Props, 'editor' | 'specs'> {
+  /** Why the names can't be saved. Empty when they can. */
+  problem: string;
+}
+
+function NameButtons({ editor: { product, editable }, specs, problem }: ButtonProps) {
+  const isEdited = specs.some(({ name, savedName }) => name !== savedName);
+  const isSuggested = specs.some(({ suggestedName }) => suggestedName);
+  const isOriginal = specs.every(({ savedName, originalName }) => savedName === originalName);
+  return (
+    <div className="controls">
+      <RunButton
+        disabled={!editable || problem !== '' || !isEdited}
+        disabledReason={editable ? problem || '没有需要保存的改动' : undefined}
+        run={() => saveNames(product, specs)}
+      >
+        保存最终规格类型名称
+      </RunButton>
+      <RunButton disabled={!editable} run={() => untilLeft(product, () => suggestNames(product))}>
+        {isSuggested ? 'AI重新建议' : 'AI建议名称'}
+      </RunButton>
+      <RunButton
+        disabled={!editable || (isOriginal && !isEdited)}
+        disabledReason={editable ? '已经是原来的名称' : undefined}
+        run={() => restoreNames(product, specs)}
+      >
+        恢复原名称
+      </RunButton>
+      {isEdited && <StatusTag status="未保存" />}
+    </div>
   );
 }
 

@@ -1,14 +1,11 @@
 import { Checkbox, Radio } from 'antd';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import type { OpenProduct } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { whyClosed } from '../shown-plan.ts';
-import { SAVE_FIELDS } from '../unsaved-part.ts';
+import type { Editor } from '../editor.ts';
+import { SaveRow } from '../save-row.tsx';
+import { keep } from '../unsaved.ts';
 import {
   areDetailsOutdated,
   type DetailWish,
@@ -19,16 +16,14 @@ import {
 } from './detail-images.ts';
 
 const TITLE = '类型化详情图计划（D1-D8）';
-const PLACE = 'editor.detail_images';
 
 /** Which detail images the plan has. Each kind has its own task and takes its text from what is confirmed. */
-export function DetailImages({ product, plan }: { product: OpenProduct; plan: ProductPlan }) {
-  const state = useProduct(product);
+export function DetailImages({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  const { product, state, editable } = editor;
   const saved = savedWish(plan);
   const wish = state.unsaved.detail_images ?? saved;
   const { types, scene } = wish;
   const isEdited = !same(wish, saved);
-  const closed = whyClosed(state);
   const replaced = otherDetails(plan);
   const isOutdated = areDetailsOutdated(plan);
   const note =
@@ -36,17 +31,12 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
       ? `保存后，方案现有的 ${replaced} 张详情图会换成这里选的图片。`
       : isOutdated && '商品资料有改动，保存后更新图上的文字。';
 
-  function change(part: Partial<DetailWish>): void {
-    const next = { ...wish, ...part };
-    product.tell(PLACE, null);
-    product.keepInput({ detail_images: same(next, saved) ? undefined : next });
-  }
-
+  const change = (part: Partial<DetailWish>) => keep(product, 'detail_images', { ...wish, ...part }, saved);
   const save = () =>
     product.act(
       'sop.preparation_plan_copy_set',
       { detail_plan: { version: 1, requested_types: types, visual: { D3: { mode: scene } } } },
-      { place: PLACE, saves: ['detail_images'] },
+      { place: 'detail_images', saves: ['detail_images'] },
     );
 
   return (
@@ -68,7 +58,7 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
           return (
             <li key={type}>
               <Checkbox
-                disabled={Boolean(closed)}
+                disabled={!editable}
                 checked={isChosen}
                 onChange={() =>
                   change({
@@ -84,7 +74,7 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
               {type === 'D3' && isChosen && (
                 <Radio.Group
                   aria-label="D3场景底图模式"
-                  disabled={Boolean(closed)}
+                  disabled={!editable}
                   value={scene}
                   onChange={({ target }) => change({ scene: target.value })}
                   options={[
@@ -98,22 +88,14 @@ export function DetailImages({ product, plan }: { product: OpenProduct; plan: Pr
         })}
       </ul>
       {note && <p className="hint">{note}</p>}
-      <div id={SAVE_FIELDS.details} tabIndex={-1} className="controls">
-        <RunButton
-          uiRole="functional"
-          disabled={Boolean(closed) || types.length === 0}
-          disabledReason={closed || '请至少选择一种详情图'}
-          run={save}
-        >
-          保存类型化详情计划
-        </RunButton>
-        {isEdited && (
-          <ActionButton type="text" onClick={() => product.keepInput({ detail_images: undefined })}>
-            放弃修改
-          </ActionButton>
-        )}
-      </div>
-      <OutcomeLine outcome={state.outcomes[PLACE]} />
+      <SaveRow
+        editor={editor}
+        inputs={['detail_images']}
+        label="保存类型化详情计划"
+        problem={types.length > 0 ? '' : '请至少选择一种详情图'}
+        isEdited={isEdited}
+        save={save}
+      />
     </Card>
   );
 }

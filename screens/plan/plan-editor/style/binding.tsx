@@ -1,15 +1,13 @@
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStoreNames } from '../../store-names.ts';
-import { whyClosed } from '../shown-plan.ts';
+import type { Editor } from '../editor.ts';
 import { BIND_PLACE, bindStyles } from './actions.ts';
 import { type BindingState, type StoreStyle, stylesAgree, styleText } from './styles.ts';
 
 interface Props {
-  product: OpenProduct;
+  editor: Editor;
   styles: StoreStyle[];
   binding: BindingState;
 }
@@ -21,11 +19,10 @@ const BINDING_TEXTS: Record<BindingState, string> = {
 };
 
 /** Whether the plan's images follow the styles. */
-export function Binding({ product, styles, binding }: Props) {
-  const state = useProduct(product);
-  const closed = whyClosed(state);
+export function Binding({ editor, styles, binding }: Props) {
+  const { product, state, editable } = editor;
   const problem = whyNotBound(styles);
-  const reason = closed || problem || (binding === 'current' ? '方案已采用最新的风格' : '');
+  const reason = problem || (binding === 'current' ? '方案已采用最新的风格' : '');
   return (
     <div className="style-binding">
       <p className={problem || binding === 'outdated' ? 'style-problem' : 'hint'}>
@@ -34,14 +31,14 @@ export function Binding({ product, styles, binding }: Props) {
       <div className="controls">
         <RunButton
           uiRole="functional"
-          disabled={Boolean(reason)}
-          disabledReason={reason}
+          disabled={!editable || reason !== ''}
+          disabledReason={editable ? reason : undefined}
           run={() => bindStyles(product, styles)}
         >
           采用各店铺最新视觉风格版本
         </RunButton>
         {binding !== 'none' && (
-          <RunButton disabled={Boolean(closed)} disabledReason={closed} run={() => bindStyles(product, [])}>
+          <RunButton disabled={!editable} run={() => bindStyles(product, [])}>
             解除绑定
           </RunButton>
         )}

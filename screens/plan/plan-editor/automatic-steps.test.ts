@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { PLAN_PLACE } from '../generate-plan.ts';
 import { createOpenProduct } from '../open-product/index.ts';
-import { PLACES } from './actions.ts';
-import { adopt } from './adoption.ts';
+import { adopt } from './automatic-steps.ts';
+import type { Editor } from './editor.ts';
 
-const execution_policy = { ai_image_generation: true, image_profile_id: 'own' };
+const execution_policy = {
+  auto_task_generation: true,
+  ai_image_generation: true,
+  image_profile_id: 'own',
+};
+const form = { publish_date: '2027-01-05' };
 const checked = { execution_ready: true, blocking_items: [], warnings: [] };
 const record = {
   ...{
@@ -16,7 +22,7 @@ const record = {
   readiness_preview: { ...checked, builder_revision: 4, preparation_revision: 7, plan_revision: 3 },
 };
 const view = (operation_plan: object) => {
-  return { id: 'p', state: 'editing', revision: 4, form: {}, preparation: { revision: 7, operation_plan } };
+  return { id: 'p', state: 'editing', revision: 4, form, preparation: { revision: 7, operation_plan } };
 };
 
 test('a plan is adopted as the seller sees it, and stays adopted when what follows fails', async () => {
@@ -31,13 +37,14 @@ test('a plan is adopted as the seller sees it, and stays adopted when what follo
   Object.assign(window, { listingApp: { invoke } });
   const product = createOpenProduct('p', async () => true);
   await product.read();
-  const outcome = () => product.state().outcomes[PLACES.step];
+  const outcome = () => product.state().outcomes[PLAN_PLACE];
+  const editor = { product } as Editor;
 
-  await adopt(product, { goes_on: true });
-  assert.deepEqual([sent, outcome()?.text], [[], '还有 1 处违禁词要确认']);
+  await adopt(editor, true);
+  assert.deepEqual([sent, outcome()?.text], [[], '有 1 处违禁词要确认']);
   product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
   answer = () => ({ ...stored, image_auto_start: { state: 'blocked', error: 'AI图片功能尚未开放' } });
-  await adopt(product, { goes_on: true });
+  await adopt(editor, true);
   const shown = { id: 'p', revision: 4, preparation_revision: 7, plan_revision: 3 };
   assert.deepEqual(sent, [{ confirmed_rule_hits: ['h'], execution_policy, ...shown }]);
   assert.equal(outcome()?.text, '方案已采用，图片生产未启动：AI图片功能尚未开放');
@@ -47,7 +54,7 @@ test('a plan is adopted as the seller sees it, and stays adopted when what follo
     stored = view({ ...record, state: '已采用方案', adopted: record.proposed, error: '还有SKU没有售价' });
     throw new Error('还有SKU没有售价');
   };
-  await adopt(product, { goes_on: false });
+  await adopt(editor, false);
   // The progress of the listing says why.
   assert.equal(outcome(), undefined);
   assert.equal(product.state().job?.preparation.operation_plan?.state, '已采用方案');

@@ -2,7 +2,7 @@ import { memo, useCallback, useMemo } from 'react';
 import type { Attachment } from '../../../../contract/attachments.ts';
 import { TextCell } from '../../../builder/sku-table/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
-import { UPDATE_PLACE } from './actions.ts';
+import { keepRow } from '../unsaved.ts';
 import type { PlannedSku } from './sku-plan.ts';
 
 interface Props {
@@ -10,21 +10,14 @@ interface Props {
   skus: PlannedSku[];
   attachments: Attachment[];
   isAdopted: boolean;
-  closed: boolean;
+  editable: boolean;
 }
 
 /** A plain table in a frame of its own, so that a hundred SKUs stay in reach. */
-export function SkuRows({ product, skus, attachments, isAdopted, closed }: Props) {
+export function SkuRows({ product, skus, attachments, isAdopted, editable }: Props) {
   const photos = useMemo(() => photosBySku(attachments), [attachments]);
   const change = useCallback(
-    (id: string, text: string | undefined) => {
-      product.tell(UPDATE_PLACE, null);
-      const { [id]: _, ...others } = product.state().unsaved.sale_contents ?? {};
-      const sale_contents = text === undefined ? others : { ...others, [id]: text };
-      product.keepInput({
-        sale_contents: Object.keys(sale_contents).length > 0 ? sale_contents : undefined,
-      });
-    },
+    (id: string, text: string, savedText: string) => keepRow(product, 'sale_contents', id, text, savedText),
     [product],
   );
   return (
@@ -49,7 +42,7 @@ export function SkuRows({ product, skus, attachments, isAdopted, closed }: Props
               number={index + 1}
               photos={photos.get(sku.id)?.join('、')}
               isAdopted={isAdopted}
-              closed={closed}
+              editable={editable}
               change={change}
             />
           ))}
@@ -64,13 +57,13 @@ interface RowProps extends Omit<PlannedSku, 'values'> {
   number: number;
   photos?: string;
   isAdopted: boolean;
-  closed: boolean;
-  change(id: string, text: string | undefined): void;
+  editable: boolean;
+  change(id: string, text: string, savedText: string): void;
 }
 
 const SkuRow = memo(function SkuRow(props: RowProps) {
   const { id, number, code, values, price, stock, text, savedText, images, photos } = props;
-  const { isAdopted, closed, change } = props;
+  const { isAdopted, editable, change } = props;
   return (
     <tr>
       <td className="sku-first" title={values}>
@@ -89,9 +82,9 @@ const SkuRow = memo(function SkuRow(props: RowProps) {
             column="销售内容"
             placeholder="买家看到的文字"
             insteadOfCells="请逐个粘贴"
-            disabled={closed}
+            disabled={!editable}
             value={text}
-            send={typed => change(id, typed === savedText ? undefined : typed)}
+            send={typed => change(id, typed, savedText)}
           />
         )}
       </td>

@@ -3,8 +3,9 @@ import { afterEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { typeInto } from '../../../kit/test-typing.ts';
-import { createOpenProduct } from '../../open-product/index.ts';
-import { SkuSpecificationPlan } from './index.tsx';
+import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
+import { useEditor } from '../editor.ts';
+import { SkuPart } from './index.tsx';
 
 const CATEGORY = { category1: '家居', category2: '收纳', category3: '箱' };
 const form = {
@@ -35,6 +36,11 @@ Object.assign(window, {
 const root = createRoot(document.getElementById('root') as HTMLElement);
 afterEach(() => act(async () => root.render(null)));
 
+function Part({ product }: { product: OpenProduct }) {
+  const editor = useEditor({ product, go() {}, navigate: async () => true });
+  return editor && <SkuPart editor={editor} />;
+}
+
 const press = (label: string) =>
   act(async () => document.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
 const says = (text: string) => assert.match(document.body.textContent, new RegExp(text));
@@ -42,7 +48,7 @@ const says = (text: string) => assert.match(document.body.textContent, new RegEx
 test('the plan is updated with what stands on screen, and with rules that still hold', async () => {
   const product = createOpenProduct('p', async () => true);
   await product.read();
-  await act(async () => root.render(<SkuSpecificationPlan product={product} />));
+  await act(async () => root.render(<Part product={product} />));
   says('平台规格类型仍未读全；当前方案未改。');
   options = () => {
     throw new Error('network error');
@@ -64,7 +70,7 @@ test('the plan is updated with what stands on screen, and with rules that still 
   says('店铺未登录');
   assert.deepEqual(
     sent.map(([type]) => type),
-    ['category_rules'],
+    ['builder.spec_options', 'category_rules'],
   );
   assert.equal(field.value, '海盐蓝');
 

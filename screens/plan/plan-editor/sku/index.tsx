@@ -1,13 +1,9 @@
 import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
-import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { shownPlan, whyClosed } from '../shown-plan.ts';
-import { SAVE_FIELDS } from '../unsaved-part.ts';
-import { UPDATE_PLACE, updateSkuPlan } from './actions.ts';
+import type { Editor } from '../editor.ts';
+import { SaveRow } from '../save-row.tsx';
+import { updateSkuPlan } from './actions.ts';
 import { usePlatformNames } from './platform-names.ts';
 import {
   adoptedSkus,
@@ -23,13 +19,10 @@ import './sku-plan.css';
 
 const TITLE = 'SKU规格方案';
 
-/** What buyers choose by: the names of the specs, and the text of each SKU. */
-export function SkuSpecificationPlan({ product }: { product: OpenProduct }) {
-  const { job } = useProduct(product);
-  if (!job) return null;
-  const { plan } = shownPlan(job);
-  const count = job.form.skus?.length ?? 0;
-  if (plan && count > 0) return <SkuPlanCard product={product} job={job} plan={plan} />;
+/** What buyers choose by: the names of the specs, and what the plan says of each SKU. */
+export function SkuPart({ editor }: { editor: Editor }) {
+  const { plan } = editor.facts;
+  if (plan && editor.job.form.skus?.length) return <SkuPlanCard editor={editor} plan={plan} />;
   return (
     <Card title={TITLE}>
       {plan ? (
@@ -41,18 +34,11 @@ export function SkuSpecificationPlan({ product }: { product: OpenProduct }) {
   );
 }
 
-interface Props {
-  product: OpenProduct;
-  job: PlannedJob;
-  plan: ProductPlan;
-}
-
-function SkuPlanCard({ product, job, plan }: Props) {
-  const state = useProduct(product);
+function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  const { product, job, state, facts, editable } = editor;
   const { form, preparation } = job;
+  const { isAdopted } = facts;
   const { unsaved } = state;
-  const { isAdopted } = shownPlan(job);
-  const closed = whyClosed(state);
   const rules = plan.sku_plan?.rule_evidence;
   const isCurrent = isAdopted ? rules?.complete === true : areNamesCurrent(rules, form);
   const platform = usePlatformNames(form, !isCurrent && !isAdopted);
@@ -63,39 +49,33 @@ function SkuPlanCard({ product, job, plan }: Props) {
   const edited = skus.filter(({ text, savedText }) => text !== savedText).length;
   const isOutdated = !isAdopted && areSkusOutdated(plan, skus);
   const category = isAdopted && rules ? rules.category : categoryNames(form);
-  const isNamed = Boolean(plan.sku_plan?.dimensions.length);
   const hasTarget = isCurrent || platform.canRead;
   const problem = hasTarget ? nameProblem(specs, offered) : '请先选择目标店铺和类目';
-
   return (
     <Card title={TITLE} note={`${skus.length} 个SKU`}>
       <p className="hint">
         类目：{category.filter(Boolean).join(' / ') || '未选择'}；规则：
         {isCurrent ? '已读取' : '未完整读取'}
       </p>
-      <SpecNames {...{ product, specs, skus, offered, platform, isCurrent, isNamed, isAdopted, closed }} />
+      <SpecNames {...{ editor, specs, skus, offered, platform, isCurrent }} />
       <SkuRows
         product={product}
         skus={skus}
         attachments={preparation.attachments ?? []}
         isAdopted={isAdopted}
-        closed={closed !== ''}
+        editable={editable}
       />
       {!isAdopted && (
-        <div id={SAVE_FIELDS.sku} tabIndex={-1} className="sku-plan-update">
-          <div className="controls">
-            <RunButton
-              uiRole="functional"
-              disabled={Boolean(closed || problem)}
-              disabledReason={closed || problem}
-              run={() => updateSkuPlan(product, offered)}
-            >
-              更新SKU规格方案
-            </RunButton>
-            {hasTarget && <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />}
-          </div>
-          <OutcomeLine outcome={state.outcomes[UPDATE_PLACE]} />
-        </div>
+        <SaveRow
+          editor={editor}
+          inputs={['sale_contents', 'spec_names']}
+          label="更新SKU规格方案"
+          problem={problem}
+          isEdited={edited > 0 || specs.some(({ name, savedName }) => name !== savedName)}
+          save={() => updateSkuPlan(product)}
+        >
+          {hasTarget && <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />}
+        </SaveRow>
       )}
     </Card>
   );

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UnsavedInput } from '../open-product/index.ts';
-import { unsavedPart } from './unsaved-part.ts';
+import { unsavedPlace } from './unsaved.ts';
 
 test('the seller is led to what an adopted plan would lack, and only to what is still on screen', () => {
   const job = {
@@ -19,5 +19,5 @@ test('the seller is led to what an adopted plan would lack, and only to what is 
     [{ marketing_image: {} }, undefined],
   ];
   for (const [unsaved, part] of cases)
-    assert.equal(unsavedPart({ job, unsaved: unsaved as UnsavedInput })?.part, part);
+    assert.equal(unsavedPlace({ job, unsaved: unsaved as UnsavedInput })?.part, part);
 });

@@ -1,15 +1,12 @@
-import { Checkbox } from 'antd';
-import type { ReactNode } from 'react';
+import { Checkbox, Select } from 'antd';
+import { type ReactNode, useState } from 'react';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { whyClosed } from '../shown-plan.ts';
-import { SAVE_FIELDS } from '../unsaved-part.ts';
+import type { Editor } from '../editor.ts';
+import { SaveRow } from '../save-row.tsx';
+import { keep } from '../unsaved.ts';
 import { FactSelect, PhotoSelect } from './choices.tsx';
 import { usePhotoPictures } from './photos.ts';
 import {
@@ -27,23 +24,20 @@ import {
 } from './t1-form.ts';
 
 const TITLE = '营销主图';
-const PLACE = 'editor.marketing_image';
 
 interface Props {
-  product: OpenProduct;
-  job: PlannedJob;
+  editor: Editor;
   plan: ProductPlan;
 }
 
 /** The main image that sells the product: its photo, three others and six short texts. */
-export function MarketingImage({ product, job, plan }: Props) {
+export function MarketingImage({ editor, plan }: Props) {
   const slots = marketingSlots(plan);
   if (slots.length === 0) return null;
-  const { preparation, form } = job;
+  const { preparation, form } = editor.job;
   const materials = materialsOf(preparation.facts, preparation.attachments, form.skus);
   const missing = missingMaterials(materials);
-  if (missing.length === 0)
-    return <RecipeForm product={product} job={job} plan={plan} materials={materials} />;
+  if (missing.length === 0) return <RecipeForm editor={editor} plan={plan} materials={materials} />;
   return (
     <Card title={TITLE} note="T1">
       <EmptyState title="资料还不够制作营销主图" text={`请到“基础资料”补充：${missing.join('、')}。`} />
@@ -74,10 +68,12 @@ function missingMaterials({ facts, photos }: T1Materials): string[] {
   ].filter(Boolean);
 }
 
-function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Materials }) {
-  const state = useProduct(product);
+function RecipeForm({ editor, plan, materials }: Props & { materials: T1Materials }) {
+  const { product, job, state, editable } = editor;
+  const slots = marketingSlots(plan);
+  const [chosen, choose] = useState<string>();
+  const slot = (slots.find(({ id }) => id === chosen) ?? slots[0])?.id;
   const pictures = usePhotoPictures(job);
-  const closed = whyClosed(state);
   const saved = savedForm(plan);
   const form = state.unsaved.marketing_image ?? saved;
   const isEdited = !same(form, saved);
@@ -88,19 +84,15 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
   const isEmpty = same(form, EMPTY_FORM);
   const scenes = cards.filter(({ generation }) => generation).length;
 
-  function change(part: Partial<T1Form>): void {
-    const next = { ...form, ...part };
-    product.tell(PLACE, null);
-    product.keepInput({ marketing_image: same(next, saved) ? undefined : next });
-  }
+  const change = (part: Partial<T1Form>) => keep(product, 'marketing_image', { ...form, ...part }, saved);
   const changeCard = (index: number, part: Partial<T1FormCard>) =>
     change({ cards: cards.map((card, place) => (place === index ? { ...card, ...part } : card)) });
 
-  const save = (id: string) =>
+  const save = () =>
     product.act(
       'sop.preparation_plan_copy_set',
-      { image_recipes: [{ id, image_type: 'marketing_hero', recipe: result }] },
-      { place: PLACE, saves: ['marketing_image'] },
+      { image_recipes: [{ id: slot, image_type: 'marketing_hero', recipe: result }] },
+      { place: 'marketing_image', saves: ['marketing_image'] },
     );
 
   const text = (field: T1Text) => (
@@ -109,13 +101,13 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
         label={`T1${field}事实`}
         placeholder={`选择${TEXT_NAMES[field]}事实`}
         facts={materials.facts}
-        disabled={Boolean(closed)}
+        disabled={!editable}
         value={form[field]}
         change={choice => change({ [field]: choice })}
       />
     </Line>
   );
-  const photos = { photos: materials.photos, pictures, used, disabled: Boolean(closed) };
+  const photos = { photos: materials.photos, pictures, used, disabled: !editable };
 
   return (
     <Card
@@ -148,7 +140,7 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
                 label={`${name}事实`}
                 placeholder="选择卡片文字"
                 facts={materials.facts}
-                disabled={Boolean(closed)}
+                disabled={!editable}
                 value={fact}
                 change={choice => changeCard(index, { fact: choice })}
               />
@@ -160,7 +152,7 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
               />
               <Checkbox
                 aria-label={`${name}AI场景`}
-                disabled={Boolean(closed)}
+                disabled={!editable}
                 checked={generation}
                 onChange={({ target }) => changeCard(index, { generation: target.checked })}
               >
@@ -172,28 +164,24 @@ function RecipeForm({ product, job, plan, materials }: Props & { materials: T1Ma
         {text('footer')}
       </div>
       {scenes > 0 && <p className="hint">{scenes} 张卡片由AI制作场景，制作时会产生费用。</p>}
-      <div id={SAVE_FIELDS.marketing} tabIndex={-1}>
-        {marketingSlots(plan).map(({ id, order }) => (
-          <div key={id} className="controls">
-            <span title={id}>目标槽位：主图 {order}</span>
-            <RunButton
-              uiRole="functional"
-              disabled={Boolean(closed || problem)}
-              disabledReason={closed || problem}
-              run={() => save(id)}
-            >
-              保存 T1 卡片配方
-            </RunButton>
-            {isEdited && (
-              <ActionButton type="text" onClick={() => product.keepInput({ marketing_image: undefined })}>
-                放弃修改
-              </ActionButton>
-            )}
-            {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
-          </div>
-        ))}
-      </div>
-      <OutcomeLine outcome={state.outcomes[PLACE]} />
+      <SaveRow
+        editor={editor}
+        inputs={['marketing_image']}
+        label="保存 T1 卡片配方"
+        problem={problem}
+        isEdited={isEdited}
+        save={save}
+      >
+        <label htmlFor="t1-slot">目标槽位</label>
+        <Select
+          id="t1-slot"
+          disabled={!editable || slots.length === 1}
+          options={slots.map(({ id, order }) => ({ value: id, label: `主图 ${order}` }))}
+          value={slot}
+          onChange={choose}
+        />
+        {problem && !isEmpty && <span className="t1-problem">{problem}</span>}
+      </SaveRow>
     </Card>
   );
 }

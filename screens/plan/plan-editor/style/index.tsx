@@ -5,10 +5,8 @@ import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../..
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useAnswer } from '../../../kit/use-answer.ts';
-import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
 import { useStoreNames } from '../../store-names.ts';
-import { shownPlan } from '../shown-plan.ts';
+import type { Editor } from '../editor.ts';
 import { saveStyle } from './actions.ts';
 import { Binding, FrozenStyles } from './binding.tsx';
 import { StoreList } from './store-list.tsx';
@@ -24,36 +22,28 @@ const BINDING_TAGS = {
 };
 
 /** How the images of the listing's stores look, and whether the plan follows that. */
-export function StoreVisualStyleCard({ product }: { product: OpenProduct }) {
-  const { job } = useProduct(product);
-  if (!job) return null;
-  const { plan, isAdopted } = shownPlan(job);
+export function StylePart({ editor }: { editor: Editor }) {
+  const { plan, isAdopted } = editor.facts;
   if (isAdopted)
     return (
       <Card title={TITLE}>
         <FrozenStyles profiles={plan?.style_profiles ?? []} />
       </Card>
     );
-  const stores = planStoreIds(job.form);
+  const stores = planStoreIds(editor.job.form);
   if (stores.length === 0)
     return (
       <Card title={TITLE}>
         <EmptyState title="未选择目标店铺，不能绑定店铺视觉风格。" text="请先到“检查与采用”选择目标店铺。" />
       </Card>
     );
-  return <StyleEditor key={stores.join()} product={product} job={job} stores={stores} />;
+  return <StyleEditor key={stores.join()} editor={editor} stores={stores} />;
 }
 
-interface EditorProps {
-  product: OpenProduct;
-  job: PlannedJob;
-  stores: string[];
-}
-
-function StyleEditor({ product, job, stores }: EditorProps) {
-  const { unsaved } = useProduct(product);
+function StyleEditor({ editor, stores }: { editor: Editor; stores: string[] }) {
+  const { product, state, facts } = editor;
   const nameOf = useStoreNames();
-  const { id } = job;
+  const { id } = product;
   const { content, failure, read } = useAnswer(id, () =>
     invokeInBackground('sop.preparation_style_profiles', { id }, READ_LIMIT),
   );
@@ -72,8 +62,8 @@ function StyleEditor({ product, job, stores }: EditorProps) {
       </Card>
     );
 
-  const styles = storeStyles(stores, [...content, ...added], unsaved.store_styles);
-  const binding = bindingState(styles, shownPlan(job).plan?.style_profiles ?? []);
+  const styles = storeStyles(stores, [...content, ...added], state.unsaved.store_styles);
+  const binding = bindingState(styles, facts.plan?.style_profiles ?? []);
   const shown = styles.find(({ store }) => store === chosen) ?? styles[0];
   if (!shown) return null;
 
@@ -89,8 +79,8 @@ function StyleEditor({ product, job, stores }: EditorProps) {
     <Card title={TITLE} note={BINDING_TAGS[binding]}>
       <p className="hint">图片的背景、商品大小和留白。多家店铺共用一套图片，风格要一致。</p>
       <StoreList styles={styles} chosen={shown.store} choose={choose} nameOf={nameOf} />
-      <StyleFields product={product} style={shown} styles={styles} save={save} />
-      <Binding product={product} styles={styles} binding={binding} />
+      <StyleFields editor={editor} style={shown} styles={styles} save={save} />
+      <Binding editor={editor} styles={styles} binding={binding} />
       {failure && <FailedNotice inForm title="店铺风格没有更新" reason={failure} retry={read} />}
     </Card>
   );

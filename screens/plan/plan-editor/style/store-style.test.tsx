@@ -5,7 +5,8 @@ import { createRoot } from 'react-dom/client';
 import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
-import { StoreVisualStyleCard } from './index.tsx';
+import { useEditor } from '../editor.ts';
+import { StylePart } from './index.tsx';
 import { DEFAULT_VISUAL } from './styles.ts';
 
 interface Save {
@@ -68,14 +69,18 @@ beforeEach(() => {
 });
 afterEach(() => act(async () => root.render(null)));
 
+function Part({ product }: { product: OpenProduct }) {
+  const editor = useEditor({ product, go() {}, navigate: async () => true });
+  return editor && <StylePart editor={editor} />;
+}
+
 async function open(): Promise<OpenProduct> {
   const product = createOpenProduct('p', async () => true);
   await product.read();
   await show(product);
   return product;
 }
-const show = (product: OpenProduct) =>
-  act(async () => root.render(<StoreVisualStyleCard product={product} />));
+const show = (product: OpenProduct) => act(async () => root.render(<Part product={product} />));
 const button = (label: string) =>
   document.querySelector(`[data-action-label="${label}"]`) as HTMLButtonElement;
 const press = (label: string) => act(async () => button(label).click());

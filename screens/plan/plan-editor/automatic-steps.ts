@@ -1,0 +1,153 @@
+import { ask } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { PLAN_PLACE } from '../generate-plan.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import { checkPlan } from './actions.ts';
+import { differences } from './differences.ts';
+import { type Editor, settled } from './editor.ts';
+import { listingProgress, missingImages } from './listing-progress.ts';
+import { updateSkuPlan } from './sku/actions.ts';
+import type { Step, Steps } from './steps.ts';
+import { storeVerdict, verifyStore } from './store-verdict.ts';
+import { unsavedStep } from './unsaved.ts';
+import { FIELDS, takeWay, wayOut } from './ways-out.ts';
+
+export const CHECK = '检查方案';
+
+/** From a proposed plan to an adoption after which the listing goes to its store by itself. */
+export function automaticSteps(editor: Editor): Steps {
+  return openStep(editor) ?? adoptionSteps(editor);
+}
+
+/** What comes before the adoption. Undefined when everything is settled. */
+function openStep(editor: Editor): Steps | undefined {
+  const { product, job, facts, place, open } = editor;
+  const { preview, blocking, openHits } = facts;
+  const [item] = blocking;
+  if (item) {
+    const way = wayOut(item, job);
+    // The seller is there already, and has chosen the names.
+    const isHere = 'part' in way && way.part === 'sku' && place?.part === 'sku';
+    const take = () => (isHere ? updateSkuPlan(product) : takeWay(editor, way));
+    return { hint: item.reason, main: { label: way.label, take } };
+  }
+  const unsaved = unsavedStep(editor);
+  if (unsaved) return unsaved;
+  // The adopted plan keeps its day.
+  if (!job.form.publish_date)
+    return {
+      hint: '还没有选择发布日期',
+      main: { label: '选择日期', take: () => open('check', FIELDS.date) },
+    };
+  const store = storeVerdict(job);
+  // It is asked once. Then the seller can also go on without it.
+  if (!store.isVerified && !store.problem && store.canAsk)
+    return {
+      hint: '店铺核实后才能上架',
+      main: { label: '核实店铺', take: showing(editor, () => verifyStore(product)) },
+    };
+  if (!preview) return { hint: '检查后就能采用', main: { label: CHECK, take: () => checkPlan(product) } };
+  if (openHits.length > 0)
+    return {
+      hint: `有 ${openHits.length} 处违禁词要确认`,
+      main: { label: '确认违禁词', take: () => open('check', FIELDS.hits) },
+    };
+  return undefined;
+}
+
+function adoptionSteps(editor: Editor): Steps {
+  const { job, facts } = editor;
+  const adoptOnly: Step = { label: '只采用方案', take: showing(editor, () => adopt(editor, false)) };
+  const goOn = showing(editor, () => adopt(editor, true));
+  if (facts.policy.ai_image_generation)
+    return { hint: '采用后开始制作图片', main: { label: '采用并制图', take: goOn }, second: adoptOnly };
+  const missing = missingImages(job.preparation.issues);
+  if (missing) return { hint: `还缺${missing}，可以先采用再添加`, main: adoptOnly };
+  return {
+    hint: '采用后生成上架任务，不会马上发布',
+    main: { label: '采用并建任务', take: goOn },
+    second: adoptOnly,
+  };
+}
+
+export function stepsAfterAdoption(editor: Editor): Steps {
+  const { product, job, state } = editor;
+  const changes = state.editable ? differences(job, String).length : 0;
+  if (changes > 0)
+    return {
+      hint: '商品在采用后有改动',
+      main: { label: '重新采用', take: showing(editor, () => adoptAgain(product, changes)) },
+    };
+  const goOn: Step = { label: '继续上架', take: showing(editor, () => continueListing(product)) };
+  const progress = listingProgress(job);
+  const step = progress.find(({ kind }) => kind !== 'success') ?? progress.at(-1);
+  const { way, text = '' } = step ?? {};
+  if (!way) return { hint: '方案已采用', main: goOn };
+  const isDone = step?.kind === 'success';
+  return {
+    hint: isDone ? '上架任务已经生成' : (text.split('。')[0] ?? ''),
+    main: { label: way.label, take: () => takeWay(editor, way) },
+    second: isDone ? undefined : goOn,
+  };
+}
+
+/** The seller sees there how the step ends, and how far the listing is. */
+function showing({ open }: Editor, take: () => Promise<unknown>): () => Promise<unknown> {
+  return () => {
+    open('check');
+    return take();
+  };
+}
+
+/** When it goes on, images are made and the listing gets its publish tasks, as the seller has decided for the plan. */
+export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
+  const editor = settled(opened);
+  const { product, facts } = editor;
+  const open = openStep(editor);
+  if (open) return product.tell(PLAN_PLACE, { kind: 'warning', text: open.hint });
+  const view = await product.act(
+    'sop.preparation_plan_adopt',
+    {
+      confirmed_rule_hits: facts.confirmedHits,
+      execution_policy: facts.policy,
+      ...(!goesOn && { defer_production: true }),
+    },
+    { place: PLAN_PLACE, work: '正在采用方案', saves: ['rule_hits'] },
+  );
+  if (!view) await followFailure(product);
+  const { image_auto_start: start } = view ?? {};
+  if (start && 'error' in start) {
+    const text = `方案已采用，图片生产未启动：${userErrorText(start.error)}`;
+    product.tell(PLAN_PLACE, { kind: 'warning', text });
+  }
+}
+
+/** What follows on an adoption can fail, and the plan stays adopted. The listing's progress shows why it didn't go on. */
+async function followFailure(product: OpenProduct): Promise<void> {
+  await product.read();
+  const { state, error } = product.state().job?.preparation.operation_plan ?? {};
+  if (state === '已采用方案' && error) product.tell(PLAN_PLACE, null);
+}
+
+async function continueListing(product: OpenProduct): Promise<void> {
+  const options = { place: PLAN_PLACE, work: '正在继续上架' };
+  if (!(await product.act('sop.preparation_plan_continue', {}, options))) await followFailure(product);
+}
+
+/** Makes the draft as it is now the adopted plan. Nothing is made or listed yet. */
+async function adoptAgain(product: OpenProduct, changes: number): Promise<void> {
+  const agreed = await ask({
+    title: '按现在的商品重新采用方案',
+    content: `采用后的 ${changes} 处改动会进入新的一版方案。采用后再继续上架。`,
+    okText: '重新采用',
+    cancelText: '返回',
+  });
+  if (!agreed) return;
+  const { adopted_rule_hits = [] } = product.state().job?.preparation.operation_plan ?? {};
+  const confirmed_rule_hits = adopted_rule_hits.map(({ id }) => id);
+  await product.act(
+    'sop.preparation_plan_adopt',
+    { confirmed_rule_hits, defer_production: true },
+    { place: PLAN_PLACE, work: '正在重新采用方案' },
+  );
+}

@@ -1,0 +1,174 @@
+import { Radio, Select } from 'antd';
+import type { ReactNode } from 'react';
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { type ImageProfile, imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
+import { Card, EmptyState } from '../../kit/page/index.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
+import { savePolicy } from './actions.ts';
+import type { Editor } from './editor.ts';
+import { DEFAULT_POLICY, savedPolicy } from './plan-facts.ts';
+import { SaveRow } from './save-row.tsx';
+import { keep } from './unsaved.ts';
+
+const PUBLISH_MODES = [
+  { value: 'manual_review', label: '人工核对后发布' },
+  { value: 'auto', label: '条件通过后自动发布' },
+] as const;
+
+const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试${count}次` }));
+
+/** What happens once the plan is adopted: who completes the listing, and where its images come from. */
+export function PublishingPart({ editor }: { editor: Editor }) {
+  const { product, facts, editable } = editor;
+  const { plan, policy, record, isAdopted, isPolicyChanged } = facts;
+  const { content, failure } = useAnswer(product.id, readChannels);
+  if (!plan) return <EmptyState title="还没有方案" text="生成方案后，在这里决定怎么上架、图片从哪里来。" />;
+
+  const { auto_task_generation: isAutomatic = false, ai_image_generation: ai } = policy;
+  // As long as images can't be made, there are no channels.
+  const channels = content ?? (failure ? [] : undefined);
+  const noChannel = channels?.length === 0;
+  const change = (patch: Partial<ExecutionPolicy>) =>
+    keep(product, 'execution_policy', { ...policy, ...patch }, savedPolicy(record) ?? DEFAULT_POLICY);
+  return (
+    <Card title="上架与图片" note={isAdopted && '方案已采用，重新生成方案后才能再改'}>
+      <div className="plan-editor-form">
+        <Choice
+          name="上架方式"
+          disabled={!editable}
+          value={isAutomatic}
+          change={automatic => change(automatic ? toOneStore(policy, !noChannel) : toListing(policy))}
+          options={[
+            { value: false, label: '到上架页核对后发布', text: '可以同时上架到多家店铺，各店价格在那里定' },
+            { value: true, label: '采用后自动建好任务', text: '只上架到 1 家店铺，采用前要通过全部检查' },
+          ]}
+        />
+        <Choice
+          name="商品图片"
+          disabled={!editable}
+          value={ai}
+          change={ai_image_generation => change({ ai_image_generation })}
+          options={[
+            { value: false, label: '用自己的图片', text: '在商品填写页添加主图、详情图和SKU图' },
+            isAutomatic
+              ? {
+                  value: true,
+                  label: 'AI制作图片',
+                  text: noChannel ? '还没有可用的图片渠道' : '采用后按图片规划制作，逐张验收',
+                  disabled: noChannel,
+                }
+              : {
+                  value: undefined,
+                  label: '交给制图方',
+                  text: '在上架页安排制作，由制图方领取并交回，逐张验收',
+                },
+          ]}
+        />
+        {isAutomatic && ai && (
+          <>
+            <label htmlFor="plan-image-channel">图片渠道</label>
+            <Select
+              id="plan-image-channel"
+              placeholder="选择本次图片渠道"
+              notFoundContent="还没有可用的图片渠道"
+              disabled={!editable}
+              options={channels?.map(imageProfileOption)}
+              value={policy.image_profile_id}
+              onChange={image_profile_id => change({ image_profile_id })}
+            />
+          </>
+        )}
+        {isAutomatic && (
+          <>
+            <label htmlFor="plan-publish-mode">发布方式</label>
+            <Select
+              id="plan-publish-mode"
+              disabled={!editable}
+              options={[...PUBLISH_MODES]}
+              value={policy.publish_mode}
+              onChange={publish_mode => change({ publish_mode })}
+            />
+            <label htmlFor="plan-attempts">失败重试次数</label>
+            <Select
+              id="plan-attempts"
+              disabled={!editable}
+              options={ATTEMPTS}
+              value={policy.retry_policy?.max_attempts}
+              onChange={max_attempts => change({ retry_policy: { max_attempts } })}
+            />
+          </>
+        )}
+      </div>
+      {isAutomatic && (
+        <p className="hint">
+          库存按已确认值冻结；异常暂停待人工核对。发布方式和重试次数随方案保存，任务现在仍由你启动。
+        </p>
+      )}
+      {!isAdopted && (
+        <SaveRow
+          editor={editor}
+          inputs={['execution_policy']}
+          label="保存设置"
+          problem={isPolicyChanged ? '' : '没有需要保存的改动'}
+          isEdited={isPolicyChanged}
+          save={() => savePolicy(product, policy)}
+        />
+      )}
+    </Card>
+  );
+}
+
+/** Somebody else makes the images only for a listing that the seller completes. */
+function toOneStore({ ai_image_generation: ai, ...policy }: ExecutionPolicy, hasChannel: boolean) {
+  return { ...policy, auto_task_generation: true, ai_image_generation: ai ?? hasChannel };
+}
+
+function toListing({ ai_image_generation: ai, ...policy }: ExecutionPolicy) {
+  return { ...policy, auto_task_generation: false, ai_image_generation: ai === false ? false : undefined };
+}
+
+interface ChoiceProps<Value> {
+  name: string;
+  disabled: boolean;
+  value: Value;
+  change(value: Value): void;
+  options: { value: Value; label: string; text: ReactNode; disabled?: boolean }[];
+}
+
+function Choice<Value extends boolean | undefined>({
+  name,
+  disabled,
+  value,
+  change,
+  options,
+}: ChoiceProps<Value>) {
+  return (
+    <>
+      <span>{name}</span>
+      <Radio.Group
+        className="plan-editor-choices"
+        aria-label={name}
+        disabled={disabled}
+        value={String(value)}
+        onChange={({ target }) =>
+          change(options.find(option => String(option.value) === target.value)?.value as Value)
+        }
+      >
+        {options.map(({ value: own, label, text, disabled: closed }) => (
+          <Radio key={label} value={String(own)} disabled={closed || disabled}>
+            {label}
+            <small>{text}</small>
+          </Radio>
+        ))}
+      </Radio.Group>
+    </>
+  );
+}
+
+/** The channels that the seller can choose for new images. */
+async function readChannels(): Promise<ImageProfile[]> {
+  const profiles = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
+  return usableImageProfiles(profiles as ImageProfile[]).filter(({ enabled }) => enabled !== false);
+}

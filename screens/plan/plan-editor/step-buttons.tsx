@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import { RunButton } from '../../kit/actions/index.ts';
+import { untilLeft } from '../open-product/until-left.ts';
+import type { Editor } from './editor.ts';
+import { nextSteps, type Step, type Steps } from './steps.ts';
+
+/** The main button of the plan's page and of the plan editor. There, it stands beside the other step and what follows. */
+export function StepButtons({ editor, isAlone = false }: { editor: Editor; isAlone?: boolean }) {
+  const { product, state } = editor;
+  // While a step is taken, the button keeps its name, although the product is changing.
+  const [taken, keep] = useState<Steps>();
+  const steps = taken ?? nextSteps(editor);
+  const { hint, main, second } = steps;
+  const button = ({ label, take }: Step) => ({
+    disabled: state.work !== null,
+    disabledReason: '正在处理，请稍候',
+    children: label,
+    run: () => {
+      keep(steps);
+      return untilLeft(product, take).finally(() => keep(undefined));
+    },
+  });
+  return (
+    <>
+      {!isAlone && <span className="plan-editor-hint">{hint}</span>}
+      {!isAlone && second && <RunButton {...button(second)} />}
+      <RunButton {...button(main)} type="primary" uiRole="primary" />
+    </>
+  );
+}
