@@ -1,11 +1,11 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { linesOf } from '../../../contract/image-copy.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
+import type { PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
@@ -24,39 +24,62 @@ import './images.css';
 const MOST_SKU_IMAGES = 6;
 
 /** The images that are planned for a product, and those that it has already. */
-export function ImagesSection({ product, navigate }: SectionProps) {
-  const { job, outcomes } = useProduct(product);
-  if (!job) return null;
+export function ImagesSection(props: SectionProps) {
+  const { job } = useProduct(props.product);
+  return job && <Images {...props} job={job} />;
+}
+
+function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
+  const { editable, outcomes } = useProduct(product);
+  const photos = useProductPhotos(product, job);
+  /** The ids of the SKUs for which the seller chooses a photo. */
+  const [choosing, choose] = useState<string[] | null>(null);
   const images = plannedImages(job);
   const waiting = images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
+  const lacking = skusWithoutPhoto(job).map(({ id }) => id);
+  const hasImages = images.length > 0;
   return (
     <>
       <FinishedImages job={job} />
       <Card
         title="图片规划"
         note={
-          images.length > 0 && (
+          hasImages && (
             <>
               <span>{images.length} 张图片</span>
+              {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>}
               {waiting > 0 && <StatusTag status="待补齐">{waiting} 张缺资料</StatusTag>}
             </>
           )
         }
         actions={
-          waiting > 0 && <ActionButton onClick={() => void navigate('plan-basic')}>补充商品事实</ActionButton>
+          hasImages && (
+            <>
+              {lacking.length > 0 && (
+                <ActionButton uiRole="functional" disabled={!editable} onClick={() => choose(lacking)}>
+                  选择照片
+                </ActionButton>
+              )}
+              {waiting > 0 && (
+                <ActionButton onClick={() => void navigate('plan-basic')}>补充商品事实</ActionButton>
+              )}
+            </>
+          )
         }
       >
         <p className="hint">
           采用方案后，制图方按这份规划制作图片，逐张验收后进入商品。也可以在商品填写页使用自己的图片。修改规划的图片工作台即将开放。
         </p>
+        {waiting > 0 && <p className="hint">缺资料的图片不影响采用方案。补充商品事实后，它们会自动更新。</p>}
         <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
-        {images.length === 0 && <NoImages product={product} job={job} navigate={navigate} />}
+        {!hasImages && <NoImages {...{ product, job, navigate, editable }} />}
         {IMAGE_KINDS.map(kind => (
-          <PlannedImages key={kind} kind={kind} images={images.filter(image => image.kind === kind)}>
-            {kind === 'sku' && <MissingPhotos product={product} job={job} />}
-          </PlannedImages>
+          <PlannedImages key={kind} kind={kind} images={images.filter(image => image.kind === kind)} />
         ))}
       </Card>
+      {choosing && (
+        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
+      )}
     </>
   );
 }
@@ -73,7 +96,12 @@ function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
 }
 
 /** No image can be planned without a main photo. As soon as there is one, they are. */
-function NoImages({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
+function NoImages({
+  product,
+  job,
+  navigate,
+  editable,
+}: SectionProps & { job: PlannedJob; editable: boolean }) {
   if (hasMainPhoto(job))
     return <EmptyState title="还没有图片规划" text="生成商品方案后，这里会列出每张图片要表达的内容。" />;
   return (
@@ -86,7 +114,7 @@ function NoImages({ product, job, navigate }: SectionProps & { job: PlannedJob }
             去选主照片
           </ActionButton>
         ) : (
-          <RunButton uiRole="functional" run={() => addPhotos(product)}>
+          <RunButton uiRole="functional" disabled={!editable} run={() => addPhotos(product)}>
             添加照片
           </RunButton>
         )
@@ -95,13 +123,7 @@ function NoImages({ product, job, navigate }: SectionProps & { job: PlannedJob }
   );
 }
 
-interface PlannedProps {
-  kind: ImageSlot['kind'];
-  images: ImageSlot[];
-  children: ReactNode;
-}
-
-function PlannedImages({ kind, images, children }: PlannedProps) {
+function PlannedImages({ kind, images }: { kind: ImageSlot['kind']; images: ImageSlot[] }) {
   if (images.length === 0) return null;
   // Of many that look alike, the seller looks at those that lack something.
   const shown =
@@ -113,12 +135,9 @@ function PlannedImages({ kind, images, children }: PlannedProps) {
   const hidden = images.length - shown.length;
   return (
     <section className="planned-images">
-      <header>
-        <h3>
-          {KIND_NAMES[kind]} <small>{images.length} 张</small>
-        </h3>
-        {children}
-      </header>
+      <h3>
+        {KIND_NAMES[kind]} <small>{images.length} 张</small>
+      </h3>
       <ol>
         {shown.map(image => (
           <PlannedImage key={image.id} image={image} />
@@ -141,28 +160,6 @@ function PlannedImage({ image }: { image: ImageSlot }) {
       {/* What the seller can do comes first. */}
       {missing && <small title={missing}>{missing.split('；')[0]}</small>}
     </li>
-  );
-}
-
-/** The SKUs whose images can't be made, with what settles that. */
-function MissingPhotos({ product, job }: { product: OpenProduct; job: PlannedJob }) {
-  const photos = useProductPhotos(product, job);
-  const [choosing, choose] = useState<string[] | null>(null);
-  const lacking = skusWithoutPhoto(job);
-  return (
-    <>
-      {lacking.length > 0 && (
-        <>
-          <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>
-          <ActionButton size="small" uiRole="functional" onClick={() => choose(lacking.map(({ id }) => id))}>
-            选择照片
-          </ActionButton>
-        </>
-      )}
-      {choosing && (
-        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
-      )}
-    </>
   );
 }
 
