@@ -277,6 +277,17 @@ test('a SKU image needs one photo that shows this SKU', () => {
   const reasons = [/^$/, /^蓝：有2张照片可作真实主体图/, /^绿：缺少本规格的真实主体图/, /^红：和另一个规格/];
   for (const [index, reason] of reasons.entries())
     assert.match(images[index]?.needs_processing ?? '', reason);
+
+  const packs = ['1个装', '3个装'].map((value2, index) => {
+    return { ...sku(`s${index}`, '640ml'), value2, source_specification: '640ml' };
+  });
+  const shared = [photo('main', 'product_primary'), photo('a', 'product_front', { sku_ids: ['s0', 's1'] })];
+  const input = product({ skus: packs, sources: shared });
+  assert.deepEqual(
+    bySku(input).map(({ copy, needs_input }) => [copy, needs_input]),
+    packs.map(({ value2 }) => [`640ml / ${value2}`, undefined]),
+  );
+  assert.ok(validateBundle(build(input), input));
 });
 
 test('a design holds only for the product that it was made for', () => {

@@ -8,11 +8,16 @@ import { addSlot, type Suite } from './slot.ts';
 /** Designs an image for each SKU, from the photo that shows it. */
 export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   const photosOf = photosBySku([...suite.sources.values()]);
-  const taken = new Set<string>();
-  for (const sku of skus) {
+  const shown = skus.map(sku => {
     const photos = (photosOf.get(sku.id) ?? []).filter(({ role }) => role.startsWith('product_'));
     const source = photos.length === 1 ? (photos[0] ?? null) : null;
-    const text = skuText(sku);
+    return { sku, photos, source, look: `${skuText(sku)}\n${source?.asset_id}` };
+  });
+  const taken = new Set<string>();
+  for (const { sku, photos, source, look: usual } of shown) {
+    // Packs of one size can look alike. Then the image says everything that buyers choose by.
+    const isAlone = !source || shown.filter(({ look }) => look === usual).length === 1;
+    const text = isAlone ? skuText(sku) : skuValues(sku) || skuText(sku);
     const look = `${text}\n${source?.asset_id}`;
     const waits = flawOf(text, photos.length, taken.has(look));
     if (source) taken.add(look);

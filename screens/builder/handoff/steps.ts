@@ -50,6 +50,7 @@ const PLACES: [field: RegExp, place: IssueTarget][] = [
 ];
 
 const NAMES_SHOWN = 4;
+const CONTENT = { key: 'content', name: '标题与SKU' } as const;
 const IMAGES = { key: 'images', name: '商品图片' } as const;
 
 interface Product {
@@ -74,11 +75,13 @@ export function listingSteps(product: Product): ListingStep[] {
   const store = storeStep(issuesOf('store'));
   const isWaiting = fields.state !== 'done' || store.state !== 'done';
   const ofImages = issuesOf('images');
-  const photos = ofImages.issues.length > 0 ? photosFirst(job) : undefined;
-  const waitsFor = isWaiting ? '前两步完成后' : photos && '照片处理好后';
-  const content = contentStep(issuesOf('content'), waitsFor);
-  const images = photos ?? imageStep(ofImages, content.state !== 'done' || isWaiting);
-  return [fields, store, content, images];
+  const content = contentStep(issuesOf('content'), isWaiting);
+  const images = imageStep(ofImages, content.state !== 'done' || isWaiting);
+  const isPreparedNext = content.ways?.includes('prepare');
+  const photos = isPreparedNext || ofImages.issues.length > 0 ? photosFirst(job) : undefined;
+  if (!photos) return [fields, store, content, images];
+  const later = { ...CONTENT, state: 'later', text: '照片处理好后，确认售价并准备内容' } as const;
+  return [fields, store, isPreparedNext ? later : content, photos];
 }
 
 /** What the seller settles in the plan. Until then, the images can't be ordered, and nothing else is prepared either. */
@@ -88,8 +91,8 @@ function photosFirst(job: PlannedJob): ListingStep | undefined {
   const text = photoStep(job);
   if (text) return { ...step, text, ways: ['photos'] };
   const { adopted, image_anchor_reclassification: hasNewPhotos } = job.preparation.operation_plan ?? {};
-  const isOutdated = hasNewPhotos || adopted?.images?.some(({ needs_refresh }) => needs_refresh);
-  if (!isOutdated || hasOwnImages(job)) return undefined;
+  const isOutdated = !hasOwnImages(job) && adopted?.images?.some(({ needs_refresh }) => needs_refresh);
+  if (!hasNewPhotos && !isOutdated) return undefined;
   return { ...step, text: '采用后照片或资料有改动，请重新采用方案', ways: ['adopt'] };
 }
 
@@ -170,8 +173,8 @@ function storeStep({ job, draft, issues }: Found): ListingStep {
   };
 }
 
-function contentStep({ job, draft, issues }: Found, waitsFor: string | undefined): ListingStep {
-  const step = { key: 'content', name: '标题与SKU' } as const;
+function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
+  const step = CONTENT;
   const { pricing, requests = {} } = job.preparation;
   if (issues.length === 0) return { ...step, state: 'done', text: '已准备好，售价已确认' };
   const length = [...(draft.form.title ?? '').trim()].length;
@@ -185,7 +188,7 @@ function contentStep({ job, draft, issues }: Found, waitsFor: string | undefined
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');
   if (pricing?.mode === 'source_plus' && ofSource.length > 0)
     return { ...step, state: 'open', text: textOf(ofSource), ways: ['plan-basic'] };
-  if (waitsFor) return { ...step, state: 'later', text: `${waitsFor}，确认售价并准备内容` };
+  if (isWaiting) return { ...step, state: 'later', text: '前两步完成后，确认售价并准备内容' };
   const wereAccepted = Object.values(requests).some(
     ({ module, receipt_id }) => module === 'skus' && receipt_id,
   );

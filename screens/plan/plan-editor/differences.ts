@@ -5,9 +5,16 @@ import type { PlannedJob } from '../open-product/index.ts';
 /** What the listing's draft says otherwise than the adopted plan. */
 export function differences(job: PlannedJob, storeName: (id: string) => string): Difference[] {
   const { form, preparation } = job;
-  const { adopted, adopted_version: version } = preparation.operation_plan ?? {};
+  const {
+    adopted,
+    adopted_version: version,
+    image_anchor_reclassification,
+  } = preparation.operation_plan ?? {};
   if (!adopted) return [];
   return [
+    ...(image_anchor_reclassification
+      ? [{ name: '商品照片', adopted: '采用时的用途', draft: '用途或SKU有改动' }]
+      : []),
     ...differencesOf(job, form),
     ...offerDifferences(job),
     // Without stores, the seller has still to choose the others.

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Attachment } from '../../../contract/attachments.ts';
+import { emptySku } from '../../../contract/drafts.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { StatedPhoto } from '../../../contract/source-images.ts';
+import { createOpenProduct } from '../open-product/index.ts';
+import { addPhotos, choosePhoto, PHOTOS_PLACE, photoStep, setRole } from './product-photos.ts';
+
+const photo = (id: string, role?: string, ...sku_ids: string[]): Attachment => {
+  return { id, role, sku_ids, name: `${id}.png`, sha256: id, dimensions: { width: 900, height: 900 } };
+};
+
+/** A product with two SKUs. `chosen` is what the seller chooses in the file dialog. */
+async function open(attachments: Attachment[], chosen: Attachment[] | null = null, plan: object = {}) {
+  let preparation: PreparationRecord = { revision: 1, attachments, ...plan };
+  const view = () => ({
+    id: 'p',
+    state: 'editing',
+    revision: 1,
+    form: { skus: ['s1', 's2'].map(emptySku) },
+    preparation,
+  });
+  const listingApp = {
+    async invoke(type: string, { images = [] }: { images?: StatedPhoto[] }) {
+      if (type === 'sop.preparation_attach' && !chosen) return null;
+      const added = type === 'sop.preparation_attach' ? chosen : [];
+      const all = [...(preparation.attachments ?? []), ...(added ?? [])].map(file => {
+        const stated = images.find(({ attachment_id }) => attachment_id === file.id);
+        return stated ? { ...file, role: stated.role, sku_ids: stated.sku_ids } : file;
+      });
+      preparation = { ...preparation, attachments: all };
+      return structuredClone(view());
+    },
+  };
+  Object.assign(window, { listingApp });
+  const product = createOpenProduct('p', async () => true);
+  await product.read();
+  const shown = () =>
+    preparation.attachments?.map(({ id, role, sku_ids = [] }) => [id, role, ...sku_ids].join(' '));
+  return { product, shown };
+}
+
+test('a photo that is chosen for SKUs replaces theirs, and is the main photo when there is no other', async () => {
+  const unused = await open([photo('a', 'unused'), photo('b', 'unused')]);
+  assert.ok(await choosePhoto(unused.product, 'b', ['s1', 's2']));
+  assert.deepEqual(unused.shown(), ['a unused', 'b product_primary s1 s2']);
+
+  const { product, shown } = await open([
+    photo('a', 'product_primary', 's1', 's2'),
+    photo('b', 'style_reference'),
+    photo('c', 'product_side', 's1', 'removed'),
+  ]);
+  await choosePhoto(product, 'b', ['s1']);
+  assert.deepEqual(shown(), ['a product_primary s2', 'b product_front s1', 'c product_side']);
+  await setRole(product, 'c', 'product_primary');
+  assert.deepEqual(shown(), ['a product_front s2', 'b product_front s1', 'c product_primary']);
+});
+
+test('added photos show the product, and other files are named', async () => {
+  const table = { ...photo('t'), name: '资料.xlsx', dimensions: undefined };
+  const { product, shown } = await open([], [photo('a'), photo('b'), table]);
+  await addPhotos(product);
+  assert.deepEqual(shown(), ['a product_primary', 'b product_front', 't ']);
+  assert.match(product.state().outcomes[PHOTOS_PLACE]?.text ?? '', /^“资料.xlsx”/);
+
+  const cancelled = await open([]);
+  await addPhotos(cancelled.product);
+  assert.deepEqual(cancelled.product.state().outcomes, {});
+});
+
+test('the seller learns which SKUs lack a photo, unless their images are made by hand', async () => {
+  const draft = (primary_asset_id: string | null, sku_bindings: object) => ({
+    operation_plan: { image_draft: { material_selection: { primary_asset_id, sku_bindings } } },
+  });
+  const by_hand = { operation_plan: { adopted: { execution_policy: { ai_image_generation: false } } } };
+  const cases: [photos: Attachment[], plan: object, step: RegExp | undefined][] = [
+    [[], {}, /^2 个SKU缺照片/],
+    [[], by_hand, undefined],
+    [[photo('a', 'product_primary')], {}, undefined],
+    [[photo('a', 'product_primary')], draft('a', { s1: 'a' }), /^1 个SKU缺照片/],
+    [[photo('a', 'product_front')], draft(null, { s1: 'a', s2: 'a' }), /没有主照片/],
+  ];
+  for (const [photos, plan, step] of cases) {
+    const { job } = (await open(photos, null, plan)).product.state();
+    assert.ok(job);
+    if (step) assert.match(photoStep(job) ?? '', step);
+    else assert.equal(photoStep(job), undefined);
+  }
+});
