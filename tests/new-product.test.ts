@@ -67,7 +67,7 @@ test('a filled template and photos become a product that two stores publish', as
     ],
     SKU: [
       ['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '大号.png', ''],
-      ['320', 'ml', 1, '带盖', '', 800, '', '', '', 'B-2', '小号.png', ''],
+      ['320', 'ml', 1, '带盖', '', 800, '', '', '', 'B-2', '', ''],
     ],
   });
   await bring('已填写模板', { '保鲜盒.xlsx': template });
@@ -93,6 +93,11 @@ test('a filled template and photos become a product that two stores publish', as
   await choose('三级类目', '收纳箱');
   await fill('tr:last-child [data-column="SKU价格"]', '19.9');
   await take('确认SKU资料');
+  // The template doesn't say which photo shows the second SKU.
+  await says('1 个缺照片');
+  await page.locator('main [aria-label^="选择照片 320"]').click();
+  await (await page.waitForSelector('[aria-label=选第3张照片]'))?.press('Enter');
+  await page.waitForSelector('.photo-choices', { hidden: true });
   await fill('main [aria-label$="属性值-材质"]', '玻璃');
   await take('保存商品属性');
   await take('下一步：商品文案');
