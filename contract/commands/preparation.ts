@@ -4,6 +4,7 @@ import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
 import type { JobView } from '../jobs.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
 import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
+import type { ExecutionPolicy } from '../product-plan.ts';
 import type { ProductReference, ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
 import type { ProductionModule, ProductionRequest } from '../production.ts';
@@ -93,7 +94,12 @@ export const preparationCommands = {
   >(),
   'sop.preparation_attributes_save': page.toHost<ShownProduct & { attributes: DraftAttribute[] }, JobView>(),
   'sop.preparation_listing_prepare': page.toHost<
-    ShownProduct & { plan_revision: number; confirmed_rule_hits?: string[] },
+    ShownProduct & {
+      plan_revision: number;
+      confirmed_rule_hits?: string[];
+      /** Replaces what the plan says about it. */
+      execution_policy?: ExecutionPolicy;
+    },
     JobView
   >(),
   'sop.preparation_listing_save': page.toHost<ShownProduct & { frozen_version_id: string }, JobView>(),

@@ -23,6 +23,7 @@ export function StoresField(props: Props) {
       aria-label="任务店铺"
       mode="multiple"
       maxTagCount="responsive"
+      maxTagPlaceholder={hidden => `+${hidden.length}`}
       placeholder={chosen.length > 0 ? `已选 ${chosen.length} 家店铺` : '选择要上架的店铺'}
       notFoundContent={noStores(stores, storesFailure)}
       loading={readingStores}

@@ -105,7 +105,7 @@ test('nothing is created from a plan that was adopted again while the page is op
   assert.equal(sent.at(-1), '→ builder v2');
 });
 
-test('a listing without its images is kept as a task, and nothing is created for it', async () => {
+test('a listing without its images is kept as a task, or goes on with those of the seller', async () => {
   const reason = '图片尚未完成逐张验收';
   job = testPlannedJob({
     issues: [{ field: 'images', message: reason }],
@@ -122,6 +122,13 @@ test('a listing without its images is kept as a task, and nothing is created for
   await press('保存为待上架任务');
   assert.deepEqual(sent, ['listing_save']);
   assert.match(standing() ?? '', /已保存为待上架任务/);
+
+  answers['sop.preparation_listing_prepare'] = () => {
+    job = testPlannedJob({}, { adopted_version: { id: 'v2', builder_id: 'b' } as never });
+    return job;
+  };
+  await press('改用自己的图');
+  assert.deepEqual(sent.slice(1, 3), ['listing_prepare', '→ builder v2']);
 });
 
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {

@@ -68,7 +68,7 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
     [
       'nothing made yet',
       { issues: ['title', 'skus', 'pricing', 'images'] },
-      'content open prepare, images later',
+      'content open prepare, images later own',
     ],
     ['after the store', { issues: ['options', 'skus'] }, 'store open verify, content later'],
     [
@@ -79,21 +79,21 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
     [
       'no photo',
       { issues: ['skus', 'images'], product: { attachments: [] } },
-      'content later, images open photos',
+      'content later, images open photos own',
     ],
     [
       'photos with another use',
       { issues: ['images'], plan: { image_anchor_reclassification: true } },
-      'images open adopt',
+      'images open adopt own',
     ],
-    ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare'],
+    ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare own'],
     [
       'waiting for a producer',
       { issues: ['images'], product: order('pending') },
-      'images working plan-images plan-check',
+      'images working plan-images own',
     ],
     ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images'],
-    ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images'],
+    ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images own'],
     [
       'own images',
       { issues: ['main', 'detail'], plan: { adopted: { execution_policy: { ai_image_generation: false } } } },

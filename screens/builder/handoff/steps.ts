@@ -33,7 +33,7 @@ export interface ListingStep {
 export type StepKey = 'fields' | 'store' | 'content' | 'images' | 'review';
 
 /** An action of this page, or the section of the plan where the seller goes on. */
-export type WayOut = StepAction | PlanPage | 'photos' | 'adopt';
+export type WayOut = StepAction | Exclude<PlanPage, 'plan-check'> | 'photos' | 'adopt';
 
 /** The fields of a product's issues, by the step that settles them. All others are fields that the seller fills in. */
 const STEP_FIELDS: [fields: RegExp, step: StepKey][] = [
@@ -79,9 +79,17 @@ export function listingSteps(product: Product): ListingStep[] {
   const images = imageStep(ofImages, content.state !== 'done' || isWaiting);
   const isPreparedNext = content.ways?.includes('prepare');
   const photos = isPreparedNext || ofImages.issues.length > 0 ? photosFirst(job) : undefined;
-  if (!photos) return [fields, store, content, images];
+  if (!photos) return [fields, store, content, orOwnImages(job, images)];
   const later = { ...CONTENT, state: 'later', text: '照片处理好后，确认售价并准备内容' } as const;
-  return [fields, store, isPreparedNext ? later : content, photos];
+  return [fields, store, isPreparedNext ? later : content, orOwnImages(job, photos)];
+}
+
+/** As long as nobody makes the images, the seller can use their own. */
+function orOwnImages(job: PlannedJob, step: ListingStep): ListingStep {
+  const order = imageOrder(job);
+  const isMade = order?.state === 'claimed' && order.progress?.status !== 'failed';
+  if (step.state === 'done' || isMade || hasOwnImages(job)) return step;
+  return { ...step, ways: [...(step.ways ?? []), 'own'] };
 }
 
 /** What the seller settles in the plan. Until then, the images can't be ordered, and nothing else is prepared either. */
@@ -243,8 +251,7 @@ function orderProgress(
     return {
       state: 'working',
       text: `等制图方接单，共 ${count} 张图片`,
-      // Without anybody who makes images, the seller needs another way.
-      ways: [...ways, 'plan-check'],
+      ways,
     };
   if (progress?.status === 'failed')
     return { state: 'open', text: `制图方没有完成：${progress.evidence}`, ways };
