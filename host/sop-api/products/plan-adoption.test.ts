@@ -230,7 +230,8 @@ test('the images on which the seller works follow the product into the adopted p
   };
   await show('style_reference');
   await assert.rejects(adopt(request), /有图片不能自动更新：请先选择一张真实产品规划主图$/);
-  await show('product_primary');
+  const { operation_plan: shown } = (await show('product_primary')).preparation;
+  assert.deepEqual(shown?.proposed?.images, shown?.image_draft?.images, 'what is adopted is what one sees');
 
   const facts = preparation.facts?.map(fact => ({ ...fact, value: `加厚${fact.value}` }));
   await save({}, { facts });

@@ -2,7 +2,7 @@ import type { ExecutionReadyPlan, ReadinessResult } from '../../../contract/plan
 import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
-import { currentPlan, type PlannedProduct } from '../../../images/plans/planned-product.ts';
+import { currentPlan, isAdopted, type PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { usablePhotos } from '../../../images/plans/sop-image-workbench/index.ts';
 import {
   copyInfo,
@@ -12,17 +12,18 @@ import {
   productPlanCompletion,
   readExecutionReadyPlan,
 } from '../../plan/sop-product-plan/index.ts';
-import { plannedProduct } from '../planned-images.ts';
-import type { ProductDraft, ProductJob } from '../record.ts';
+import { plannedProduct, withImageDraft } from '../planned-images.ts';
+import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 
 /** What a client learns about a product's plan and texts, beside what is stored of them. */
 export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLayers): PreparationRecord {
-  const { operation_plan: plan } = job.preparation;
+  const plan = shownRecord(job.preparation);
   const { form } = draft;
   const copy_info = copyInfo(job.preparation, form);
   const product_plan_completion = productPlanCompletion({ ...job.preparation, copy_info }, form, layers);
   if (!plan) return { copy_info, product_plan_completion };
-  const product = plannedProduct(job, draft);
+  const preparation = { ...job.preparation, operation_plan: plan };
+  const product = plannedProduct({ ...job, preparation }, draft);
   return {
     copy_info,
     product_plan_completion,
@@ -30,6 +31,12 @@ export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLaye
     execution_ready_plan: checkedPlan(product, plan),
     operation_plan: { ...plan, ...(plan.rule_hits && { prohibited_term_hits: plan.rule_hits }) },
   };
+}
+
+/** A plan under review is adopted with the images on which the seller works. */
+function shownRecord({ operation_plan: plan }: Preparation): ProductPlanRecord | undefined {
+  if (!plan?.proposed?.images || isAdopted(plan)) return plan;
+  return { ...plan, proposed: withImageDraft(plan.proposed, plan.image_draft) };
 }
 
 /** The plan's version with all that stands in its way now. */
