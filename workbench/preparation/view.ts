@@ -15,7 +15,7 @@ import {
 import { presentRequest } from './files/index.ts';
 import { oneclickInput } from './oneclick/input.ts';
 import { planView } from './plan-stage/view.ts';
-import { keepsImages, readinessIssues } from './readiness.ts';
+import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
 
@@ -38,7 +38,7 @@ export async function viewProduct(
   const linked = operation_plan ? { ...job, preparation: { ...preparation, operation_plan } } : job;
   const image_layers =
     (await oneclickLayers(services, job, current)) ??
-    (keepsImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));
+    (usesOwnImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));
   return {
     ...(job as ListingJob),
     form,
@@ -55,6 +55,11 @@ export async function viewProduct(
       issues: readinessIssues(job, current, true, digestOf),
     },
   };
+}
+
+/** The seller sees how far their own images are as soon as the plan under review says so. */
+function usesOwnImages(preparation: Preparation): boolean {
+  return currentPlan({ preparation }).execution_policy?.ai_image_generation === false;
 }
 
 /** A check of store, category and names counts only for what was checked. */

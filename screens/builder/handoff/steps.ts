@@ -8,6 +8,7 @@ import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { photoStep } from '../../plan/photos/product-photos.ts';
+import { isAdoptionOutdated } from '../../plan/plan-editor/plan-facts.ts';
 import { type EditorState, everyWarning } from '../draft-editor/index.ts';
 import type { StepAction } from './listing-actions.ts';
 
@@ -98,9 +99,7 @@ function photosFirst(job: PlannedJob): ListingStep | undefined {
   const step = { ...IMAGES, state: 'open' } as const;
   const text = photoStep(job);
   if (text) return { ...step, text, ways: ['photos'] };
-  const { adopted, image_anchor_reclassification: hasNewPhotos } = job.preparation.operation_plan ?? {};
-  const isOutdated = !hasOwnImages(job) && adopted?.images?.some(({ needs_refresh }) => needs_refresh);
-  if (!hasNewPhotos && !isOutdated) return undefined;
+  if (!isAdoptionOutdated(job.preparation.operation_plan ?? {})) return undefined;
   return { ...step, text: '采用后照片或资料有改动，请重新采用方案', ways: ['adopt'] };
 }
 

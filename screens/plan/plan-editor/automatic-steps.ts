@@ -2,7 +2,6 @@ import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import type { OpenProduct } from '../open-product/index.ts';
-import { checkPlan } from './actions.ts';
 import { differences } from './differences.ts';
 import { type Editor, settled } from './editor.ts';
 import { listingProgress, missingImages } from './listing-progress.ts';
@@ -97,6 +96,10 @@ function showing({ open }: Editor, take: () => Promise<unknown>): () => Promise<
     open('check');
     return take();
   };
+}
+
+export function checkPlan(product: OpenProduct) {
+  return product.act('sop.preparation_plan_readiness_check', {}, { place: PLAN_PLACE });
 }
 
 /** When it goes on, images are made and the listing gets its publish tasks, as the seller has decided for the plan. */

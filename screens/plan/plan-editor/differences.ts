@@ -16,9 +16,10 @@ export function differences(job: PlannedJob, storeName: (id: string) => string):
       ? [{ name: '商品照片', adopted: '采用时的用途', draft: '用途或SKU有改动' }]
       : []),
     ...differencesOf(job, form),
-    ...offerDifferences(job),
-    // Without stores, the seller has still to choose the others.
-    ...(version && !version.product_plan_only ? targetDifferences(job, storeName) : []),
+    // Without stores, the seller settles all else in the listing builder.
+    ...(version && !version.product_plan_only
+      ? [...offerDifferences(job), ...targetDifferences(job, storeName)]
+      : []),
   ];
 }
 

@@ -87,6 +87,13 @@ export function planFacts({ job, unsaved }: Pick<ProductState, 'unsaved'> & { jo
   };
 }
 
+/** Whether the product has changed since, so that no images can be made and nothing is listed before another adoption. */
+export function isAdoptionOutdated({ adopted, image_anchor_reclassification }: ProductPlanRecord): boolean {
+  const hasOwnImages = adopted?.execution_policy?.ai_image_generation === false;
+  const isOutdated = !hasOwnImages && adopted?.images?.some(({ needs_refresh }) => needs_refresh);
+  return image_anchor_reclassification === true || isOutdated === true;
+}
+
 export function savedPolicy({ state, adopted, proposed }: ProductPlanRecord): ExecutionPolicy | undefined {
   return (state === '已采用方案' ? adopted : proposed)?.execution_policy ?? undefined;
 }

@@ -6,7 +6,7 @@ import { type ImageProfile, imageProfileOption, usableImageProfiles } from '../.
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
-import { savePolicy } from './actions.ts';
+import type { OpenProduct } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
 import { DEFAULT_POLICY, savedPolicy } from './plan-facts.ts';
 import { SaveRow } from './save-row.tsx';
@@ -164,6 +164,14 @@ function Choice<Value extends boolean | undefined>({
         ))}
       </Radio.Group>
     </>
+  );
+}
+
+function savePolicy(product: OpenProduct, execution_policy: ExecutionPolicy) {
+  return product.act(
+    'sop.preparation_plan_policy_save',
+    { execution_policy },
+    { place: 'execution_policy', saves: ['execution_policy'] },
   );
 }
 

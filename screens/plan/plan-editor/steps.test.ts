@@ -81,7 +81,8 @@ test('without a decision for one store, the main button leads to the listing bui
   const summary = { ...complete, can_create_task: true, can_complete: true };
   const noImages = { ...summary, image: '未开始', can_complete: false, blocking_items: ['图片没有完成'] };
   const noCategory = { ...noImages, basic: '需要处理', can_create_task: false };
-  const handed = { ...adopted, adopted_version: { ...adopted.adopted_version, product_plan_only: true } };
+  const version = { ...adopted.adopted_version, product_plan_only: true, freeze_mode: 'product_plan_only' };
+  const handed = { ...adopted, adopted_version: version };
   const cases: [main: string, Case][] = [
     ['处理问题', { preparation: { product_plan_completion: noCategory } }],
     ['新建上架任务', { preparation: { product_plan_completion: noImages } }],
@@ -91,7 +92,14 @@ test('without a decision for one store, the main button leads to the listing bui
     ['继续上架', { plan: handed, preparation: { listing_handoff: { ready: true } } }],
     // The seller has changed the price there. That is what they are there for.
     ['继续上架', { plan: handed, form: { skus: [] }, preparation: { listing_handoff: { ready: true } } }],
-    ['采用方案，去上架', { plan: handed, preparation: { listing_handoff: { ready: false } } }],
+    ['重新采用', { plan: handed, preparation: { listing_handoff: { ready: false } } }],
+    [
+      '重新采用',
+      {
+        plan: { ...handed, image_anchor_reclassification: true },
+        preparation: { listing_handoff: { ready: true } },
+      },
+    ],
   ];
   for (const [main, product] of cases) {
     const preparation = { product_plan_completion: summary, ...product.preparation };

@@ -5,6 +5,7 @@ import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { planSections } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
+import { isAdoptionOutdated } from './plan-facts.ts';
 import { unsavedStep } from './unsaved.ts';
 
 /** Something that the seller can do next. */
@@ -41,7 +42,7 @@ export function nextSteps(editor: Editor): Steps {
 
 /** The seller completes the listing in the listing builder. */
 function listingSteps(editor: Editor): Steps {
-  const { job, state, navigate } = editor;
+  const { job, state, facts, navigate } = editor;
   const { canComplete, canCreateTask } = planCompletion(job);
   const open = planSections(job, state.unsaved).find(({ step }) => step);
   if (!canCreateTask && open)
@@ -51,14 +52,16 @@ function listingSteps(editor: Editor): Steps {
     };
   const unsaved = unsavedStep(editor);
   if (unsaved) return unsaved;
+  const { adopted_version: version } = facts.record;
+  const isChanged = facts.isAdopted && isAdoptionOutdated(facts.record);
   const stores = targetStores(job.form).length;
   const hint = stores > 0 ? `接着到上架页，上架到 ${stores} 家店铺` : '接着到上架页选择店铺，可以多选';
-  if (job.preparation.listing_handoff?.ready)
+  if (job.preparation.listing_handoff?.ready && !isChanged)
     return { hint, main: { label: '继续上架', take: () => openListing(editor, job) } };
-  return {
-    hint,
-    main: { label: canComplete ? '采用方案，去上架' : '新建上架任务', take: () => adoptForListing(editor) },
-  };
+  const take = () => adoptForListing(editor);
+  if (facts.isAdopted && version?.freeze_mode === 'product_plan_only')
+    return { hint: '商品在采用后有改动', main: { label: '重新采用', take } };
+  return { hint, main: { label: canComplete ? '采用方案，去上架' : '新建上架任务', take } };
 }
 
 /** Adopts the plan without its stores. Without images, the seller completes the listing meanwhile. */

@@ -3,8 +3,8 @@ import type { PageKey } from '../../../contract/pages.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import { writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT, selectTasks } from '../../kit/task-handoff.ts';
-import type { PlannedJob } from '../open-product/index.ts';
-import { readRules } from './actions.ts';
+import { PLAN_PLACE } from '../generate-plan.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import type { Editor, Place } from './editor.ts';
 
 /** Where the seller settles something that stands in the way of the plan. */
@@ -57,6 +57,14 @@ export function takeWay({ product, job, open, navigate }: Editor, way: WayOut): 
   if (way.page === 'builder') writeStored(SELECTED_DRAFT, job.builder_id ?? null);
   if (way.page === 'tasks') selectTasks(job.form, job.record_id);
   return navigate(way.page);
+}
+
+function readRules(product: OpenProduct) {
+  return product.act(
+    'sop.preparation_category_rules',
+    { force_refresh: true },
+    { place: PLAN_PLACE, work: '正在读取平台的类目规则' },
+  );
 }
 
 function isPriced({ code, price }: DraftSku): boolean {

@@ -2,12 +2,12 @@ import { Card, EmptyState, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { planSections } from '../../plan-sections.ts';
 import type { Editor } from '../editor.ts';
+import { FIELDS } from '../ways-out.ts';
 import { ListingCard } from './listing-card.tsx';
-import { QualificationRow } from './qualification-row.tsx';
 import { ReadinessCard } from './readiness-card.tsx';
+import { QualificationRow } from './rows.tsx';
 import { RuleHits } from './rule-hits.tsx';
 import { TargetCard } from './target-card.tsx';
-import './check.css';
 
 /** The last part: in which stores the plan is listed, whether it is ready, and how far it is after its adoption. */
 export function CheckPart({ editor }: { editor: Editor }) {
@@ -35,9 +35,10 @@ export function CheckPart({ editor }: { editor: Editor }) {
   );
 }
 
-/** How far each section of the product is. */
+/** How far each section of the product is. The page of the plan shows the same. */
 export function PlanRows({ editor }: { editor: Editor }) {
-  const { product, job, state, navigate } = editor;
+  const { product, job, state, facts, open, navigate } = editor;
+  const { hits, isAdopted } = facts;
   return (
     <ul className="plan-check">
       {planSections(job, state.unsaved).map(({ page, label, stage, step }) => (
@@ -48,6 +49,14 @@ export function PlanRows({ editor }: { editor: Editor }) {
           <RowButton onClick={() => void navigate(page)}>{step ? '去处理' : '查看'}</RowButton>
         </li>
       ))}
+      {hits.length > 0 && !isAdopted && (
+        <li>
+          <span>违禁词</span>
+          <StatusTag status="待核对" />
+          <span>文案里有 {hits.length} 处违禁词或违规词</span>
+          <RowButton onClick={() => open('check', FIELDS.hits)}>查看</RowButton>
+        </li>
+      )}
       <QualificationRow product={product} job={job} editable={state.editable} />
     </ul>
   );

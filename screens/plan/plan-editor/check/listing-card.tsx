@@ -1,14 +1,14 @@
+import { Table } from 'antd';
 import { groupedErrorText } from '../../../kit/error-text.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
+import { differences } from '../differences.ts';
 import type { Editor } from '../editor.ts';
 import { listingProgress } from '../listing-progress.ts';
 import { storeVerdict } from '../store-verdict.ts';
 import { takeWay } from '../ways-out.ts';
-import { BlockingRow } from './blocking-row.tsx';
-import { Differences } from './differences.tsx';
-import { StoreRow } from './store-row.tsx';
+import { BlockingRow, StoreRow } from './rows.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
@@ -57,5 +57,24 @@ function ListingSteps({ editor }: { editor: Editor }) {
       </ul>
       {error && !isExplained && <p className="plan-editor-fault">上次没有继续：{groupedErrorText(error)}</p>}
     </>
+  );
+}
+
+const COLUMNS = [
+  { title: '项目', dataIndex: 'name', width: 110 },
+  { title: '已采用的方案', dataIndex: 'adopted' },
+  { title: '现在的商品', dataIndex: 'draft' },
+];
+
+/** Both truths, where the draft isn't any more what was adopted. */
+function Differences({ editor: { job } }: { editor: Editor }) {
+  const rows = differences(job, useStoreNames());
+  if (rows.length === 0) return null;
+  return (
+    <section className="plan-editor-differences" aria-label="采用后的改动">
+      <strong>采用后有 {rows.length} 处改动</strong>
+      <p className="hint">上架只用已采用的内容。请改回一致，或重新采用方案。</p>
+      <Table size="small" rowKey="name" columns={COLUMNS} dataSource={rows} pagination={false} />
+    </section>
   );
 }

@@ -6,13 +6,10 @@ import { Card } from '../../../kit/page/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
-import { checkPlan } from '../actions.ts';
-import { automaticSteps, CHECK } from '../automatic-steps.ts';
+import { automaticSteps, CHECK, checkPlan } from '../automatic-steps.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../plan-facts.ts';
-import { BlockingRow } from './blocking-row.tsx';
-import { QualificationRow } from './qualification-row.tsx';
-import { StoreRow } from './store-row.tsx';
+import { BlockingRow, QualificationRow, StoreRow } from './rows.tsx';
 
 type Section = BlockingItem['section'];
 

@@ -5,14 +5,17 @@ import { ToneTag } from '../../../kit/tone-tag.tsx';
 import type { Editor } from '../editor.ts';
 import { FIELDS, takeWay, type WayOut } from '../ways-out.ts';
 
-/** The words that must not stand in a listing. The seller confirms those that mean something else in their text. */
+/**
+ * The words that must not stand in a listing. Before a listing goes to its store by itself, the seller confirms those that
+ * mean something else in their text. In the listing builder, only those that the law forbids are refused.
+ */
 export function RuleHits({ editor }: { editor: Editor }) {
   const { product, facts, editable } = editor;
-  const { hits, confirmedHits, isAdopted, record } = facts;
+  const { hits, confirmedHits, isAdopted, record, policy } = facts;
   const { revision: plan_revision = 0, adopted_rule_hits } = record;
   if (isAdopted)
     return adopted_rule_hits?.length ? (
-      <p className="hint">采用时已确认 {adopted_rule_hits.length} 处违禁词或违规词。</p>
+      <p className="hint">采用的文案里有 {adopted_rule_hits.length} 处违禁词或违规词。</p>
     ) : null;
   if (hits.length === 0) return null;
 
@@ -20,18 +23,26 @@ export function RuleHits({ editor }: { editor: Editor }) {
     const others = confirmedHits.filter(known => known !== id);
     product.keepInput({ rule_hits: { plan_revision, ids: confirmed ? [...others, id] : others } });
   };
+  const isAutomatic = policy.auto_task_generation === true;
+  const note = isAutomatic ? `已确认 ${confirmedHits.length}/${hits.length}` : `${hits.length} 处`;
   return (
-    <Card title="文案命中违禁词或违规词" note={`已确认 ${confirmedHits.length}/${hits.length}`}>
-      <p className="hint">先改掉这些词；确实需要保留时，逐处勾选确认。</p>
+    <Card title="文案命中违禁词或违规词" note={note}>
+      <p className="hint">
+        {isAutomatic
+          ? '先改掉这些词；确实需要保留时，逐处勾选确认。'
+          : '广告法禁用的词必须改掉；其他词请核对，不合适就改掉。'}
+      </p>
       <ul id={FIELDS.hits} tabIndex={-1} className="plan-editor-hits">
         {hits.map(({ id, field, kind, label, word, text }) => (
           <li key={id}>
-            <Checkbox
-              aria-label={`确认保留${label}「${word}」`}
-              disabled={!editable}
-              checked={confirmedHits.includes(id)}
-              onChange={({ target }) => tick(id, target.checked)}
-            />
+            {isAutomatic && (
+              <Checkbox
+                aria-label={`确认保留${label}「${word}」`}
+                disabled={!editable}
+                checked={confirmedHits.includes(id)}
+                onChange={({ target }) => tick(id, target.checked)}
+              />
+            )}
             <ToneTag color={kind === 'illegal' ? 'orange' : 'red'}>
               {kind === 'illegal' ? '违规词' : '禁用词'}
             </ToneTag>

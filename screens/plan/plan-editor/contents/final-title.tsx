@@ -5,8 +5,8 @@ import type { ProductPlan, TitleSource } from '../../../../contract/product-plan
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
-import { proposeTitle, saveTitle } from '../actions.ts';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
@@ -63,5 +63,28 @@ export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan
         </SaveRow>
       )}
     </Card>
+  );
+}
+
+/** Since the program was started. */
+let titleRequests = 0;
+const TITLE_WISH = '根据已确认商品事实重新拟一个30字标题';
+
+/** Asks a model for another title. The same request would get the same one again. */
+function proposeTitle(product: OpenProduct) {
+  titleRequests += 1;
+  const wish = product.state().unsaved.instruction?.trim() || TITLE_WISH;
+  return product.act(
+    'sop.preparation_plan_generate',
+    { scope: 'title', content: `${wish}；标题建议第${titleRequests}次` },
+    { place: 'final_title', work: '正在生成标题', saves: ['final_title'] },
+  );
+}
+
+function saveTitle(product: OpenProduct, title: string, source: TitleSource) {
+  return product.act(
+    'sop.preparation_plan_title_set',
+    { title, source },
+    { place: 'final_title', saves: ['final_title'] },
   );
 }

@@ -75,7 +75,9 @@ export function Proposal({ editor }: { editor: Editor }) {
           >
             按要求修改
           </RunButton>
-          <span className="hint">写“标题”“主图”或“SKU文案”时，只改那一部分。</span>
+          <span className="hint">
+            写“标题”“主图”或“SKU文案”时，只改那一部分。{facts.isAdopted && '修改后要重新采用。'}
+          </span>
         </div>
       ) : (
         <p className="hint">留空时，按已确认的商品资料生成。</p>

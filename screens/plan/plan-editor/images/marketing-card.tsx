@@ -7,8 +7,7 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
-import { FactSelect, PhotoSelect } from './choices.tsx';
-import { usePhotoPictures } from './photos.ts';
+import { FactSelect, PhotoSelect, usePhotoPictures } from './choices.tsx';
 import {
   EMPTY_FORM,
   marketingSlots,

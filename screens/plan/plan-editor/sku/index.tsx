@@ -56,6 +56,7 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
       <p className="hint">
         类目：{category.filter(Boolean).join(' / ') || '未选择'}；规则：
         {isCurrent ? '已读取' : '未完整读取'}
+        {!isAdopted && '。买家看到的规格文字在“商品文案”里改。'}
       </p>
       <SpecNames {...{ editor, specs, skus, offered, platform, isCurrent }} />
       <SkuRows

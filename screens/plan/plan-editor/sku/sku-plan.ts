@@ -24,7 +24,7 @@ export interface PlannedSku {
   price: number | null;
   /** Null when the store's usual stock counts. */
   stock: number | null;
-  /** What the buyer reads, as the seller has it on screen. */
+  /** What the plan says of it, as the seller has it on screen. */
   text: string;
   savedText: string;
   /** How many images are planned for it. */

@@ -1,3 +1,4 @@
+import { Radio } from 'antd';
 import { useState } from 'react';
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
@@ -9,9 +10,8 @@ import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
 import { saveStyle } from './actions.ts';
 import { Binding, FrozenStyles } from './binding.tsx';
-import { StoreList } from './store-list.tsx';
 import { StyleFields } from './style-fields.tsx';
-import { bindingState, planStoreIds, storeStyles } from './styles.ts';
+import { bindingState, planStoreIds, type StoreStyle, storeStyles, styleText } from './styles.ts';
 import './store-style.css';
 
 const TITLE = '店铺视觉风格';
@@ -83,5 +83,34 @@ function StyleEditor({ editor, stores }: { editor: Editor; stores: string[] }) {
       <Binding editor={editor} styles={styles} binding={binding} />
       {failure && <FailedNotice inForm title="店铺风格没有更新" reason={failure} retry={read} />}
     </Card>
+  );
+}
+
+interface ListProps {
+  styles: StoreStyle[];
+  /** The store whose style is open below. */
+  chosen: string;
+  choose(store: string): void;
+  nameOf(store: string): string;
+}
+
+/** All stores of the listing, so that the seller sees where they disagree. */
+function StoreList({ styles, chosen, choose, nameOf }: ListProps) {
+  return (
+    <Radio.Group
+      className="style-stores"
+      aria-label="视觉风格店铺"
+      value={chosen}
+      onChange={({ target }) => choose(target.value)}
+    >
+      {styles.map(({ store, saved, isEdited }) => (
+        <Radio key={store} value={store}>
+          <b>{nameOf(store)}</b>
+          <span>{saved ? styleText(saved.visual) : '还没有保存风格'}</span>
+          {saved && <small>版本 {saved.revision}</small>}
+          {(saved || isEdited) && <StatusTag status={isEdited ? '未保存' : '已保存'} />}
+        </Radio>
+      ))}
+    </Radio.Group>
   );
 }
