@@ -36,7 +36,7 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
       }
     >
       {isAboutSkus && imageOrder(job) && !hasOwnImages(job) && (
-        <p>图片是按原来的SKU安排的。重新采用后，全部图片要重新制作。</p>
+        <p className="listing-remade">图片是按原来的SKU安排的。重新采用后，全部图片要重新制作。</p>
       )}
       <table className="listing-table">
         <thead>

@@ -105,6 +105,16 @@ test('nothing is created from a plan that was adopted again while the page is op
   assert.equal(sent.at(-1), '→ builder v2');
 });
 
+test('no content is prepared for a plan that the seller has not seen: it could publish by itself', async () => {
+  job = testPlannedJob({ issues: [{ field: 'skus', message: '' }] });
+  await open();
+  job = testPlannedJob({}, { adopted_version: { id: 'v2', builder_id: 'b' } as never });
+  sent = [];
+  await press('准备内容');
+  assert.deepEqual(sent, []);
+  assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
+});
+
 test('a listing without its images is kept as a task, or goes on with those of the seller', async () => {
   const reason = '图片尚未完成逐张验收';
   job = testPlannedJob({
