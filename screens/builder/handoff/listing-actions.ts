@@ -133,18 +133,15 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
         await send('sop.preparation_confirm', {});
         await send('sop.preparation_sku_produce', {});
       }),
-    async own() {
-      await onProduct(ACTIONS.own, async (_, { preparation }) => {
+    own: () =>
+      onProduct(ACTIONS.own, async (_, { preparation }) => {
         const { adopted } = preparation.operation_plan ?? {};
         const execution_policy = { ...adopted?.execution_policy, ai_image_generation: false };
         await send('sop.preparation_listing_prepare', { execution_policy });
-      });
-      // It is a new version of the plan.
-      const { id } = product.state().job?.preparation.operation_plan?.adopted_version ?? {};
-      const shown = handoff();
-      if (id && id !== shown.frozen_version_id)
-        await navigate('builder', { ...shown, frozen_version_id: id });
-    },
+        // It is a new version of the plan.
+        const { id } = product.state().job?.preparation.operation_plan?.adopted_version ?? {};
+        if (id && editor.isPageOpen()) await navigate('builder', { ...handoff(), frozen_version_id: id });
+      }),
     async keep(isComplete) {
       if (isComplete) return create(listing.createTask);
       const { frozen_version_id } = handoff();
