@@ -157,6 +157,16 @@ test('a commit without an answer is never repeated by itself, and only when the 
   assert.deepEqual(sent.slice(0, 2), ['check', 'commit']);
 });
 
+test('a refused commit says why, and the seller has to look for no record', async () => {
+  answers['builder.commit'] = () => {
+    job = { ...job, commit_started: true };
+    throw new Error('飞书暂时不可用');
+  };
+  await open();
+  await press('确认发布');
+  assert.match(standing() ?? '', /确认发布失败：飞书暂时不可用/);
+});
+
 test('a listing counts as published only when each of its stores has it', async () => {
   moveTo('ready');
   const task = { task_key: 'rec1:s1', display_status: '已发布', manual_state: null, is_live: false };

@@ -49,11 +49,11 @@ export const ACTIONS = {
 export type StepAction = keyof typeof ACTIONS;
 
 const PLACE = 'listing';
+/** Has an outcome only when the last commit was refused. Then there is no record that the seller has to look for. */
+const REFUSED = 'listing.refused';
 
 export function createListingActions({ editor, product, ask, navigate, handoff }: Services): ListingActions {
   let wasSent = false;
-  /** The last commit was refused, so there is no record that the seller has to look for. */
-  let wasRefused = false;
 
   const listing = createListing({
     editor,
@@ -63,6 +63,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       const { revision } = await readAdopted();
       if (revision !== editor.state().draft?.revision) throw new Error('资料刚刚在别处有改动，请核对后再试');
       wasSent = true;
+      product.tell(REFUSED, null);
     },
   });
 
@@ -97,7 +98,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
   }
 
   function isInDoubt({ commit_started }: PlannedJob, draft: Draft): boolean {
-    return commit_started === true && draft.state === 'editing' && !wasRefused;
+    return commit_started === true && draft.state === 'editing' && !product.state().outcomes[REFUSED];
   }
 
   async function create(take: () => Promise<void>): Promise<void> {
@@ -107,8 +108,10 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     wasSent = false;
     await take();
     await product.read();
+    const { message } = editor.state();
     // While an earlier commit is still awaited, a new one is refused, too.
-    if (wasSent) wasRefused = editor.state().message?.kind === 'error' && !product.state().job?.in_work;
+    if (wasSent && message?.kind === 'error' && !product.state().job?.in_work)
+      product.tell(REFUSED, { kind: 'error', text: message.text });
   }
 
   return {

@@ -165,7 +165,12 @@ function storeStep({ job, draft, issues }: Found): ListingStep {
     return { ...step, state: 'later', text: '选好店铺、类目和规格名称后核对' };
   const needsCertificate = preparation.qualification?.status === 'required';
   if (needsCertificate && issues.every(({ message }) => message.includes('资质图片')))
-    return { ...step, state: 'open', text: '这个类目需要资质，请添加资质图片', ways: ['certificate'] };
+    return {
+      ...step,
+      state: 'open',
+      text: '这个类目需要资质，请添加资质图片',
+      ways: ['certificate', 'answer'],
+    };
   const { store_verification_attempt: attempt, platform_qualification: found } = preparation;
   if (!attempt)
     return { ...step, state: 'open', text: '到店铺后台核对类目、规格和资质要求', ways: ['verify'] };
