@@ -254,21 +254,24 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       // What would follow isn't wanted any more when the seller has gone on meanwhile.
       return own && facts().work?.since !== own.since ? undefined : answer;
     } catch (failure) {
-      tell(place, await outcomeOf(failure));
+      tell(place, await outcomeOf(failure, work));
       return undefined;
     } finally {
       if (own && facts().work?.since === own.since) change({ work: null });
     }
   }
 
-  async function outcomeOf(failure: unknown): Promise<Outcome> {
+  async function outcomeOf(failure: unknown, work?: string): Promise<Outcome> {
     if (facts().work?.stop === 'asked') return { kind: 'success', text: '已停止，商品资料都保留着。' };
     const reason = failureText(failure);
     const isConflict = reason.includes(REVISION_CONFLICT);
     const inDoubt = leavesDoubt(reason);
     if (isConflict || inDoubt) await read();
-    const text = isConflict ? '资料在别处有改动，已读取最新内容，请再试一次' : userErrorText(failure);
-    return { kind: inDoubt ? 'warning' : 'error', text };
+    if (isConflict) return { kind: 'error', text: '资料在别处有改动，已读取最新内容，请再试一次' };
+    const text = userErrorText(failure);
+    if (inDoubt) return { kind: 'warning', text };
+    // Long work is shown apart from its button.
+    return { kind: 'error', text: work ? `${work.replace('正在', '')}没有成功：${text}` : text };
   }
 
   function isView(answer: unknown): answer is JobView {

@@ -2,7 +2,7 @@ import { Select, Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
-import { Card } from '../../../kit/page/index.ts';
+import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import type { Editor } from '../editor.ts';
@@ -30,19 +30,19 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
   const columns: TableColumnType<ImageSlot>[] = [
     {
       title: '图片',
-      width: 150,
-      render: (_, image) => image.role_label ?? `${KIND_NAMES[image.kind]} · ${image.id}`,
+      width: 104,
+      render: (_, image) => <span title={image.id}>{nameOf(image, images)}</span>,
     },
-    { title: '文案', width: 150, dataIndex: 'copy' },
+    { title: '文案', width: 120, dataIndex: 'copy' },
     { title: '画面', dataIndex: 'scene' },
-    { title: '对应SKU', width: 120, render: (_, image) => codes(image) || '商品通用图' },
+    { title: '对应SKU', width: 100, render: (_, image) => codes(image) || '商品通用图' },
     {
       title: '标准主图',
-      width: 300,
+      width: 232,
       hidden: !hasTemplates,
       render: (_, image) => <StandardHero editor={editor} image={image} />,
     },
-    { title: '状态', width: 120, render: (_, image) => <ImageState image={image} /> },
+    { title: '状态', width: 116, render: (_, image) => <ImageState editor={editor} image={image} /> },
   ];
   return (
     <Card
@@ -60,23 +60,39 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
         columns={columns}
         dataSource={images}
         pagination={{ pageSize: 8, hideOnSinglePage: true, showSizeChanger: false }}
-        scroll={{ x: 700 }}
+        tableLayout="fixed"
+        scroll={{ x: 760 }}
       />
       <OutcomeLine outcome={editor.state.outcomes[HERO_PLACE]} />
     </Card>
   );
 }
 
-function ImageState({ image }: { image: ImageSlot }) {
+/** Images without a role are counted. */
+function nameOf({ role_label, kind, id }: ImageSlot, images: ImageSlot[]): string {
+  const alike = images.filter(image => image.kind === kind);
+  return role_label ?? `${KIND_NAMES[kind]} ${alike.findIndex(image => image.id === id) + 1}`;
+}
+
+function ImageState({ editor, image }: ImageProps) {
   const { needs_refresh, needs_input, needs_processing, image_type } = image;
-  if (needs_refresh) return <StatusTag status="待更新" />;
-  if (needs_input || needs_processing)
-    return <StatusTag status="待补齐" title={needs_processing ?? String(needs_input)} />;
-  return image_type === 'standard_hero' ? '本机制作' : '已规划，待生产';
+  if (!needs_refresh && !needs_input && !needs_processing)
+    return image_type === 'standard_hero' ? '本机制作' : '已规划，待生产';
+  return (
+    <>
+      <StatusTag status={needs_refresh ? '待更新' : '待补齐'} />
+      <RowButton onClick={() => void editor.navigate('plan-images')}>去处理</RowButton>
+    </>
+  );
+}
+
+interface ImageProps {
+  editor: Editor;
+  image: ImageSlot;
 }
 
 /** Lets a main image show the product alone, cut from one of its photos. */
-function StandardHero({ editor, image }: { editor: Editor; image: ImageSlot }) {
+function StandardHero({ editor, image }: ImageProps) {
   const { product, job, editable } = editor;
   const [chosenPhoto, choosePhoto] = useState<string>();
   const [chosenBackground, chooseBackground] = useState<string>();
@@ -104,7 +120,7 @@ function StandardHero({ editor, image }: { editor: Editor; image: ImageSlot }) {
       { place: HERO_PLACE },
     );
   return (
-    <div className="controls">
+    <div className="controls standard-hero">
       <Select
         size="small"
         aria-label={`标准主图参考 ${image.id}`}
