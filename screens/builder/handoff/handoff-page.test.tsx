@@ -157,14 +157,18 @@ test('a commit without an answer is never repeated by itself, and only when the 
   assert.deepEqual(sent.slice(0, 2), ['check', 'commit']);
 });
 
-test('a refused commit says why, and the seller has to look for no record', async () => {
-  answers['builder.commit'] = () => {
+test('a refused step says why, and the seller has to look for no record', async () => {
+  const refuse = () => {
     job = { ...job, commit_started: true };
     throw new Error('飞书暂时不可用');
   };
   await open();
-  await press('确认发布');
-  assert.match(standing() ?? '', /确认发布失败：飞书暂时不可用/);
+  for (const step of ['commit', 'authorize']) {
+    answers = { [`builder.${step}`]: refuse };
+    await press('确认发布');
+    assert.match(standing() ?? '', /确认发布失败：飞书暂时不可用/);
+  }
+  assert.deepEqual(sent, ['check', 'check', 'commit', 'check', 'commit', 'authorize']);
 });
 
 test('a listing counts as published only when each of its stores has it', async () => {

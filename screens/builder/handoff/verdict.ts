@@ -40,7 +40,7 @@ export function verdictOf(situation: Situation): Verdict {
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
   if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job, job.runtime));
   const begun = BEGUN[draft.state];
-  if (begun) return verdict(begun, { canKeep: draft.state === 'syncing', canPublish: true });
+  if (begun) return verdict(ending(message, begun), { canKeep: draft.state === 'syncing', canPublish: true });
   const { obstacle, steps, check } = situation;
   if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
   const isComplete = steps.every(isDone);
@@ -48,7 +48,7 @@ export function verdictOf(situation: Situation): Verdict {
   const isKnown = situation.checkCurrent && job.revision === draft.revision;
   const canPublish = isComplete && isKnown && check?.errors.length === 0;
   const saying = sayingOf(situation, isComplete);
-  return verdict(situation.inDoubt ? doubt(draft) : message ? ending(message, saying) : saying, {
+  return verdict(situation.inDoubt ? doubt(draft) : ending(message, saying), {
     canPublish,
     canKeep: targetStores(draft.form).length > 0 && (!isComplete || canPublish),
   });
@@ -64,8 +64,11 @@ function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): Buil
   return isFinal ? message : undefined;
 }
 
-function ending({ kind, text }: BuilderStatusMessage, [tag, tone]: Saying): Saying {
-  return kind === 'error' ? ['没有完成', 'error', text] : [tag, tone, text];
+/** Says how the last final step has ended, as long as nothing has changed since. */
+function ending(message: BuilderStatusMessage | undefined, saying: Saying): Saying {
+  if (!message) return saying;
+  const [tag, tone] = saying;
+  return message.kind === 'error' ? ['没有完成', 'error', message.text] : [tag, tone, message.text];
 }
 
 /** What is left to do once the product record was asked for. The draft can't change any more. */
