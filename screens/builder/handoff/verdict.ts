@@ -40,7 +40,11 @@ export function verdictOf(situation: Situation): Verdict {
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
   if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job, job.runtime));
   const begun = BEGUN[draft.state];
-  if (begun) return verdict(ending(message, begun), { canKeep: draft.state === 'syncing', canPublish: true });
+  if (begun) {
+    // After a failure, the seller still has to know how far the listing is.
+    const saying = ending(message, begun, `。${begun[2]}`);
+    return verdict(saying, { canKeep: draft.state === 'syncing', canPublish: true });
+  }
   const { obstacle, steps, check } = situation;
   if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
   const isComplete = steps.every(isDone);
@@ -65,10 +69,10 @@ function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): Buil
 }
 
 /** Says how the last final step has ended, as long as nothing has changed since. */
-function ending(message: BuilderStatusMessage | undefined, saying: Saying): Saying {
+function ending(message: BuilderStatusMessage | undefined, saying: Saying, after = ''): Saying {
   if (!message) return saying;
   const [tag, tone] = saying;
-  return message.kind === 'error' ? ['没有完成', 'error', message.text] : [tag, tone, message.text];
+  return message.kind === 'error' ? ['没有完成', 'error', message.text + after] : [tag, tone, message.text];
 }
 
 /** What is left to do once the product record was asked for. The draft can't change any more. */
