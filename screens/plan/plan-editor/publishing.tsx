@@ -30,16 +30,26 @@ export function PublishingPart({ editor }: { editor: Editor }) {
   // As long as images can't be made, there are no channels.
   const channels = content ?? (failure ? [] : undefined);
   const noChannel = channels?.length === 0;
+  const hasNoChoice = ai && !policy.image_profile_id;
+  const problem = isPolicyChanged ? (hasNoChoice ? '请选择图片渠道' : '') : '没有需要保存的改动';
   const change = (patch: Partial<ExecutionPolicy>) =>
     keep(product, 'execution_policy', { ...policy, ...patch }, savedPolicy(record) ?? DEFAULT_POLICY);
   return (
-    <Card title="上架与图片" note={isAdopted && '方案已采用，重新生成方案后才能再改'}>
+    <Card
+      title="上架与图片"
+      note={
+        isAdopted &&
+        (isAutomatic ? '方案已采用，重新生成方案后才能再改' : '方案已采用，要改用自己的图片，请到上架页')
+      }
+    >
       <div className="plan-editor-form">
         <Choice
           name="上架方式"
           disabled={!editable}
           value={isAutomatic}
-          change={automatic => change(automatic ? toOneStore(policy, !noChannel) : toListing(policy))}
+          change={automatic =>
+            change(automatic ? toOneStore(policy, Boolean(channels?.length)) : toListing(policy))
+          }
           options={[
             { value: false, label: '到上架页核对后发布', text: '可以同时上架到多家店铺，各店价格在那里定' },
             { value: true, label: '采用后自动建好任务', text: '只上架到 1 家店铺，采用前要通过全部检查' },
@@ -111,7 +121,7 @@ export function PublishingPart({ editor }: { editor: Editor }) {
           editor={editor}
           inputs={['execution_policy']}
           label="保存设置"
-          problem={isPolicyChanged ? '' : '没有需要保存的改动'}
+          problem={problem}
           isEdited={isPolicyChanged}
           save={() => savePolicy(product, policy)}
         />

@@ -45,7 +45,9 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
   const offered = isCurrent ? (rules?.allowed_names ?? []) : platform.names;
 
   const specs = specsOf(plan, form, isAdopted ? {} : unsaved);
-  const skus = isAdopted ? adoptedSkus(plan) : currentSkus(plan, form, unsaved);
+  // Without names of the specs, they are chosen in the listing builder, and no values were adopted.
+  const isFrozen = isAdopted && Boolean(plan.sku_plan?.dimensions.length);
+  const skus = isFrozen ? adoptedSkus(plan) : currentSkus(plan, form, isAdopted ? {} : unsaved);
   const edited = skus.filter(({ text, savedText }) => text !== savedText).length;
   const isOutdated = !isAdopted && areSkusOutdated(plan, skus);
   const category = isAdopted && rules ? rules.category : categoryNames(form);
