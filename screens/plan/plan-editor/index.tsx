@@ -1,7 +1,8 @@
 import { Drawer } from 'antd';
 import { type ReactNode, useEffect, useState } from 'react';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
-import { FailedState, LoadingState } from '../../kit/page/index.ts';
+import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { PLAN_PLACE } from '../generate-plan.ts';
@@ -24,13 +25,20 @@ import './plan-editor.css';
 const POLL_MS = 5000;
 const TITLE = '方案设置';
 
-const PARTS: Record<EditorPart, { label: string; Part: (props: { editor: Editor }) => ReactNode }> = {
+type PartProps = { editor: Editor; plan: ProductPlan };
+/** Some parts have something to say before there is a plan. */
+type Part = { label: string } & (
+  | { Part(props: Pick<PartProps, 'editor'>): ReactNode }
+  | { PlanPart(props: PartProps): ReactNode }
+);
+
+const PARTS: Record<EditorPart, Part> = {
   contents: { label: '方案内容', Part: ContentsPart },
-  images: { label: '图片规划', Part: ImagesPart },
-  sku: { label: 'SKU规格', Part: SkuPart },
+  images: { label: '图片规划', PlanPart: ImagesPart },
+  sku: { label: 'SKU规格', PlanPart: SkuPart },
   style: { label: '店铺视觉', Part: StylePart },
-  publishing: { label: '上架与图片', Part: PublishingPart },
-  check: { label: '检查与采用', Part: CheckPart },
+  publishing: { label: '上架与图片', PlanPart: PublishingPart },
+  check: { label: '检查与采用', PlanPart: CheckPart },
 };
 
 /** Everything that can be decided about a product's plan. Any page can open it: it reads the product itself. */
@@ -94,7 +102,6 @@ function PlanState({ record, isAdopted, isOtherStrategy }: PlanFacts) {
 
 function Content({ editor, place }: { editor: Editor; place: Place }) {
   const { part } = place;
-  const { Part } = PARTS[part];
   useEffect(() => {
     if (place.field) focusField(place.field);
   }, [place]);
@@ -115,17 +122,25 @@ function Content({ editor, place }: { editor: Editor; place: Place }) {
       </nav>
       {/* Each part begins at its top. */}
       <div key={part} className="plan-editor-part page">
-        <Part editor={editor} />
+        <OpenPart editor={editor} {...PARTS[part]} />
       </div>
       <LastStep editor={editor} />
     </div>
   );
 }
 
+function OpenPart({ editor, ...view }: { editor: Editor } & Part) {
+  const { plan, isOtherStrategy } = editor.facts;
+  if ('Part' in view) return <view.Part editor={editor} />;
+  if (plan) return <view.PlanPart editor={editor} plan={plan} />;
+  const title = isOtherStrategy ? '方案待重做' : '还没有方案';
+  return <EmptyState title={title} text={`生成商品方案后，这里是它的“${view.label}”。`} />;
+}
+
 /** Of several, it is the first that the seller can use. */
 function focusField(id: string): void {
   const field = document.getElementById(id);
-  const first = field?.querySelector<HTMLElement>('button:not(:disabled)');
+  const first = field?.querySelector<HTMLElement>(':is(input, button):not(:disabled)');
   (first ?? field)?.focus();
 }
 

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { type ImageProfile, imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
-import { Card, EmptyState } from '../../kit/page/index.ts';
+import { Card } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { OpenProduct } from '../open-product/index.ts';
@@ -22,9 +22,8 @@ const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试
 /** What happens once the plan is adopted: who completes the listing, and where its images come from. */
 export function PublishingPart({ editor }: { editor: Editor }) {
   const { product, facts, editable } = editor;
-  const { plan, policy, record, isAdopted, isPolicyChanged } = facts;
+  const { policy, record, isAdopted, isPolicyChanged } = facts;
   const { content, failure } = useAnswer(product.id, readChannels);
-  if (!plan) return <EmptyState title="还没有方案" text="生成方案后，在这里决定怎么上架、图片从哪里来。" />;
 
   const { auto_task_generation: isAutomatic = false, ai_image_generation: ai } = policy;
   // As long as images can't be made, there are no channels.

@@ -1,4 +1,4 @@
-import { Card, EmptyState, RowButton } from '../../../kit/page/index.ts';
+import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { planSections } from '../../plan-sections.ts';
 import type { Editor } from '../editor.ts';
@@ -11,8 +11,7 @@ import { TargetCard } from './target-card.tsx';
 
 /** The last part: in which stores the plan is listed, whether it is ready, and how far it is after its adoption. */
 export function CheckPart({ editor }: { editor: Editor }) {
-  const { plan, isAdopted, policy } = editor.facts;
-  if (!plan) return <EmptyState title="还没有方案" text="生成方案后，在这里选择店铺、检查并采用。" />;
+  const { isAdopted, policy } = editor.facts;
   if (isAdopted)
     return (
       <>

@@ -1,4 +1,5 @@
-import { Card, EmptyState } from '../../../kit/page/index.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { Card } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 import { AdoptedDetails, DetailImages } from './detail-card.tsx';
 import { ImageList } from './image-list.tsx';
@@ -6,9 +7,8 @@ import { AdoptedMarketing, MarketingImage } from './marketing-card.tsx';
 import './images.css';
 
 /** The images that are planned, and those among them that are drawn from templates. */
-export function ImagesPart({ editor }: { editor: Editor }) {
-  const { plan, isAdopted, record } = editor.facts;
-  if (!plan) return <EmptyState title="还没有图片规划" text="生成方案后，这里会列出每张图片。" />;
+export function ImagesPart({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  const { isAdopted, record } = editor.facts;
   // Otherwise the images are changed in their own workbench.
   const hasTemplates = !record.image_draft?.image_plan_id;
   return (

@@ -17,21 +17,10 @@ import { SkuRows } from './sku-rows.tsx';
 import { SpecNames } from './spec-names.tsx';
 import './sku-plan.css';
 
-const TITLE = 'SKU规格方案';
-
 /** What buyers choose by: the names of the specs, and what the plan says of each SKU. */
-export function SkuPart({ editor }: { editor: Editor }) {
-  const { plan } = editor.facts;
-  if (plan && editor.job.form.skus?.length) return <SkuPlanCard editor={editor} plan={plan} />;
-  return (
-    <Card title={TITLE}>
-      {plan ? (
-        <EmptyState title="还没有SKU" text="请先在“商品文案”添加SKU。" />
-      ) : (
-        <EmptyState title="还没有商品方案" text="生成商品方案后，可以在这里核对规格名称和销售内容。" />
-      )}
-    </Card>
-  );
+export function SkuPart({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
+  if (editor.job.form.skus?.length) return <SkuPlanCard editor={editor} plan={plan} />;
+  return <EmptyState title="还没有SKU" text="请先在“商品文案”添加SKU。" />;
 }
 
 function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
@@ -54,7 +43,7 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
   const hasTarget = isCurrent || platform.canRead;
   const problem = hasTarget ? nameProblem(specs, offered) : '请先选择目标店铺和类目';
   return (
-    <Card title={TITLE} note={`${skus.length} 个SKU`}>
+    <Card title="SKU规格方案" note={`${skus.length} 个SKU`}>
       <p className="hint">
         类目：{category.filter(Boolean).join(' / ') || '未选择'}；规则：
         {isCurrent ? '已读取' : '未完整读取'}

@@ -38,7 +38,8 @@ afterEach(() => act(async () => root.render(null)));
 
 function Part({ product }: { product: OpenProduct }) {
   const editor = useEditor({ product, go() {}, navigate: async () => true });
-  return editor && <SkuPart editor={editor} />;
+  const plan = editor?.facts.plan;
+  return plan && <SkuPart editor={editor} plan={plan} />;
 }
 
 const press = (label: string) =>

@@ -29,8 +29,8 @@ function whatFollows(editor: Editor): string {
   const { job, facts } = editor;
   const { canComplete, canCreateTask } = planCompletion(job);
   const { hint } = nextSteps(editor);
-  if (facts.isAdopted) return `${hint}。`;
-  if (facts.policy.auto_task_generation) return `这个方案采用后自动上架到 1 家店铺。现在：${hint}。`;
+  if (facts.isAdopted || !facts.plan) return `${hint}。`;
+  if (facts.policy.auto_task_generation) return `这个方案采用后自动上架到 1 家店铺。${hint}。`;
   if (canComplete) return '方案已经齐全。采用后会固定这一版内容，接着选择店铺并上架。';
   if (canCreateTask) return '图片还没有完成。可以先新建上架任务，填好店铺和价格，图片验收后再发布。';
   return '系统将按当前资料继续处理；需要人工核对时集中提示。';
