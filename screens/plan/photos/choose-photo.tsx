@@ -5,7 +5,7 @@ import { skuLabel } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import type { PhotoRole } from '../../../contract/intake.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
-import { EmptyState } from '../../kit/page/index.ts';
+import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
@@ -23,7 +23,7 @@ interface Props {
 }
 
 /** Says from which photo the images of SKUs are made. A click on the photo is enough. */
-export function ChoosePhoto({ product, photos = [], skus, close }: Props) {
+export function ChoosePhoto({ product, photos, skus, close }: Props) {
   useFocusAfter();
   const { job, editable, outcomes } = useProduct(product);
   const [forAll, setForAll] = useState(false);
@@ -31,11 +31,16 @@ export function ChoosePhoto({ product, photos = [], skus, close }: Props) {
   const all = job?.form.skus ?? [];
   const only = skus.length === 1 ? all.find(({ id }) => id === skus[0]) : undefined;
   const current = only && job && photoOfSku(job)(only.id);
+  const leave = () => {
+    product.tell(PHOTOS_PLACE, null);
+    close();
+  };
   const choose = async ({ asset_id }: PlanMaterial) => {
+    if (saving) return;
     setSaving(true);
     const isDone = await choosePhoto(product, asset_id, forAll ? all.map(({ id }) => id) : skus);
     setSaving(false);
-    if (isDone) close();
+    if (isDone) leave();
   };
   const add = (
     <RunButton icon={<PlusOutlined />} disabled={!editable || saving} run={() => addPhotos(product)}>
@@ -47,20 +52,24 @@ export function ChoosePhoto({ product, photos = [], skus, close }: Props) {
       open
       title={only ? `选择“${skuLabel(only)}”的照片` : `选择 ${skus.length} 个SKU的照片`}
       footer={
-        photos.length > 0 && (
+        photos?.length ? (
           <>
             {add}
-            <ActionButton onClick={close}>关闭</ActionButton>
+            <ActionButton onClick={leave}>关闭</ActionButton>
           </>
-        )
+        ) : null
       }
-      onCancel={close}
+      onCancel={leave}
     >
-      {photos.length === 0 ? (
+      {photos === undefined ? (
+        <LoadingState text="正在读取照片…" />
+      ) : photos.length === 0 ? (
         <EmptyState title="还没有商品照片" text="SKU图按商品的真实照片制作。" actions={add} />
       ) : (
         <div className="photo-choices">
-          <p className="hint">SKU图按选中的照片制作，同一张照片可以用于多个SKU。</p>
+          <p className="hint">
+            {saving ? '正在保存…' : 'SKU图按选中的照片制作，同一张照片可以用于多个SKU。'}
+          </p>
           {only && all.length > 1 && (
             <Checkbox checked={forAll} onChange={({ target }) => setForAll(target.checked)}>
               用于全部 {all.length} 个SKU
@@ -75,7 +84,7 @@ export function ChoosePhoto({ product, photos = [], skus, close }: Props) {
                   aria-label={`选第${index + 1}张照片`}
                   aria-pressed={photo.id === current?.id}
                   title={photo.name}
-                  disabled={!editable || saving}
+                  disabled={!editable}
                   onClick={() => void choose(photo)}
                 >
                   <img src={photo.data_url} alt={photo.name} draggable={false} />

@@ -44,18 +44,18 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
       <ul className="photo-grid">
         {photos.map((photo, index) => {
           const shown = skus.filter(({ id }) => photoOf(id)?.id === photo.id);
-          const role = photo.role as PhotoRole;
+          const isKnown = Object.hasOwn(ROLES, photo.role ?? '');
           return (
             <PhotoTile
               key={photo.id}
               position={index + 1}
               name={photo.name}
               preview={photo.data_url}
-              role={Object.hasOwn(ROLES, role) ? role : undefined}
-              withoutRole="请选用途"
+              role={isKnown ? (photo.role as PhotoRole) : undefined}
+              withoutRole="未选择"
               roles={CHOICES}
               setRole={role => void setRole(product, photo.asset_id, role)}
-              remark=""
+              remark={isKnown ? '' : '请选用途'}
               skus={shown.length > 1 ? `${shown.length} 个SKU` : shown.map(skuLabel).join()}
               disabled={!editable}
               enlarge={() => setEnlarged(photo.id)}
