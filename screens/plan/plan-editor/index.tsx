@@ -134,7 +134,7 @@ function OpenPart({ editor, ...view }: { editor: Editor } & Part) {
   if ('Part' in view) return <view.Part editor={editor} />;
   if (plan) return <view.PlanPart editor={editor} plan={plan} />;
   const title = isOtherStrategy ? '方案待重做' : '还没有方案';
-  return <EmptyState title={title} text={`生成商品方案后，这里是它的“${view.label}”。`} />;
+  return <EmptyState title={title} text="请先生成商品方案。" />;
 }
 
 /** Of several, it is the first that the seller can use. */

@@ -13,7 +13,11 @@ export function CheckSection({ editor }: { editor: Editor }) {
     <Card
       title="方案检查"
       actions={
-        <ActionButton uiRole="functional" icon={<SettingOutlined />} onClick={() => editor.open('check')}>
+        <ActionButton
+          uiRole="functional"
+          icon={<SettingOutlined />}
+          onClick={() => editor.open(editor.facts.plan ? 'check' : 'contents')}
+        >
           方案设置
         </ActionButton>
       }
