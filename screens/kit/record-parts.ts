@@ -23,6 +23,12 @@ export function withParts<R extends Parts>(record: R, parts: Parts): R {
   return { ...record, ...Object.fromEntries(replaced) };
 }
 
+/** A record with what two sides have changed in it. Null when both have changed the same value. */
+export function withBothChanges<R extends Parts>(one: R, other: R, before: R): R | null {
+  const merged = withParts(one, changedParts(other, before));
+  return same(merged, withParts(other, changedParts(one, before))) ? merged : null;
+}
+
 export function withPart(value: unknown, part: unknown): unknown {
   const parts = partsOf(value);
   if (!parts || !isRecord(part)) return part;

@@ -172,6 +172,21 @@ test('an image that was added elsewhere does not stop a save, and is shown', asy
   assert.deepEqual(editor.state().draft?.assets, [image]);
 });
 
+test('images that are delivered while the seller types stay beside their edits', async () => {
+  const skus = [emptySku('s1'), emptySku('s2')];
+  add('a', { title: 'old', skus });
+  const editor = await open();
+  const delivered = skus.map(sku => ({ ...sku, image: 'i' }));
+  stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'old', skus: delivered } };
+  editor.editBuilderForm(({ skus = [] }) => ({ skus: skus.map(sku => ({ ...sku, price: 5 })) }));
+  await pass(500);
+  assert.equal(editor.state().saveFailure, '');
+  assert.deepEqual(
+    stored.a?.form.skus,
+    delivered.map(sku => ({ ...sku, price: 5 })),
+  );
+});
+
 test("somebody else's changes are never overwritten: the seller sees them, and can restore their own", async () => {
   const editor = await open();
   stored.a = { ...(stored.a as Draft), revision: 2, form: { title: 'theirs' } };

@@ -2,7 +2,7 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { same } from '../../kit/record-parts.ts';
+import { same, withBothChanges } from '../../kit/record-parts.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { forgetEdits } from './lost-edits.ts';
@@ -106,15 +106,19 @@ export function createSaves(store: FactStore): Saves {
 
   /**
    * The stored draft has a newer revision. When its form was sent by this page, only the answer was lost, and the new
-   * edits can be saved. Otherwise somebody else has changed the draft: answers null, and the seller decides.
+   * edits can be saved. Otherwise somebody else has changed the draft, such as the studio whose images have come. That
+   * stays beside the seller's edits. When both have changed the same value: answers null, and the seller decides.
    */
   async function catchUp(id: string, revision: number): Promise<Draft | null> {
     const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT);
-    const { draft, storedForm } = store.facts();
+    const { draft, storedForm, undoForm } = store.facts();
+    if (draft?.id !== id || stored.revision === revision || stored.state !== 'editing') return null;
     const ours = [storedForm, ...queue.unanswered].some(form => form && same(form, stored.form));
-    if (draft?.id !== id || !ours || stored.revision === revision || stored.state !== 'editing') return null;
-    const caughtUp = { ...stored, form: draft.form };
-    store.change({ draft: caughtUp, storedForm: stored.form });
+    const form = ours ? draft.form : storedForm && withBothChanges(draft.form, stored.form, storedForm);
+    if (!form) return null;
+    const caughtUp = { ...stored, form };
+    // The earlier form doesn't have the other changes.
+    store.change({ draft: caughtUp, storedForm: stored.form, undoForm: ours ? undoForm : null });
     return caughtUp;
   }
 
