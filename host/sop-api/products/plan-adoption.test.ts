@@ -268,12 +268,13 @@ test('what the seller decides after an adoption is adopted as another version, o
   const edited = await adopt(PLAN_ONLY);
   assert.notEqual(version(edited), version(own));
 
-  // No image shows it, but the plan can't be continued before it knows the photo.
-  const photo = { attachment_id: edited.preparation.attachments?.at(-1)?.id, sku_ids: [] };
-  await act('source_images_reclassify', { images: [{ ...photo, role: 'product_detail' }] });
+  // No image shows it, so what was adopted and ordered holds. But the plan waits until the seller has looked at it.
+  const { id: attachment_id } = edited.preparation.attachments?.at(-1) ?? {};
+  const photo = { attachment_id, role: 'product_primary', sku_ids: ['s2'] };
+  await act('source_images_reclassify', { images: [photo] });
   await assert.rejects(act('plan_continue'), /商品照片的说明有变化/);
   const known = (await adopt(PLAN_ONLY)).preparation.operation_plan;
-  assert.notEqual(known?.adopted_version?.id, version(edited));
+  assert.equal(known?.adopted_version?.id, version(edited));
   assert.equal(known?.image_anchor_reclassification, undefined);
   // Nobody could accept the images with this text on one of them.
   await assert.rejects(act('image_prepare'), /标准主图不添加文字/);

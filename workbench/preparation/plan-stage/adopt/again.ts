@@ -15,7 +15,7 @@ import { withPolicy } from './adoption.ts';
 
 /**
  * What the seller has decided since a plan was adopted makes it a new plan: other images, another policy, or something else
- * in the draft or about the photos. Then it is adopted like one. Images that were ordered alone stay as long as they show the product, and so
+ * in the draft. Then it is adopted like one. Images that were ordered alone stay as long as they show the product, and so
  * does a version that only takes over photos.
  */
 export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | undefined {
@@ -36,8 +36,8 @@ export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | un
     images.images.length > 0 &&
     (isOutdated || !same(shownImages(pictured), shownImages(plan)));
   const hasNewListing = !isListed(record, product);
-  // Nothing goes on from a plan whose photos show something else now.
-  const hasNewPhotos = record.image_anchor_reclassification === true;
+  // Where the seller plans the images, those tell whether they show anything of what was said about the photos since.
+  const hasNewPhotos = record.image_anchor_reclassification === true && !images?.images.length;
   if (!hasNewImages && !hasNewListing && !hasNewPhotos && !hasNewPolicy(plan, body)) return undefined;
   const proposed = withCurrentSkus({ ...pictured, ...adoptedTexts(job.preparation) }, product);
   revisePlan(

@@ -6,10 +6,17 @@ import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { changed } from '../../changes.ts';
 import type { Adoption } from './adoption.ts';
 
-/** Lets an adopted plan follow what the seller has said about the photos since. */
+/**
+ * Lets an adopted plan follow what the seller has said about the photos since. When no image shows anything of it, the plan
+ * keeps its photos, and with them the images that were ordered.
+ */
 export async function takeOverPhotos({ work, record, product }: Adoption): Promise<void> {
-  const { body, draft } = work;
-  if (body.refreeze_source_images !== true || !record.image_anchor_reclassification) return;
+  const { body, draft, persist } = work;
+  if (!record.image_anchor_reclassification) return;
+  if (body.refreeze_source_images !== true) {
+    delete record.image_anchor_reclassification;
+    return persist();
+  }
   const { sources } = product;
   if (!sources.some(({ role }) => role === 'product_primary'))
     throw refuse('请先把一张商品图片设为主体图，再更新方案的图片素材');
