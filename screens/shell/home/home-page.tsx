@@ -13,6 +13,7 @@ import './home.css';
 
 const loadStates = () => import('../../kit/page/states-with-button.tsx');
 const FailedState = onDemand(async () => (await loadStates()).FailedState);
+const NewProductButton = onDemand(async () => (await import('./new-product-button.tsx')).NewProductButton);
 const FailedNotice = onDemand(async () => (await loadStates()).FailedNotice);
 
 interface Counter {
@@ -69,6 +70,17 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
 
   return (
     <div className="page">
+      <section className="panel page-bar controls new-product" aria-label="录入商品">
+        <div>
+          <b>从一个商品开始</b>
+          <p className="hint">选择填好的资料模板和商品照片，大约两分钟后看到整理好的方案。</p>
+        </div>
+        <div className="controls-end">
+          <Suspense>
+            <NewProductButton />
+          </Suspense>
+        </div>
+      </section>
       {!runs ? (
         <section className="panel run-counters-unread">
           {failure ? (
