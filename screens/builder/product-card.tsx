@@ -1,18 +1,17 @@
 import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
-import { type Draft, type PickedImages, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
-import { invokeInBackground } from '../kit/command.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { NO_LIMIT } from '../kit/time-limit.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
 import { BulkSkusSection } from './bulk-skus-section.tsx';
 import type { DraftEditor } from './draft-editor/index.ts';
 import { BuilderTitleTool } from './item-tools/index.ts';
+import { pickImages } from './pick-images.ts';
 import { Qualifications } from './qualifications.tsx';
 import { SkuTableEditor } from './sku-table/index.ts';
 import './product-card.css';
@@ -130,16 +129,8 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
   // Drawing hundreds of disabled fields takes long. So the whole table is locked at once, and its fields look disabled a
   // little later, or never when the action ends before that.
   const looksEditable = useDeferredValue(editable);
-  const pickImages = useCallback(
-    (images: Pick<PickedImages, 'category' | 'sku_id'>) =>
-      void editor.runBuilderAction(async ({ id, revision }) => {
-        const changed = await invokeInBackground(
-          'builder.pick_images',
-          { id, revision, ...images },
-          NO_LIMIT,
-        );
-        if (changed) editor.acceptBuilderItem(changed);
-      }),
+  const pick = useCallback(
+    (images: Parameters<typeof pickImages>[1]) => void pickImages(editor, images),
     [editor],
   );
   const [copyProps] = useState({ act: editor.runBuilderAction, accept: editor.acceptBuilderItem });
@@ -152,7 +143,7 @@ function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
         change={editor.editBuilderForm}
         apply={editor.applyWithUndo}
         act={editor.runBuilderAction}
-        pickImages={pickImages}
+        pickImages={pick}
         selected={selected}
         onSelectedChange={select}
         copyProps={copyProps}

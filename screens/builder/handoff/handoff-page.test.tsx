@@ -141,6 +141,16 @@ test('a listing without its images is kept as a task, or goes on with those of t
   assert.deepEqual(sent.slice(1, 3), ['listing_prepare', '→ builder v2']);
 });
 
+test('a SKU gets its image from the computer when the seller uses their own', async () => {
+  draft = testListing({ skus: [{ ...draft.form.skus?.[0], id: 'k', image: '' } as never] });
+  const execution_policy = { ai_image_generation: false };
+  job = testPlannedJob({}, { adopted: { ...job.preparation.operation_plan?.adopted, execution_policy } });
+  answers['builder.pick_images'] = () => draft;
+  await open();
+  await press('上传图片');
+  assert.ok(sent.includes('pick_images'));
+});
+
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {
   job = { ...job, commit_started: true, in_work: true };
   await open();

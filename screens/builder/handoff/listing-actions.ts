@@ -1,9 +1,7 @@
 import { type Draft, productCode, storeOptions } from '../../../contract/drafts.ts';
 import type { Qualification } from '../../../contract/preparation.ts';
 import type { Ask } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
 import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type {
   ActionContent,
   OpenProduct,
@@ -12,6 +10,7 @@ import type {
 } from '../../plan/open-product/index.ts';
 import { createListing } from '../create-and-start.ts';
 import { type DraftEditor, KEEP_AS_TASK } from '../draft-editor/index.ts';
+import { pickImages } from '../pick-images.ts';
 import { obstacleOf } from './adopted-plan.ts';
 
 /** What the seller can have done on the page. The page shows how it ended; nothing here throws. */
@@ -122,13 +121,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
         const options_confirmation = { selection: storeOptions(form) };
         await send('sop.preparation_confirm', { options_confirmation, basics_only: true });
       }),
-    async certificate() {
-      await editor.runBuilderAction(async ({ id, revision }) => {
-        const picked = { id, revision, category: 'qualification' } as const;
-        const changed = await invokeInBackground('builder.pick_images', picked, NO_LIMIT);
-        if (changed) editor.acceptBuilderItem(changed);
-      });
-    },
+    certificate: () => pickImages(editor, { category: 'qualification' }),
     prepare: () => onProduct(ACTIONS.prepare, () => send('sop.preparation_plan_continue', {})),
     prices: () =>
       onProduct(ACTIONS.prices, async (_, { preparation: { pricing, matrix } }) => {

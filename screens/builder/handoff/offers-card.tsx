@@ -6,6 +6,7 @@ import { Card } from '../../kit/page/index.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { AttributePanel, CategoryPathSelects } from '../attributes/index.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
+import { pickImages } from '../pick-images.ts';
 import { SkuTableEditor } from '../sku-table/index.ts';
 import { ownOffers } from '../store-offers.ts';
 import { UndoButton } from '../undo-button.tsx';
@@ -32,6 +33,7 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Pr
   const ids = targetStores(form);
   const store = ids.length > 1 && ids.includes(chosen) ? chosen : ALL_STORES;
   const category = categoryNames(form);
+  const usesOwnImages = hasOwnImages(job);
   const nameOf = (id: string) => storeLabel(stores?.find(({ record_id }) => record_id === id)) || id;
   return (
     <Card
@@ -87,9 +89,11 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Pr
             editable={editable}
             change={editor.editBuilderForm}
             apply={editor.applyWithUndo}
+            act={editor.runBuilderAction}
             selected={selected}
             onSelectedChange={select}
-            imagePlanOnly={!hasOwnImages(job)}
+            pickImages={usesOwnImages ? images => void pickImages(editor, images) : undefined}
+            imagePlanOnly={!usesOwnImages}
           />
         )}
       </section>

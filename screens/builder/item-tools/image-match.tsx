@@ -32,6 +32,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
   const rows = match?.rows ?? [];
   const chosen = rows.filter(row => row.ticked && row.image);
   const current = match?.revision === item.revision;
+  const hasImages = item.assets.some(({ category }) => category !== 'unused');
 
   const findImages = async () => {
     const reply = await act(() => invokeInBackground('builder.match_images', { id }));
@@ -81,7 +82,11 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
 
   return (
     <>
-      <ActionButton disabled={!editable} onClick={() => void findImages()}>
+      <ActionButton
+        disabled={!editable || !hasImages}
+        disabledReason={editable ? '商品还没有图片' : undefined}
+        onClick={() => void findImages()}
+      >
         智能匹配SKU图片
       </ActionButton>
       <ActionModal

@@ -85,7 +85,8 @@ test('there is no preview while a SKU has no price', async () => {
 });
 
 test('matched images go only to ticked rows, and to none when the draft has changed', async () => {
-  const item = draft([sku('free', 1), sku('taken', 1, 'old'), sku('unmatched', 1)]);
+  const assets = [{ id: 'x', name: 'x.jpg', file: 'x.jpg', sha256: '', category: 'sku' as const }];
+  const item = { ...draft([sku('free', 1), sku('taken', 1, 'old'), sku('unmatched', 1)]), assets };
   const row = { reason: '', candidates: [{ id: 'x', name: 'x.jpg' }], suggested: 'x' };
   answer({
     id: 'd1',

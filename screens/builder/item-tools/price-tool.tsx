@@ -24,6 +24,8 @@ interface Props {
   apply: ChangeForm;
   /** Ids of the ticked SKUs. */
   selected: readonly string[];
+  /** The seller's own prices count. Otherwise they are calculated. */
+  ownPrices?: boolean;
 }
 
 const CHANGES = (Object.keys(PRICE_CHANGES) as PriceChange[]).map(value => ({
@@ -31,8 +33,18 @@ const CHANGES = (Object.keys(PRICE_CHANGES) as PriceChange[]).map(value => ({
   label: PRICE_CHANGES[value].label,
 }));
 
-/** Changes the prices of the ticked SKUs, or of all when none is ticked, and finds images for SKUs. */
-export function BuilderPriceTool({ item, id, editable, act, apply, selected }: Props) {
+/** Changes the prices of SKUs, and finds images for them. */
+export function BuilderPriceTool({ id, act, selected, ownPrices = true, ...tool }: Props) {
+  return (
+    <div className="controls price-tool">
+      {ownPrices && <PriceChanges {...tool} selected={selected} />}
+      <ImageMatchTool {...tool} id={id} act={act} />
+    </div>
+  );
+}
+
+/** Changes the prices of the ticked SKUs, or of all when none is ticked. */
+function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'act' | 'ownPrices'>) {
   const [change, setChange] = useState<PriceChange>('add');
   const [text, setText] = useState('0');
   const [preview, setPreview] = useState<ChangedPrice[] | null>(null);
@@ -45,7 +57,7 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
   const { amount, refusal } = readAmount(change, text);
 
   return (
-    <div className="controls price-tool">
+    <>
       <Select
         className="price-tool-change"
         aria-label="调价方式"
@@ -81,7 +93,6 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
           {unpriced > 0 && `，${unpriced} 个还没有价格`}。
         </span>
       )}
-      <ImageMatchTool item={item} id={id} editable={editable} act={act} apply={apply} />
       <PricePreview
         prices={preview}
         skus={skus}
@@ -89,7 +100,7 @@ export function BuilderPriceTool({ item, id, editable, act, apply, selected }: P
         apply={apply}
         close={() => setPreview(null)}
       />
-    </div>
+    </>
   );
 }
 

@@ -132,10 +132,11 @@ export const SkuTableEditor = memo((props: Props) => {
         {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
         {planned && <MissingData skus={skus} rows={rows} />}
       </div>
-      {act && ownPrices && (
+      {act && (
         <BuilderPriceTool
           key={item.id}
           item={item}
+          ownPrices={ownPrices}
           id={item.builder_id ?? item.id}
           editable={editable}
           act={act}

@@ -1,0 +1,15 @@
+import type { PickedImages } from '../../contract/drafts.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { NO_LIMIT } from '../kit/time-limit.ts';
+import type { DraftEditor } from './draft-editor/index.ts';
+
+/** Puts images of the seller's computer into the open draft, or into one of its SKUs. */
+export async function pickImages(
+  { runBuilderAction, acceptBuilderItem }: DraftEditor,
+  images: Pick<PickedImages, 'category' | 'sku_id'>,
+): Promise<void> {
+  await runBuilderAction(async ({ id, revision }) => {
+    const changed = await invokeInBackground('builder.pick_images', { id, revision, ...images }, NO_LIMIT);
+    if (changed) acceptBuilderItem(changed);
+  });
+}
