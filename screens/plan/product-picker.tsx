@@ -2,7 +2,10 @@ import { Select } from 'antd';
 import type { JobView } from '../../contract/jobs.ts';
 
 interface Props {
-  products: JobView[];
+  /** Undefined until they have been read. */
+  products?: JobView[];
+  /** Why they couldn't be read the last time. */
+  failure?: string;
   selected: string;
   select(id: string): void;
 }
@@ -13,8 +16,8 @@ export function productName({ id, code, form, preparation }: JobView): string {
 }
 
 /** Chooses the product whose plan is open. */
-export function ProductPicker({ products, selected, select }: Props) {
-  const options = products.map(product => {
+export function ProductPicker({ products, failure, selected, select }: Props) {
+  const options = (products ?? []).map(product => {
     const name = productName(product);
     return { value: product.id, label: name, title: name };
   });
@@ -23,7 +26,9 @@ export function ProductPicker({ products, selected, select }: Props) {
       className="plan-products"
       aria-label="选择商品方案"
       placeholder="选择已有商品方案"
-      notFoundContent="没有找到，换个词试试"
+      notFoundContent={
+        products ? '没有找到，换个词试试' : failure ? `商品没有读取成功：${failure}` : '正在读取…'
+      }
       showSearch={{ optionFilterProp: 'label' }}
       popupMatchSelectWidth={420}
       options={options}

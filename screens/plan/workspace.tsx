@@ -47,7 +47,14 @@ export function ProductPlanWorkspace({ section, navigate, leaveGuard }: Props) {
     choose(id);
   }
 
-  const picker = <ProductPicker products={products} selected={selected} select={id => void select(id)} />;
+  const picker = (
+    <ProductPicker
+      products={list.content}
+      failure={list.failure}
+      selected={selected}
+      select={id => void select(id)}
+    />
+  );
   if (!selected) return <NoProducts {...list} />;
   const other = products.find(({ id }) => id !== selected);
   return (
