@@ -37,6 +37,21 @@ export function changesOf(edited: Content, stored: Content): { data: ProductData
   return { data: Object.fromEntries(data.map(field => [field, edited[field]])), ...(form && { form }) };
 }
 
+/** Whether nobody has changed what the seller decides on. */
+export function saysTheSame(one: PlannedJob, other: PlannedJob): boolean {
+  const [decided, known] = [one, other].map(job => {
+    const { attachments, copy_skills, operation_plan: plan } = job.preparation;
+    return {
+      content: contentOf(job),
+      attachments,
+      copy_skills,
+      revision: plan?.revision,
+      state: plan?.state,
+    };
+  });
+  return same(decided, known);
+}
+
 /** Newer content with the edits that were made to the earlier one. Null when it has them all. */
 export function withEdits(newer: Content, edited: Content | null, earlier: Content): Content | null {
   if (!edited) return null;

@@ -252,6 +252,21 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   assert.equal(shown(product)?.preparation.operation_plan?.revision, 1);
 });
 
+test('an action works on what the seller has seen, also when the product got another revision meanwhile', async () => {
+  const product = await open();
+  answers['sop.preparation_sku_confirm'] = ({ revision }: { revision: number }) => {
+    if (revision !== stored.revision) throw new Error(REVISION_CONFLICT);
+    return stored;
+  };
+  const confirm = async () =>
+    (await product.act('sop.preparation_sku_confirm', {}, { place: 'a' })) !== undefined;
+  change(stored.form);
+  assert.equal(await confirm(), true);
+  change({ title: 'other' });
+  assert.equal(await confirm(), false);
+  assert.match(product.state().outcomes.a?.text ?? '', /已读取最新内容/);
+});
+
 test('what an action saves is no longer unsaved, unless the seller has typed on', async () => {
   const product = await open();
   const answer = Promise.withResolvers<unknown>();

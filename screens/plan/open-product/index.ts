@@ -22,7 +22,7 @@ import {
 import { settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { Guarded } from '../../kit/window-guard.ts';
-import { type Content, changesOf, contentOf, withEdits } from './content.ts';
+import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
 import { leaveQuestion } from './leave-question.ts';
 import { productPlanRecordOk } from './record-shape.ts';
 import {
@@ -113,6 +113,7 @@ const MOST_REPEATS = 3;
 export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   const { facts, change, state, subscribe } = createFactStore();
   const reads = onlyNewest();
+  let lastRead: Promise<void> | undefined;
   /** Commands on the product are sent one after the other. */
   let lastTurn: Promise<unknown> = Promise.resolve();
   let saving: Promise<void> | undefined;
@@ -141,6 +142,14 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   }
 
   async function read(): Promise<void> {
+    const own = readOnce();
+    lastRead = own;
+    await own;
+    // The answer of a read that has begun since counts in its place.
+    if (lastRead !== own) await lastRead;
+  }
+
+  async function readOnce(): Promise<void> {
     const isNewest = reads.begin();
     try {
       const view = await invokeInBackground('sop.get', { id }, READ_LIMIT);
@@ -239,11 +248,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       // From now on, the fields are locked. The last edit is on its way already.
       if (own) change({ work: own });
       await edits;
-      const send = () => {
-        const payload = { ...content, ...shown() } as unknown as PayloadOf<T>;
-        const sending = [payload, limit ?? (own ? NO_LIMIT : STEP_LIMIT)] as never;
-        return invokeInBackground(type, ...sending) as Promise<ResultOf<T>>;
-      };
+      const send = () => sendShown(type, content, limit ?? (own ? NO_LIMIT : STEP_LIMIT));
       // Later commands don't wait for long work: the seller may go on without it.
       const answer = own ? await lastTurn.then(send) : await inTurn(send);
       if (isView(answer)) accept(answer);
@@ -258,6 +263,28 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       return undefined;
     } finally {
       if (own && facts().work?.since === own.since) change({ work: null });
+    }
+  }
+
+  /** What follows from the seller's edits, such as the planned images, may change the product just before a click. */
+  async function sendShown<T extends ProductCommand>(
+    type: T,
+    content: ActionContent<T>,
+    limit: TimeLimit,
+  ): Promise<ResultOf<T>> {
+    const send = () => {
+      const payload = { ...content, ...shown() } as unknown as PayloadOf<T>;
+      return invokeInBackground(type, ...([payload, limit] as never)) as Promise<ResultOf<T>>;
+    };
+    const { stored: seen } = facts();
+    try {
+      return await send();
+    } catch (failure) {
+      if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
+      await read();
+      const { stored } = facts();
+      if (!stored || !seen || !saysTheSame(stored, seen)) throw failure;
+      return send();
     }
   }
 
