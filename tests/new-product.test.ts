@@ -108,7 +108,7 @@ test('a filled template and photos become a product that two stores publish', as
   await take('下一步：核对与采用');
   await take('新建上架任务');
 
-  await says('还差 4 步才能发布');
+  await says('现在要处理：店铺与规格');
   await choose('任务店铺', ...STORES);
   await fill('#builder-date', localDay(new Date()));
   await page.keyboard.press('Enter');

@@ -100,7 +100,7 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
 
 /** The one button that brings the product nearer to the stores. */
 function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
-  const { job, navigate } = editor;
+  const { job, state, navigate } = editor;
   // Typed texts outlast a change of section, so they don't keep the seller here.
   const next = nextSection(planSections(job), section);
   if (hasPlan(job) && next)
@@ -120,6 +120,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
     );
   return (
     <div className="controls-end">
+      {!hasPlan(job) && !state.work && <span className="hint">约需两分钟，按模型用量计费</span>}
       <StepButtons editor={editor} isAlone />
     </div>
   );

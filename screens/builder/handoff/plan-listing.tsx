@@ -84,7 +84,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
     <ClosedReasonContext value={closedReason(busy || isAwaited, isLocked)}>
       <div className="page builder handoff" inert={state.leaving}>
         <VerdictBar
-          {...{ job, draft, state, verdict, actions, navigate, handoff }}
+          {...{ product, job, draft, state, verdict, actions, navigate, handoff }}
           // With differences, the card below leads to the plan.
           obstacle={differences.length > 0 ? null : obstacle}
           // Until the other steps are done, these lead on.

@@ -4,7 +4,8 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
+import { ProductPhoto, useProductPhotos } from '../../plan/photos/product-pictures.tsx';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
 import type { Obstacle } from './adopted-plan.ts';
@@ -12,6 +13,7 @@ import type { ListingActions } from './listing-actions.ts';
 import type { Verdict } from './verdict.ts';
 
 interface Props {
+  product: OpenProduct;
   job: PlannedJob;
   draft: Draft;
   state: EditorState;
@@ -25,14 +27,18 @@ interface Props {
 }
 
 /** Which product it is, how far it is, and the two final steps. It stays in sight while the page scrolls. */
-export function VerdictBar({ job, draft, state, verdict, actions, ...props }: Props) {
+export function VerdictBar({ product, job, draft, state, verdict, actions, ...props }: Props) {
   const { busy } = state;
   const image = draft.assets.find(({ category }) => category === 'main');
   const { canKeep, canPublish } = verdict;
   return (
     <section className="panel verdict-bar" aria-label="上架商品">
       <div className="verdict-product">
-        {image && <BuilderAssetThumb id={draft.id} asset={image} size={48} />}
+        {image ? (
+          <BuilderAssetThumb id={draft.id} asset={image} size={48} />
+        ) : (
+          <MainPhoto product={product} job={job} />
+        )}
         <h2 title={draft.form.title}>{draft.form.title || '商品标题待填写'}</h2>
       </div>
       <div className="controls-end">
@@ -60,6 +66,14 @@ export function VerdictBar({ job, draft, state, verdict, actions, ...props }: Pr
   );
 }
 
+/** Shown until the listing has images of its own. */
+function MainPhoto({ product, job }: Pick<Props, 'product' | 'job'>) {
+  const photos = useProductPhotos(product, job);
+  return (
+    <ProductPhoto photo={photos?.find(({ role }) => role === 'product_primary') ?? photos?.[0]} size={48} />
+  );
+}
+
 function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
   const { adopted_version: version } = job.preparation.operation_plan ?? {};
   const isShown = version?.id === handoff.frozen_version_id;
@@ -71,7 +85,7 @@ function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
   );
 }
 
-type StandingProps = Omit<Props, 'draft' | 'state'>;
+type StandingProps = Omit<Props, 'product' | 'draft' | 'state'>;
 
 /** What the page says about the listing, with the button that leads on. */
 function Standing({ verdict, ...props }: StandingProps) {

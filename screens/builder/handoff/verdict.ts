@@ -120,8 +120,7 @@ function sayingOf(
   const open = steps.filter(step => !isDone(step));
   if (open.length === 1 && open[0]?.key === 'images')
     return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
-  if (!isComplete)
-    return ['待补齐', 'warning', `还差 ${open.length} 步才能发布，现在要处理：${open[0]?.name}`];
+  if (!isComplete) return ['待补齐', 'warning', `还不能发布，现在要处理：${open[0]?.name}`];
   if (checkFailure) return ['待检查', 'warning', checkFailure];
   if (!checkCurrent || !check || job.revision !== draft.revision)
     return ['检查中', 'info', '正在按所选店铺审核资料…'];

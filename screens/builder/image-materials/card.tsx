@@ -51,6 +51,7 @@ export const ImageMaterialsCard = memo(({ title = '1. 图片素材', item, edita
       title={<BusyTitle text={title} busy={busy} />}
       actions={
         <ActionButton
+          size="small"
           // The first thing to do. Later, it would replace all images.
           uiRole={item.assets.length > 0 ? 'normal' : 'functional'}
           icon={<FolderOpenOutlined />}

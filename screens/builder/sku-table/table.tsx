@@ -55,7 +55,7 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
               <>
                 <th className="sku-source">来源规格</th>
                 <th className="sku-quantity">销售数量</th>
-                <th className="sku-depicted">图片数量</th>
+                <th className="sku-depicted">照片里几个</th>
               </>
             )}
             <th className="sku-image">SKU图</th>

@@ -38,7 +38,7 @@ const PARTS: Record<EditorPart, Part> = {
   sku: { label: 'SKU规格', PlanPart: SkuPart },
   style: { label: '店铺视觉', Part: StylePart },
   publishing: { label: '上架与图片', PlanPart: PublishingPart },
-  check: { label: '检查与采用', PlanPart: CheckPart },
+  check: { label: '核对与采用', PlanPart: CheckPart },
 };
 
 /** Everything that can be decided about a product's plan. Any page can open it: it reads the product itself. */

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { linesOf } from '../../../contract/image-copy.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -17,6 +16,7 @@ import {
   skusWithoutPhoto,
 } from '../photos/product-photos.ts';
 import { useProductPhotos } from '../photos/product-pictures.tsx';
+import { imagePicture, imageWords } from '../planned-image.ts';
 import type { SectionProps } from './section.ts';
 import './images.css';
 
@@ -56,12 +56,19 @@ function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) 
           hasImages && (
             <>
               {lacking.length > 0 && (
-                <ActionButton uiRole="functional" disabled={!editable} onClick={() => choose(lacking)}>
+                <ActionButton
+                  size="small"
+                  uiRole="functional"
+                  disabled={!editable}
+                  onClick={() => choose(lacking)}
+                >
                   选择照片
                 </ActionButton>
               )}
               {waiting > 0 && (
-                <ActionButton onClick={() => void navigate('plan-basic')}>补充商品事实</ActionButton>
+                <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
+                  补充商品事实
+                </ActionButton>
               )}
             </>
           )
@@ -149,12 +156,12 @@ function PlannedImages({ kind, images }: { kind: ImageSlot['kind']; images: Imag
 }
 
 function PlannedImage({ image }: { image: ImageSlot }) {
-  const { role_label, copy, scene, needs_input, needs_processing, needs_refresh } = image;
+  const { role_label, needs_input, needs_processing, needs_refresh } = image;
   const missing = needs_processing || (typeof needs_input === 'string' ? needs_input : '');
   return (
     <li>
       <b>{role_label ?? KIND_NAMES[image.kind]}</b>
-      <span>{linesOf(copy).join(' · ') || scene}</span>
+      <span>{imageWords(image) || (!isWaiting(image) && imagePicture(image))}</span>
       {needs_refresh && <StatusTag status="待更新" />}
       {isWaiting(image) && <StatusTag status="待补齐" />}
       {/* What the seller can do comes first. */}

@@ -31,7 +31,7 @@ export function ScheduleCard() {
         schedules && failure ? <StatusTag kind="warning">暂时没有更新</StatusTag> : '到点自动启动所选任务'
       }
       actions={
-        <ActionButton icon={<ReloadOutlined />} onClick={board.refreshSchedules}>
+        <ActionButton size="small" icon={<ReloadOutlined />} onClick={board.refreshSchedules}>
           刷新
         </ActionButton>
       }

@@ -35,7 +35,7 @@ export function LookFields({ intake, state, disabled }: Props) {
       <label htmlFor={`${id}-relations`}>照片里的大小关系</label>
       <Input.TextArea
         id={`${id}-appearance`}
-        rows={2}
+        rows={3}
         disabled={isClosed}
         placeholder={
           receipt ? '没识别出外观，可以手动补一句，例如：透明、长方形、带白色盖子' : '识别后显示在这里'
@@ -44,7 +44,7 @@ export function LookFields({ intake, state, disabled }: Props) {
       />
       <Input.TextArea
         id={`${id}-relations`}
-        rows={2}
+        rows={3}
         disabled={isClosed}
         placeholder={receipt ? '例如：三只深浅不同的盒子' : '识别后显示在这里'}
         {...relations}

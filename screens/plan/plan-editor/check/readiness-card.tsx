@@ -43,6 +43,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
       actions={
         !isMain && (
           <RunButton
+            size="small"
             uiRole="functional"
             disabled={!editable || isPolicyChanged}
             disabledReason={isPolicyChanged ? '先保存“上架与图片”的设置' : undefined}

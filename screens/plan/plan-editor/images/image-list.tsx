@@ -5,6 +5,7 @@ import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { OutcomeLine } from '../../outcome-line.tsx';
+import { imagePicture, imageWords } from '../../planned-image.ts';
 import type { Editor } from '../editor.ts';
 
 const HERO_PLACE = 'standard_hero';
@@ -33,8 +34,8 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
       width: 104,
       render: (_, image) => <span title={image.id}>{nameOf(image, images)}</span>,
     },
-    { title: '文案', width: 120, dataIndex: 'copy' },
-    { title: '画面', dataIndex: 'scene' },
+    { title: '文案', width: 140, render: (_, image) => imageWords(image) || '—' },
+    { title: '画面', render: (_, image) => imagePicture(image) },
     { title: '对应SKU', width: 100, render: (_, image) => codes(image) || '商品通用图' },
     {
       title: '标准主图',

@@ -14,6 +14,7 @@ export function CheckSection({ editor }: { editor: Editor }) {
       title="方案检查"
       actions={
         <ActionButton
+          size="small"
           uiRole="functional"
           icon={<SettingOutlined />}
           onClick={() => editor.open(editor.facts.plan ? 'check' : 'contents')}

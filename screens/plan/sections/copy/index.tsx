@@ -1,8 +1,7 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
-import { ActionButton, ClosedReasonContext, RunButton } from '../../../kit/actions/index.ts';
+import { ActionButton, ClosedReasonContext } from '../../../kit/actions/index.ts';
 import { EmptyState } from '../../../kit/page/index.ts';
-import { GENERATE, generatePlan } from '../../generate-plan.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { closedReason } from '../closed-reason.ts';
@@ -26,7 +25,7 @@ export function CopySection({ product, navigate }: SectionProps) {
       {writing || hasTexts(state, job) ? (
         <WrittenTexts {...parts} />
       ) : (
-        <NothingWritten product={product} editable={state.editable} write={() => write(true)} />
+        <NothingWritten editable={state.editable} write={() => write(true)} />
       )}
       <SkuCard {...parts} navigate={navigate} />
     </ClosedReasonContext>
@@ -42,27 +41,22 @@ function hasTexts({ unsaved }: ProductState, { preparation }: PlannedJob): boole
   );
 }
 
-interface NothingProps extends Pick<SectionProps, 'product'> {
+interface NothingProps {
   editable: boolean;
   /** Lets the seller write the texts. */
   write(): void;
 }
 
-function NothingWritten({ product, editable, write }: NothingProps) {
+function NothingWritten({ editable, write }: NothingProps) {
   return (
     <section className="panel">
       <EmptyState
         title="还没有文案"
         text="生成商品方案后，这里会有标题、卖点、描述和目标人群，可以逐条挑选和修改。"
         actions={
-          <>
-            <RunButton uiRole="functional" disabled={!editable} run={() => generatePlan(product)}>
-              {GENERATE}
-            </RunButton>
-            <ActionButton disabled={!editable} onClick={write}>
-              自己填写
-            </ActionButton>
-          </>
+          <ActionButton disabled={!editable} onClick={write}>
+            自己填写
+          </ActionButton>
         }
       />
     </section>

@@ -56,6 +56,7 @@ export function PricingChoice({ product, job, editable }: Props) {
     <span className="basic-pricing">
       <span aria-hidden="true">计价方式</span>
       <Select
+        size="small"
         aria-label="计价方式"
         value={modeOf(job)}
         disabled={!editable}

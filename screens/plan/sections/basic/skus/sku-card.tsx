@@ -56,8 +56,8 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
       note={
         <>
           <span>{lines.length} 个SKU</span>
-          {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个待填售价</StatusTag>}
-          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个待填数量或单位</StatusTag>}
+          {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个缺售价</StatusTag>}
+          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个缺数量或单位</StatusTag>}
           {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个缺照片</StatusTag>}
           {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
@@ -67,17 +67,28 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
         <>
           {/* It disappears afterwards. On the left, it leaves the others in their places. */}
           {open > 0 && (
-            <RunButton uiRole="functional" disabled={!editable} run={() => confirmSkus(product).then(goOn)}>
+            <RunButton
+              size="small"
+              uiRole="functional"
+              disabled={!editable}
+              run={() => confirmSkus(product).then(goOn)}
+            >
               确认SKU资料
             </RunButton>
           )}
           {lacking.length > 1 && (
-            <ActionButton disabled={!editable} onClick={() => choosePhoto(lacking.map(({ id }) => id))}>
+            <ActionButton
+              size="small"
+              disabled={!editable}
+              onClick={() => choosePhoto(lacking.map(({ id }) => id))}
+            >
               统一选照片
             </ActionButton>
           )}
           <PricingChoice product={product} job={job} editable={editable} />
-          <ActionButton onClick={openTable}>批量编辑</ActionButton>
+          <ActionButton size="small" onClick={openTable}>
+            批量编辑
+          </ActionButton>
         </>
       }
     >

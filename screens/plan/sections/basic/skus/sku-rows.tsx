@@ -156,7 +156,7 @@ const SkuRow = memo(
               column="SKU价格"
               inputMode="decimal"
               value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}
-              mark={sku.price ? undefined : '待填写'}
+              mark={sku.price ? undefined : '未填写'}
               disabled={!editable || !ownPrices}
               title={ownPrices ? undefined : '价格由计价方式算出'}
               send={text => enterPrice(product, sku.id, text.trim() ? typedPrice(text) : null)}
