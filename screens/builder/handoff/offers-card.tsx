@@ -33,6 +33,9 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Pr
   const ids = targetStores(form);
   const store = ids.length > 1 && ids.includes(chosen) ? chosen : ALL_STORES;
   const category = categoryNames(form);
+  // The fields stay in their place while the seller changes them.
+  const [hadCategory] = useState(category.every(Boolean));
+  const categories = <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />;
   const usesOwnImages = hasOwnImages(job);
   const nameOf = (id: string) => storeLabel(stores?.find(({ record_id }) => record_id === id)) || id;
   return (
@@ -42,13 +45,12 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Pr
       actions={canUndo && <UndoButton canUndo editor={editor} />}
     >
       <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
-        {!category.every(Boolean) && (
-          <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />
-        )}
+        {!hadCategory && categories}
         <details className="builder-section">
           <summary>
             查看全部资料 <small>类目属性 {form.attributes?.length ?? 0} 项</small>
           </summary>
+          {hadCategory && categories}
           <AttributePanel
             key={draft.id}
             item={draft}

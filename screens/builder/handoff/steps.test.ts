@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftCheck, DraftForm } from '../../../contract/drafts.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
@@ -27,6 +27,15 @@ function openSteps({ issues = [], product, plan, form }: Case): string {
     .map(step => step.join(' '))
     .join(', ');
 }
+
+test('a field that is filled in wrongly is named with its fault', () => {
+  const draft = testListing({ spec1: '' });
+  const errors = ['发布日期：2030-01-05已经过去'];
+  const last = { check: { ok: false, errors } as DraftCheck, checkCurrent: true };
+  const hints = builderCheckHints(draft, ListingCheckSections(draft, [], last), last.check, last);
+  const [fields] = listingSteps({ job: testPlannedJob(), draft, hints });
+  assert.deepEqual([fields?.text, fields?.lines], ['还没有填好：规格一名称', errors]);
+});
 
 const order = (state: string, status?: string) => ({
   requests: { r: { module: 'images', state, progress: status && { status } } },

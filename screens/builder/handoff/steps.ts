@@ -1,4 +1,4 @@
-import { type Draft, targetStores } from '../../../contract/drafts.ts';
+import { type Draft, type DraftCheck, targetStores } from '../../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
 import type { PlanPage } from '../../../contract/pages.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
@@ -128,7 +128,15 @@ function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   // The page finds almost all of them itself, while the seller types.
   if (missing.length === 0) missing.push(...others.map(issue => hintOf(issue, draft)));
   if (missing.length === 0) return { ...step, state: 'done', text: '已填写' };
-  return { ...step, state: 'open', text: namesOf(missing), hints: missing };
+  const wrong = missing.filter(isFilledWrongly);
+  const empty = missing.filter(hint => !wrong.includes(hint));
+  const text = empty.length > 0 ? namesOf(empty) : '请修改：';
+  return { ...step, state: 'open', text, lines: wrong.map(({ message }) => message), hints: missing };
+}
+
+/** The field isn't empty, so its name alone tells nothing. The table of the SKUs marks its own cells. */
+function isFilledWrongly({ target, message }: CheckIssue): boolean {
+  return target !== 'sku' && !/没有(填写|选择)$/.test(message);
 }
 
 export function isDone({ state }: ListingStep): boolean {
@@ -280,7 +288,7 @@ export function reviewStep(
     return { ...step, state: 'later', text: '图片完成后自动审核' };
   if (check.errors.length > 0) {
     const text = others.length > 0 ? '请先处理：' : `${check.errors.length} 处需要处理，见前面几步`;
-    return { ...step, state: 'open', text, lines: others.map(({ message }) => message) };
+    return { ...step, state: 'open', text, lines: others.map(({ message }) => withAdvice(message, check)) };
   }
   if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺审核通过` };
   return {
@@ -289,6 +297,13 @@ export function reviewStep(
     text: `${warnings.length} 条预警，创建前将一次性确认：`,
     lines: warnings,
   };
+}
+
+/** The check may know what settles an error. */
+function withAdvice(error: string, { store_reviews }: DraftCheck): string {
+  const found = store_reviews.flatMap(({ blocking_items }) => blocking_items);
+  const { suggestion } = found.find(({ reason }) => error.includes(reason)) ?? {};
+  return [error, suggestion].filter(Boolean).join('；');
 }
 
 function textOf(issues: ReadinessIssue[]): string {
