@@ -4,7 +4,7 @@ import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { PlannedJob } from '../open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
@@ -109,6 +109,26 @@ function NoImages({
   navigate,
   editable,
 }: SectionProps & { job: PlannedJob; editable: boolean }) {
+  const { image_plan_start, operation_plan: plan } = job.preparation;
+  const isAdopted = plan?.state === '已采用方案';
+  if (hasMainPhoto(job) && image_plan_start === 'blank')
+    return (
+      <EmptyState
+        title="还没有图片规划"
+        text={
+          isAdopted
+            ? '采用方案时没有规划图片，请在商品填写页使用自己的图片。'
+            : '录入商品时选择了空白开始。也可以按系统默认规划每张图片。'
+        }
+        actions={
+          !isAdopted && (
+            <RunButton uiRole="functional" disabled={!editable} run={() => planByDefault(product)}>
+              使用系统默认规划
+            </RunButton>
+          )
+        }
+      />
+    );
   if (hasMainPhoto(job))
     return <EmptyState title="还没有图片规划" text="生成商品方案后，这里会列出每张图片要表达的内容。" />;
   return (
@@ -127,6 +147,14 @@ function NoImages({
         )
       }
     />
+  );
+}
+
+function planByDefault(product: OpenProduct) {
+  return product.act(
+    'sop.preparation_image_workbench',
+    { operation: 'generate', image_system_version: 2 },
+    { place: PHOTOS_PLACE },
   );
 }
 
