@@ -95,6 +95,11 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       { issues: ['images'], plan: { image_anchor_reclassification: true } },
       'images open adopt own',
     ],
+    [
+      'no planned images',
+      { issues: ['images'], product: { ...order('pending'), image_layers: { plan: { count: 0 } } } },
+      'images open own',
+    ],
     ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare own'],
     [
       'waiting for a producer',

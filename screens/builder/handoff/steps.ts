@@ -235,6 +235,8 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
     const once = [...Map.groupBy(hints, ({ message }) => message).values()].flatMap(([hint]) => hint ?? []);
     return { ...step, state: 'open', text: '按方案使用你自己的图片，请在下面添加', hints: once };
   }
+  if (layers?.plan.count === 0)
+    return { ...step, state: 'open', text: '方案里没有规划图片，请使用自己的图片' };
   const count = layers?.plan.count ?? 0;
   const order = imageOrder(job);
   if (isOpen(order)) return { ...step, ...orderProgress(order, count) };
