@@ -216,7 +216,7 @@ export const LostEdits = memo(
         type="warning"
         showIcon
         title="上次离开时有修改没来得及保存"
-        description={`${shortTime(lostEdits.at)}的修改还留在本机。恢复后如不合适，可以撤销。`}
+        description={`${shortTime(lostEdits.at)} 的修改还留在本机。恢复后如不合适，可以撤销。`}
         action={
           <>
             <ActionButton

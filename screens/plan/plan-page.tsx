@@ -142,7 +142,8 @@ function Progress({ job, unsaved, section }: ProgressProps) {
           {label} <StatusTag status={stage} />
         </span>
       ))}
-      {open && <small>{open.step}</small>}
+      {/* The last section lists all of them. */}
+      {open && section !== 'plan-check' && <small>{open.step}</small>}
     </div>
   );
 }

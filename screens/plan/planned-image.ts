@@ -6,7 +6,7 @@ export function imageWords({ copy }: ImageSlot): string {
   return linesOf(copy).join(' · ');
 }
 
-/** What an image will show. The scene of a designed image is written for whoever makes it. */
+/** What an image will show, beside its words. The scene of a designed image is written for whoever makes it. */
 export function imagePicture({ recipe, scene }: ImageSlot): string {
-  return recipe?.design?.visual_goal ?? scene;
+  return recipe?.design?.visual_goal?.replace(/^“.*?”：/, '') ?? scene;
 }

@@ -288,10 +288,14 @@ export function reviewStep(
   const warnings = everyWarning(check);
   if (check.errors.length > 0 && faults.every(isAboutImages))
     return { ...step, state: 'later', text: '图片完成后自动审核' };
-  if (check.errors.length > 0) {
-    const text = others.length > 0 ? '请先处理：' : `${check.errors.length} 处需要处理，见前面几步`;
-    return { ...step, state: 'open', text, lines: others.map(({ message }) => withAdvice(message, check)) };
-  }
+  if (others.length > 0)
+    return {
+      ...step,
+      state: 'open',
+      text: '请先处理：',
+      lines: others.map(({ message }) => withAdvice(message, check)),
+    };
+  if (check.errors.length > 0) return { ...step, state: 'later', text: '前面几步完成后自动审核' };
   if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺审核通过` };
   return {
     ...step,

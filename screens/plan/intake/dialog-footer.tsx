@@ -1,3 +1,4 @@
+import { CloseOutlined } from '@ant-design/icons';
 import { useSyncExternalStore } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
@@ -33,7 +34,11 @@ export function DialogFooter({ intake, state, navigate }: Props) {
         {product && busy === 'generating' && (
           <StopButton product={product} leave={() => intake.leaveGeneration(navigate)} />
         )}
-        <ActionButton disabled={busy === 'creating'} onClick={() => void intake.close()}>
+        <ActionButton
+          icon={<CloseOutlined />}
+          disabled={busy === 'creating'}
+          onClick={() => void intake.close()}
+        >
           {product ? '关闭' : '取消'}
         </ActionButton>
         <ActionButton

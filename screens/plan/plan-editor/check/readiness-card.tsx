@@ -79,7 +79,7 @@ export function ReadinessCard({ editor }: { editor: Editor }) {
 function rulesText({ job: { form, preparation } }: Editor): string {
   const category = categoryNames(form).filter(Boolean).join(' / ') || '未选择';
   const read = preparation.category_rules?.fetched_at;
-  return read ? `${category} · ${shortTime(read * 1000)}读取` : category;
+  return read ? `${category} · ${shortTime(read * 1000)} 读取` : category;
 }
 
 function Verdict({ facts: { record, preview, blocking } }: { facts: PlanFacts }) {
@@ -93,7 +93,7 @@ function Verdict({ facts: { record, preview, blocking } }: { facts: PlanFacts })
       ) : (
         <StatusTag kind="success">可以采用</StatusTag>
       )}
-      {shortTime(checked_at)}检查
+      {shortTime(checked_at)} 检查
     </>
   );
 }

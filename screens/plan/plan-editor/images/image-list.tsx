@@ -31,7 +31,7 @@ export function ImageList({ editor, images, hasTemplates }: Props) {
   const columns: TableColumnType<ImageSlot>[] = [
     {
       title: '图片',
-      width: 104,
+      width: 116,
       render: (_, image) => <span title={image.id}>{nameOf(image, images)}</span>,
     },
     { title: '文案', width: 140, render: (_, image) => imageWords(image) || '—' },

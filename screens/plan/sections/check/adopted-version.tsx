@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import { shortTime } from '../../../kit/short-time.ts';
+import { planCompletion } from '../../completion.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
 
 /** The version of the plan that listings are made of, and whether the product still matches it. */
@@ -7,8 +8,9 @@ export function AdoptedVersion({ job }: { job: PlannedJob }) {
   const { operation_plan: plan, listing_handoff: handoff } = job.preparation;
   const { adopted_version: version } = plan ?? {};
   if (!version) return null;
-  // With its stores, it needs no hand-off: it goes on to its publish tasks by itself.
-  if (version.product_plan_only && handoff && !handoff.ready)
+  // With its stores, it needs no hand-off: it goes on to its publish tasks by itself. What the seller settles in the plan's
+  // sections is said there.
+  if (version.product_plan_only && handoff && !handoff.ready && planCompletion(job).canCreateTask)
     return (
       <Alert
         className="alert-line"
@@ -20,7 +22,7 @@ export function AdoptedVersion({ job }: { job: PlannedJob }) {
     );
   return (
     <p className="hint">
-      {shortTime(version.adopted_at)}采用了第 {version.revision} 版方案。
+      {shortTime(version.adopted_at)} 采用了第 {version.revision} 版方案。
     </p>
   );
 }

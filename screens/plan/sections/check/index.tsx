@@ -34,6 +34,8 @@ function whatFollows(editor: Editor): string {
   const { job, facts } = editor;
   const { canComplete, canCreateTask } = planCompletion(job);
   const { hint } = nextSteps(editor);
+  // The rows below say what it is.
+  if (facts.isAdopted && !canCreateTask) return '请先处理下面的问题，再重新采用方案。';
   if (facts.isAdopted || !facts.plan) return `${hint}。`;
   if (facts.policy.auto_task_generation) return `这个方案采用后自动上架到 1 家店铺。${hint}。`;
   if (canComplete) return '方案已经齐全。采用后会固定这一版内容，接着选择店铺并上架。';
