@@ -64,8 +64,8 @@ test('a whole plan can be published by hand, but only as it was adopted and with
   assert.ok(await checkWith('pending', { operation_plan }));
   await assert.rejects(checkWith('claimed'), /图片还没有全部完成/);
   const ofOther = { adopted, adopted_version: { ...version, builder_id: 'draft-2' } as AdoptedVersion };
-  await assert.rejects(checkWith('completed', { operation_plan: ofOther }), /与已采用的方案不同/);
-  await assert.rejects(checkWith('completed', {}, { ...FORM, title: '另一个标题' }), /与已采用的方案不同/);
+  await assert.rejects(checkWith('completed', { operation_plan: ofOther }), /和已采用的方案不同/);
+  await assert.rejects(checkWith('completed', {}, { ...FORM, title: '另一个标题' }), /和已采用的方案不同/);
   const execution_ready_plan = executionReadyPlan({ state: 'execution_ready' });
   await assert.rejects(checkWith('completed', { execution_ready_plan }), /尚未准备好发布/);
 });

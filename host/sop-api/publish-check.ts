@@ -101,7 +101,7 @@ function obstacleToFullPlan({
   // Whatever is planned next, a listing that may have been created already can be settled.
   if (execution_ready_plan?.state !== 'adopted' && !commit_started) return NOT_READY;
   if (version.builder_id !== builder_id || !matchesSnapshot(version, adopted, form))
-    return '商品草稿与已采用的方案不同，请先改回一致，或重新采用方案';
+    return '商品和已采用的方案不同，请改回一致，或重新采用方案';
   const hasImages = keepsImages(preparation) || requests[image_request_id]?.state === 'completed';
   return hasImages ? undefined : '商品图片还没有全部完成，请等图片完成后再发布';
 }

@@ -20,16 +20,16 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
   const isAboutSkus = differences.some(({ name }) => name !== TITLE);
   return (
     <Card
-      title="方案和草稿不一致"
+      title="现在的商品和方案不一致"
       note={`${differences.length} 处`}
       actions={
         <>
           {canTakeBack && (
-            <ActionButton disabled={!editable} onClick={() => apply(withAdoptedTexts(job))}>
+            <ActionButton size="small" disabled={!editable} onClick={() => apply(withAdoptedTexts(job))}>
               改回方案内容
             </ActionButton>
           )}
-          <ActionButton uiRole="functional" onClick={() => void navigate('plan-check')}>
+          <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-check')}>
             重新采用方案
           </ActionButton>
         </>
@@ -41,9 +41,9 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
       <table className="listing-table">
         <thead>
           <tr>
-            <th>内容</th>
+            <th>项目</th>
             <th>已采用的方案</th>
-            <th>现在的草稿</th>
+            <th>现在的商品</th>
           </tr>
         </thead>
         <tbody>

@@ -73,9 +73,9 @@ test('no listing is made of a plan that is not the one that was adopted for this
     [/另一个商品草稿/, { version: { builder_id: 'b2' } }],
     [/逐张验收/, { version: { listing_draft: undefined }, completion: NO_IMAGES }],
     [/^商品方案内容与冻结版本不一致，请重新核对$/, { adopted: { direction: '家用' } }],
-    [/标题或SKU文案/, { form: { title: '收纳箱' } }],
-    [/标题或SKU文案/, { form: { skus: [] } }],
-    [/标题或SKU文案/, { sku: { value2: '中号' } }],
+    [/标题或SKU和已采用的方案不同/, { form: { title: '收纳箱' } }],
+    [/标题或SKU和已采用的方案不同/, { form: { skus: [] } }],
+    [/标题或SKU和已采用的方案不同/, { sku: { value2: '中号' } }],
   ];
   for (const [reason, changes] of cases) {
     const status = statusAfter(changes);

@@ -25,7 +25,7 @@ export function listingHandoffStatus(
   if (!can_complete && !(isForListing && can_create_task)) return notReady(missing);
   if (planHash(adopted) !== version.plan_hash) return notReady('商品方案内容与冻结版本不一致，请重新核对');
   if (product.form.title !== version.builder_snapshot.title || !hasPlannedTexts(product, adopted))
-    return notReady('商品草稿的标题或SKU文案与已采用方案不同，请先改回一致，或重新采用方案');
+    return notReady('标题或SKU和已采用的方案不同，请改回一致，或重新采用方案');
 
   const reason = can_complete ? refusalOf(() => checkImages(product, adopted)) : missing;
   const publish_ready = !reason;

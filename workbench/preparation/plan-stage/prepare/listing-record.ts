@@ -8,7 +8,7 @@ import type { ProductDraft } from '../../record.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 import { sendOnce } from './send-once.ts';
 
-const DIFFERENT = '商品草稿与已采用方案不同，已停止自动上架，请先改回一致，或重新采用方案';
+const DIFFERENT = '商品和已采用的方案不同，已停止自动上架，请先改回一致，或重新采用方案';
 const OTHER_RECORD = '商品记录与已采用方案不同，已停止自动上架。请在上架页核对商品，再手动继续';
 const UNKNOWN = '上次提交结果未知；须核对原 Builder 记录，不自动重提';
 
