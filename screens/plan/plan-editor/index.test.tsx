@@ -54,7 +54,7 @@ test('the seller decides where images come from, also while no channel can make 
   await click('采用后自动建好任务');
   assert.match(document.body.textContent, /还没有可用的图片渠道/);
   assert.ok(canSave());
-  await click('到上架页核对后发布');
+  await click('到商品填写页核对后发布');
   // It is what was saved, so there is nothing to save.
   assert.equal(canSave(), false);
   await click('交给制图方');

@@ -98,7 +98,7 @@ function imagesStep(
     way: { label: '查看图片', page: 'plan-images' },
     state: isTaken ? '制作中' : '待制作',
     kind: isTaken ? 'info' : 'warning',
-    text: isTaken ? '图片交回后再继续上架' : '图片订单已建好，等待制图方领取',
+    text: isTaken ? '图片做好后再继续上架' : '等制图方接单，做好后再继续上架',
   };
 }
 

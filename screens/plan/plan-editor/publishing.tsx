@@ -38,7 +38,7 @@ export function PublishingPart({ editor }: { editor: Editor }) {
       title="上架与图片"
       note={
         isAdopted &&
-        (isAutomatic ? '方案已采用，重新生成方案后才能再改' : '方案已采用，要改用自己的图片，请到上架页')
+        (isAutomatic ? '方案已采用，重新生成方案后才能再改' : '方案已采用，要改用自己的图片，请到商品填写页')
       }
     >
       <div className="plan-editor-form">
@@ -50,7 +50,11 @@ export function PublishingPart({ editor }: { editor: Editor }) {
             change(automatic ? toOneStore(policy, Boolean(channels?.length)) : toListing(policy))
           }
           options={[
-            { value: false, label: '到上架页核对后发布', text: '可以同时上架到多家店铺，各店价格在那里定' },
+            {
+              value: false,
+              label: '到商品填写页核对后发布',
+              text: '可以同时上架到多家店铺，各店价格在那里定',
+            },
             { value: true, label: '采用后自动建好任务', text: '只上架到 1 家店铺，采用前要通过全部检查' },
           ]}
         />
@@ -71,7 +75,7 @@ export function PublishingPart({ editor }: { editor: Editor }) {
               : {
                   value: undefined,
                   label: '交给制图方',
-                  text: '在上架页安排制作，由制图方领取并交回，逐张验收',
+                  text: '在商品填写页安排制作，制图方做好后逐张验收',
                 },
           ]}
         />

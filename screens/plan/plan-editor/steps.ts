@@ -55,7 +55,8 @@ function listingSteps(editor: Editor): Steps {
   const { adopted_version: version } = facts.record;
   const isChanged = facts.isAdopted && isAdoptionOutdated(facts.record);
   const stores = targetStores(job.form).length;
-  const hint = stores > 0 ? `接着到上架页，上架到 ${stores} 家店铺` : '接着到上架页选择店铺，可以多选';
+  const hint =
+    stores > 0 ? `接着到商品填写页，上架到 ${stores} 家店铺` : '接着到商品填写页选择店铺，可以多选';
   if (job.preparation.listing_handoff?.ready && !isChanged)
     return { hint, main: { label: '继续上架', take: () => openListing(editor, job) } };
   const take = () => adoptForListing(editor);

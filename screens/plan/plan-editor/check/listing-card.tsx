@@ -21,7 +21,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
       {version && !version.product_plan_only ? (
         <ListingSteps editor={editor} />
       ) : (
-        <p className="hint">方案内容已经固定。店铺、价格和图片在上架页继续准备。</p>
+        <p className="hint">方案内容已经固定。店铺、价格和图片在商品填写页继续准备。</p>
       )}
       <Differences editor={editor} />
       {version && (

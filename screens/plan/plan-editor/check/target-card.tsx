@@ -41,7 +41,7 @@ export function TargetCard({ editor }: { editor: Editor }) {
       <p className="hint">
         {facts.policy.auto_task_generation
           ? '采用后自动建好任务，只能选 1 家店铺。'
-          : '采用后到上架页核对并发布，可以选多家店铺，也可以到那里再选。'}
+          : '采用后到商品填写页核对并发布，可以选多家店铺，也可以到那里再选。'}
         <RowButton onClick={() => open('publishing')}>更改上架方式</RowButton>
       </p>
     </Card>

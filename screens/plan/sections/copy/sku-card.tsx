@@ -1,6 +1,8 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
+import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-texts.ts';
+import type { SkuValues } from '../../../../contract/sku-copy.ts';
 import { displayValues } from '../../../../contract/sku-texts.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
 import { SkuTableEditor } from '../../../builder/sku-table/index.ts';
@@ -65,8 +67,10 @@ function SpecNamesHint({ job: { form }, navigate }: Pick<Props, 'job' | 'navigat
 
 /** What is wrong with the texts of single SKUs. Many of them often have the same fault. */
 function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
-  const names = new Map(displayValues(preparation, form).map(row => [row.id, skuLabel({ ...row })]));
-  const notes = [...Map.groupBy(skuNotes(preparation.copy_info), ({ text }) => text)];
+  const rows = displayValues(preparation, form);
+  const names = new Map(rows.map(row => [row.id, skuLabel({ ...row })]));
+  const all = [...tooLong(rows), ...skuNotes(preparation.copy_info)];
+  const notes = [...Map.groupBy(all, ({ text }) => text)];
   if (notes.length === 0) return null;
   return (
     <ul className="copy-sku-notes">
@@ -81,7 +85,20 @@ function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
   );
 }
 
-function skuNotes(info?: CopyInfo): { sku: string; text: string }[] {
+interface SkuNote {
+  sku: string;
+  text: string;
+}
+
+/** A plan with such texts can't be adopted. They come from a template: nobody can type them here. */
+function tooLong(rows: SkuValues[]): SkuNote[] {
+  const isLong = (text: string) => [...text].length > LONGEST_SPEC_VALUE;
+  return rows
+    .filter(({ value1, value2 }) => isLong(value1) || isLong(value2))
+    .map(({ id }) => ({ sku: id, text: `规格文字超过 ${LONGEST_SPEC_VALUE} 个字，采用前请改短。` }));
+}
+
+function skuNotes(info?: CopyInfo): SkuNote[] {
   if (!info) return [];
   const { prohibited_term_hits, rule_warnings, fact_conflict_warnings } = info;
   const words = [...prohibited_term_hits, ...rule_warnings].filter(({ field }) => field === 'sku_copy');

@@ -58,6 +58,6 @@ export function planToFollow(
   if (draft.state === 'editing') checkImages();
   // Nothing more is decided about a listing that can be published already.
   else if (draft.state !== 'ready' && refusalOf(checkImages))
-    throw refuse('商品记录创建后，商品资料又有改动，已停止自动上架。请在上架页核对商品，再手动继续');
+    throw refuse('商品记录创建后，商品资料又有改动，已停止自动上架。请在商品填写页核对商品，再手动继续');
   return { plan, adopted };
 }

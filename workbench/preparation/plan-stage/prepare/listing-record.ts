@@ -9,7 +9,7 @@ import { readDraft, type Services, type Work } from '../../work.ts';
 import { sendOnce } from './send-once.ts';
 
 const DIFFERENT = '商品和已采用的方案不同，已停止自动上架，请先改回一致，或重新采用方案';
-const OTHER_RECORD = '商品记录与已采用方案不同，已停止自动上架。请在上架页核对商品，再手动继续';
+const OTHER_RECORD = '商品记录与已采用方案不同，已停止自动上架。请在商品填写页核对商品，再手动继续';
 const UNKNOWN = '上次提交结果未知；须核对原 Builder 记录，不自动重提';
 
 /**
@@ -57,7 +57,7 @@ export async function createRecord(work: Work, services: Services): Promise<bool
   await note({ status: 'commit_requested', checked_at });
   const { draft: committed, failure } = await sendOnce(services, job, 'builder.commit');
   if (committed && hasRecord(committed)) return noteRecord(committed);
-  const reason = failure ? messageOf(failure) : '提交后没有读到商品记录，请在上架页核对';
+  const reason = failure ? messageOf(failure) : '提交后没有读到商品记录，请在商品填写页核对';
   await note({ status: 'commit_uncertain', checked_at, reason });
   if (failure) throw failure;
   return false;
@@ -66,6 +66,6 @@ export async function createRecord(work: Work, services: Services): Promise<bool
 /** A commit that stopped half-way leaves a record that isn't complete. */
 function hasRecord({ state, steps }: ProductDraft): boolean {
   if (state !== 'created' && state !== 'ready') return false;
-  if (!steps?.product?.id) throw refuse('商品已提交，但没有读到商品记录编号，请在上架页核对');
+  if (!steps?.product?.id) throw refuse('商品已提交，但没有读到商品记录编号，请在商品填写页核对');
   return true;
 }

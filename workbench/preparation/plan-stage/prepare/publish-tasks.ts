@@ -31,7 +31,7 @@ export async function createTasks(work: Work, services: Services): Promise<void>
     const { draft, failure } = await sendOnce(services, job, 'builder.authorize');
     if (draft?.state !== 'ready') {
       if (!failure)
-        return note({ status: 'authorize_uncertain', reason: '授权后商品仍未就绪，请在上架页核对' });
+        return note({ status: 'authorize_uncertain', reason: '授权后商品仍未就绪，请在商品填写页核对' });
       await note({ status: 'authorize_failed', reason: messageOf(failure) });
       throw failure;
     }

@@ -20,6 +20,6 @@ export async function writeResult(
 ): Promise<ProductDraft> {
   if (!same(work.draft.form, form)) await saveForm(services, work, form);
   const draft = await readDraft(services, work.job);
-  if (!same(draft.form, form)) throw refuse('填写记录与提交的成果不一致，请核对上架页后重试');
+  if (!same(draft.form, form)) throw refuse('填写记录与提交的成果不一致，请核对商品填写页后重试');
   return draft;
 }
