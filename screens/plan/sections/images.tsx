@@ -186,10 +186,11 @@ function PlannedImages({ kind, images }: { kind: ImageSlot['kind']; images: Imag
 function PlannedImage({ image }: { image: ImageSlot }) {
   const { role_label, needs_input, needs_processing, needs_refresh } = image;
   const missing = needs_processing || (typeof needs_input === 'string' ? needs_input : '');
+  const text = imageWords(image) || (isWaiting(image) ? '' : imagePicture(image));
   return (
     <li>
       <b>{role_label ?? KIND_NAMES[image.kind]}</b>
-      <span>{imageWords(image) || (!isWaiting(image) && imagePicture(image))}</span>
+      {text && <span className="planned-text">{text}</span>}
       {needs_refresh && <StatusTag status="待更新" />}
       {isWaiting(image) && <StatusTag status="待补齐" />}
       {/* What the seller can do comes first. */}
