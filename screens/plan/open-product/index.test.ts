@@ -3,6 +3,7 @@ import { beforeEach, mock, test } from 'node:test';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { closedReason } from '../sections/closed-reason.ts';
 import { createOpenProduct, type OpenProduct } from './index.ts';
 import { openedProducts, openProduct } from './open-products.ts';
 import { untilLeft } from './until-left.ts';
@@ -320,4 +321,11 @@ test('typed prices count, and are confirmed with the last one, unless a source t
   const sourced = await open();
   sourced.editForm(priced('a', 7));
   assert.deepEqual(shown(sourced)?.preparation.pricing, { mode: 'source_plus' });
+});
+
+test('a product that has its record in the store table is closed, although its job was never run', async () => {
+  stored = { ...stored, record_id: 'rec1' };
+  const product = await open();
+  assert.equal(product.state().editable, false);
+  assert.match(closedReason(product.state()), /已经提交上架/);
 });

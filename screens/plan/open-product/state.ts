@@ -120,7 +120,9 @@ export function createFactStore() {
 }
 
 function stateOf({ stored, edited, ...facts }: Facts, job = withContent(stored, edited)): ProductState {
-  const editable = job !== null && !facts.work && EDITABLE_JOB_STATES.includes(job.state);
+  // A listing that has a product record is published as it was checked.
+  const isOpen = job !== null && EDITABLE_JOB_STATES.includes(job.state) && !job.record_id;
+  const editable = isOpen && !facts.work;
   const saveFailure = edited ? facts.saveFailure : '';
   return { ...facts, saveFailure, job, editable };
 }

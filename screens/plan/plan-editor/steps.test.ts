@@ -58,13 +58,21 @@ interface Case {
   plan?: object;
   form?: object;
   preparation?: object;
+  job?: object;
   unsaved?: UnsavedInput;
 }
 
 /** The main button for a product that is ready but for what the case says. */
-function mainStep({ plan: record = review, form: changes, preparation, unsaved = {} }: Case): string {
+function mainStep({
+  plan: record = review,
+  form: changes,
+  preparation,
+  job: own,
+  unsaved = {},
+}: Case): string {
   const job = {
     ...{ id: 'p', state: 'editing', revision: 4, assets: [], form: { ...form, ...changes } },
+    ...own,
     preparation: {
       ...{ revision: 7, issues: [], operation_plan: record as ProductPlanRecord },
       ...{ image_layers: { output: { state: 'accepted', count: 4 } }, ...preparation },
@@ -92,6 +100,7 @@ test('without a decision for one store, the main button leads to the listing bui
     ['继续上架', { plan: handed, preparation: { listing_handoff: { ready: true } } }],
     // The seller has changed the price there. That is what they are there for.
     ['继续上架', { plan: handed, form: { skus: [] }, preparation: { listing_handoff: { ready: true } } }],
+    ['查看上架任务', { plan: handed, job: { runtime: [{}] } }],
     ['重新采用', { plan: handed, preparation: { listing_handoff: { ready: false } } }],
     [
       '重新采用',

@@ -43,6 +43,11 @@ export function nextSteps(editor: Editor): Steps {
 /** The seller completes the listing in the listing builder. */
 function listingSteps(editor: Editor): Steps {
   const { job, state, facts, navigate } = editor;
+  if (job.runtime?.length)
+    return {
+      hint: '商品已经提交上架',
+      main: { label: '查看上架任务', take: () => navigate('tasks') },
+    };
   const { canComplete, canCreateTask } = planCompletion(job);
   const open = planSections(job, state.unsaved).find(({ step }) => step);
   if (!canCreateTask && open)

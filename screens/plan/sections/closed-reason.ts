@@ -10,5 +10,6 @@ const BUSY = '商品正在处理，暂时不能修改资料';
 
 /** Why a product can't be changed any more. Empty when it can be, or when only a model works on it. */
 export function closedReason({ job, editable, work }: ProductState): string {
-  return !job || editable || work ? '' : (CLOSED[job.state] ?? BUSY);
+  if (!job || editable || work) return '';
+  return CLOSED[job.record_id ? 'finished' : job.state] ?? BUSY;
 }

@@ -17,6 +17,7 @@ import {
 } from '../photos/product-photos.ts';
 import { useProductPhotos } from '../photos/product-pictures.tsx';
 import { imagePicture, imageWords } from '../planned-image.ts';
+import { closedReason } from './closed-reason.ts';
 import type { SectionProps } from './section.ts';
 import './images.css';
 
@@ -30,13 +31,16 @@ export function ImagesSection(props: SectionProps) {
 }
 
 function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
-  const { editable, outcomes } = useProduct(product);
+  const state = useProduct(product);
+  const { editable, outcomes } = state;
   const photos = useProductPhotos(product, job);
   /** The ids of the SKUs for which the seller chooses a photo. */
   const [choosing, choose] = useState<string[] | null>(null);
   const images = plannedImages(job);
-  const waiting = images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
-  const lacking = skusWithoutPhoto(job).map(({ id }) => id);
+  // Nothing can be added to a listing that was sent to its stores.
+  const isClosed = closedReason(state) !== '';
+  const waiting = isClosed ? 0 : images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
+  const lacking = isClosed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
   const hasImages = images.length > 0;
   return (
     <>

@@ -13,6 +13,7 @@ import { BlockingRow, StoreRow } from './rows.tsx';
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
   const { adopted_version: version, execution_status } = editor.facts.record;
+  const isSent = Boolean(editor.job.runtime?.length);
   const storeName = useStoreNames();
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);
@@ -21,13 +22,17 @@ export function ListingCard({ editor }: { editor: Editor }) {
       {version && !version.product_plan_only ? (
         <ListingSteps editor={editor} />
       ) : (
-        <p className="hint">方案内容已经固定。店铺、价格和图片在商品填写页继续准备。</p>
+        <p className="hint">
+          {isSent
+            ? '商品已经提交上架，进度请看上架任务。'
+            : '方案内容已经固定。店铺、价格和图片在商品填写页继续准备。'}
+        </p>
       )}
       <Differences editor={editor} />
       {version && (
         <p className="hint">
           已采用第 {version.revision} 版方案
-          {execution_status && ` · ${execution_status}`}
+          {execution_status && !isSent && ` · ${execution_status}`}
           {version.image_profile && ` · 图片渠道：${version.image_profile.name}`}
         </p>
       )}

@@ -7,6 +7,7 @@ import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
 import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos.ts';
+import { closedReason } from '../../closed-reason.ts';
 import { showSku } from '../../copy/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edits.ts';
 import { skuLines } from './lines.ts';
@@ -31,6 +32,7 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
   const unpriced = lines.filter(({ sku }) => sku && !sku.price).length;
   const uncounted = lines.filter(({ values }) => !values.source_quantity || !values.source_unit).length;
   const lacking = skusWithoutPhoto(job);
+  const isClosed = closedReason(state) !== '';
   const openTable = () => {
     const [first] = job.form.skus ?? [];
     if (first) showSku(job, first.id);
@@ -56,10 +58,14 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
       note={
         <>
           <span>{lines.length} 个SKU</span>
-          {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个缺售价</StatusTag>}
-          {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个缺数量或单位</StatusTag>}
-          {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个缺照片</StatusTag>}
-          {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
+          {!isClosed && (
+            <>
+              {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个缺售价</StatusTag>}
+              {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个缺数量或单位</StatusTag>}
+              {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个缺照片</StatusTag>}
+              {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
+            </>
+          )}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
         </>
       }
