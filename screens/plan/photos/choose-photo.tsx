@@ -1,4 +1,4 @@
-import { PlusOutlined } from '@ant-design/icons';
+import { CloseOutlined, PlusOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
@@ -55,7 +55,9 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
         photos?.length ? (
           <>
             {add}
-            <ActionButton onClick={leave}>关闭</ActionButton>
+            <ActionButton icon={<CloseOutlined />} onClick={leave}>
+              关闭
+            </ActionButton>
           </>
         ) : null
       }
