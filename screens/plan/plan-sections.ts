@@ -1,8 +1,9 @@
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { planCompletion } from './completion.ts';
+import { hasPlan } from './generate-plan.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
-import { photoStep } from './photos/product-photos.ts';
+import { isMadeByHand, photoStep } from './photos/product-photos.ts';
 import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
 
 /** A part of a plan that the seller completes. */
@@ -12,6 +13,8 @@ export interface PlanSection {
   stage: PlanStage;
   /** What the seller does next there. A complete section has none. */
   step?: string;
+  /** What happens there later, without the seller. */
+  later?: string;
 }
 
 /** How far each part of a plan is. With texts that the seller has typed and not saved, it isn't complete. */
@@ -24,10 +27,12 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     { page: 'plan-copy', label: '商品文案', stage: copy },
     { page: 'plan-images', label: '商品图片', stage: image },
   ];
-  const sections = all.map(section => {
+  const sections = all.map((section): PlanSection => {
     const step = section.stage === '已完成' ? undefined : steps.shift();
-    const photos = step && section.page === 'plan-images' ? photoStep(job) : undefined;
-    return { ...section, step: photos ?? step };
+    if (!step || section.page !== 'plan-images') return { ...section, step };
+    const photos = photoStep(job);
+    const isLater = !photos && image === '未开始' && hasPlan(job) && !isMadeByHand(job);
+    return isLater ? { ...section, later: '采用方案后制作，逐张验收' } : { ...section, step: photos ?? step };
   });
   const step = unsavedTexts(unsaved);
   if (!step || copy !== '已完成') return sections;

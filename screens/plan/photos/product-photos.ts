@@ -48,7 +48,7 @@ export function photoOfSku(product: Product): (sku: string) => Attachment | unde
 }
 
 /** The seller has images of their own. */
-function isMadeByHand({ preparation }: Product): boolean {
+export function isMadeByHand({ preparation }: Product): boolean {
   const { adopted, proposed } = preparation.operation_plan ?? {};
   return (adopted ?? proposed)?.execution_policy?.ai_image_generation === false;
 }

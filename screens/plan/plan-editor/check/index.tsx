@@ -40,11 +40,11 @@ export function PlanRows({ editor }: { editor: Editor }) {
   const { hits, isAdopted } = facts;
   return (
     <ul className="plan-check">
-      {planSections(job, state.unsaved).map(({ page, label, stage, step }) => (
+      {planSections(job, state.unsaved).map(({ page, label, stage, step, later }) => (
         <li key={page}>
           <span>{label}</span>
           <StatusTag status={stage} />
-          <span>{step}</span>
+          <span>{step ?? later}</span>
           <RowButton onClick={() => void navigate(page)}>{step ? '去处理' : '查看'}</RowButton>
         </li>
       ))}
