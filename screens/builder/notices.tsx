@@ -43,7 +43,7 @@ export function Introduction({
             <ActionButton
               size="small"
               disabled={busy}
-              onClick={() => void editor.runBuilderAction(() => navigate('plan-basic'))}
+              onClick={() => void editor.runBuilderAction(() => navigate('plan-check'))}
             >
               保存并返回工作台
             </ActionButton>

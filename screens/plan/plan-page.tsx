@@ -9,6 +9,7 @@ import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { guardWindow } from '../kit/window-guard.ts';
+import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
@@ -16,7 +17,7 @@ import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
 import { StepButtons } from './plan-editor/step-buttons.tsx';
-import { nextSection, planSections } from './plan-sections.ts';
+import { nextSection, planSections, unsavedTexts } from './plan-sections.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
@@ -100,10 +101,12 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
 
 /** The one button that brings the product nearer to the stores. */
 function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
-  const { job, state, navigate } = editor;
+  const { job, facts, state, navigate } = editor;
   // Typed texts outlast a change of section, so they don't keep the seller here.
   const next = nextSection(planSections(job), section);
-  if (hasPlan(job) && next)
+  // The seller has been through the sections of an adopted plan. Its listing comes next.
+  const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
+  if (hasPlan(job) && next && !isDone)
     return (
       <div className="controls-end">
         <ActionButton

@@ -225,6 +225,14 @@ test('the dialog closes without a question only when nothing is lost, and a plan
   assert.deepEqual([visited, toasts], [[], ['“保鲜盒”的商品方案已生成']]);
 });
 
+test('a file that comes while the dialog closes does not keep the next product out', async () => {
+  const product = await opened();
+  await product.close();
+  await product.uploadTemplate(workbook());
+  await product.open();
+  assert.equal(product.state().open, true);
+});
+
 test('a seller need not wait for a model that neither answers nor stops', async () => {
   const intake = await filled();
   answers['sop.preparation_plan_generate'] = () => new Promise(() => {});

@@ -135,13 +135,16 @@ export function createNewProduct(ask: Ask): NewProduct {
     change({ open: false, busy: null });
   }
 
-  /** Runs one piece of work at a time. What it finds doesn't count when the dialog was closed meanwhile. */
+  /**
+   * Runs one piece of work at a time, as long as the dialog is open. What it finds doesn't count when it was closed
+   * meanwhile.
+   */
   async function run(
     busy: NewProductState['busy'],
     place: Place,
     work: (isWanted: () => boolean) => Promise<void>,
   ): Promise<void> {
-    if (state().busy) return;
+    if (state().busy || !state().open) return;
     const isWanted = isCurrent;
     change({ busy, failures: { ...state().failures, [place]: '' } });
     try {
