@@ -194,3 +194,14 @@ test('a hand-off that names no plan reads nothing', async () => {
   assert.match(document.body.textContent ?? '', /请从商品方案重新进入/);
   assert.deepEqual(sent, []);
 });
+
+test('the way to a missing field also works while the prices of one store are shown', async () => {
+  HTMLElement.prototype.scrollIntoView = () => {};
+  draft = testListing({ store_ids: ['s1', 's2'], spec1: '' });
+  await open();
+  const tabs = [...document.querySelectorAll<HTMLElement>('[role=tab]')];
+  await act(async () => tabs.at(-1)?.click());
+  assert.equal(document.querySelector('[aria-label=规格一名称]'), null);
+  await press('去填写');
+  assert.equal(document.activeElement?.getAttribute('aria-label'), '规格一名称');
+});

@@ -21,13 +21,16 @@ interface Props {
   editable: boolean;
   canUndo: boolean;
   editor: DraftEditor;
+  /** The store whose own prices are shown. */
+  chosen: string;
+  choose(store: string): void;
 }
 
-const ALL_STORES = '';
+/** Its table has everything about the SKUs, those of single stores only what can differ. */
+export const ALL_STORES = '';
 
 /** The product's SKUs with their prices and stocks, for all stores and for single ones. */
-export function OffersCard({ job, draft, stores, editable, canUndo, editor }: Props) {
-  const [chosen, choose] = useState(ALL_STORES);
+export function OffersCard({ job, draft, stores, editable, canUndo, editor, chosen, choose }: Props) {
   const [selected, select] = useState<string[]>([]);
   const { form } = draft;
   const ids = targetStores(form);

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
 import { ask, ClosedReasonContext } from '../../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../../kit/navigate.ts';
@@ -7,13 +8,14 @@ import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
 import type { EditorState } from '../draft-editor/index.ts';
+import { focusBuilderField } from '../focus-field.ts';
 import { ImageMaterialsCard } from '../image-materials/index.ts';
 import { Failures, LostEdits, REVIEWED_DRAFT } from '../notices.tsx';
 import { useDraftEditor } from '../use-draft-editor.ts';
 import { differencesOf, obstacleOf } from './adopted-plan.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
-import { OffersCard } from './offers-card.tsx';
+import { ALL_STORES, OffersCard } from './offers-card.tsx';
 import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { TargetCard } from './target-card.tsx';
@@ -45,6 +47,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
     createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
   );
   const { checkFailure, checkAgain } = useAutomaticCheck(editor, stored);
+  const [store, showStore] = useState(ALL_STORES);
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -97,6 +100,10 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
         {!isLocked && !obstacle && (
           <StepsCard
             {...{ state, actions, navigate }}
+            showField={hint => {
+              flushSync(() => showStore(ALL_STORES));
+              focusBuilderField(hint.target, hint);
+            }}
             steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints)]}
           />
         )}
@@ -115,7 +122,12 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           </RegionErrorBoundary>
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
-          <OffersCard {...{ job, draft, stores, editable, editor }} canUndo={state.canUndo} />
+          <OffersCard
+            {...{ job, draft, stores, editable, editor }}
+            canUndo={state.canUndo}
+            chosen={store}
+            choose={showStore}
+          />
         </RegionErrorBoundary>
         {readFailure && (
           <FailedNotice title="商品方案暂时没有更新" reason={readFailure} retry={product.read} />

@@ -1,10 +1,10 @@
 import type { PlanPage } from '../../../contract/pages.ts';
+import type { CheckIssue } from '../../../contract/readiness/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import type { EditorState } from '../draft-editor/index.ts';
-import { focusBuilderField } from '../focus-field.ts';
 import { ACTIONS, type ListingActions, type StepAction } from './listing-actions.ts';
 import type { ListingStep, WayOut } from './steps.ts';
 import { StoreAnswer } from './store-answer.tsx';
@@ -14,6 +14,8 @@ interface Props {
   state: EditorState;
   actions: ListingActions;
   navigate: Navigate;
+  /** Leads to the field that a hint is about. */
+  showField(hint: CheckIssue): void;
 }
 
 const STATES: Record<ListingStep['state'], [tag: string, tone: Tone]> = {
@@ -73,17 +75,12 @@ function Outcome({ step, state: { draft, message } }: StepProps) {
   );
 }
 
-function StepButtons({ step, isNext, state, actions, navigate }: StepProps & { isNext: boolean }) {
+function StepButtons({ step, isNext, state, actions, navigate, showField }: StepProps & { isNext: boolean }) {
   const [hint] = step.hints ?? [];
   const role = (index: number) => (isNext && index === 0 ? 'functional' : 'normal');
   if (hint)
     return (
-      <ActionButton
-        size="small"
-        icon={null}
-        uiRole={role(0)}
-        onClick={() => focusBuilderField(hint.target, hint)}
-      >
+      <ActionButton size="small" icon={null} uiRole={role(0)} onClick={() => showField(hint)}>
         {hint.target === 'materials' ? '去添加' : '去填写'}
       </ActionButton>
     );
