@@ -323,9 +323,16 @@ test('typed prices count, and are confirmed with the last one, unless a source t
   assert.deepEqual(shown(sourced)?.preparation.pricing, { mode: 'source_plus' });
 });
 
-test('a product that has its record in the store table is closed, although its job was never run', async () => {
-  stored = { ...stored, record_id: 'rec1' };
-  const product = await open();
-  assert.equal(product.state().editable, false);
-  assert.match(closedReason(product.state()), /已经提交上架/);
+test('a product whose record was created, or is being created, is closed, although its job was never run', async () => {
+  const cases: [Partial<JobView>, RegExp][] = [
+    [{ record_id: 'rec1' }, /已经提交上架/],
+    [{ commit_started: true, in_work: true }, /正在创建商品记录/],
+  ];
+  for (const [progress, reason] of cases) {
+    stored = { ...stored, ...progress };
+    const product = await open();
+    assert.equal(product.state().editable, false);
+    assert.match(closedReason(product.state()), reason);
+    stored = { ...stored, record_id: undefined };
+  }
 });

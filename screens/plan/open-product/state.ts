@@ -120,11 +120,17 @@ export function createFactStore() {
 }
 
 function stateOf({ stored, edited, ...facts }: Facts, job = withContent(stored, edited)): ProductState {
-  // A listing that has a product record is published as it was checked.
-  const isOpen = job !== null && EDITABLE_JOB_STATES.includes(job.state) && !job.record_id;
+  // A listing that has a product record, or is getting one now, is published as it was checked.
+  const isOpen =
+    job !== null && EDITABLE_JOB_STATES.includes(job.state) && !job.record_id && !isBeingCreated(job);
   const editable = isOpen && !facts.work;
   const saveFailure = edited ? facts.saveFailure : '';
   return { ...facts, saveFailure, job, editable };
+}
+
+/** Whether the product record of the listing is being created. Nobody can save the product until that has ended. */
+export function isBeingCreated({ in_work, commit_started }: PlannedJob): boolean {
+  return in_work === true && commit_started === true;
 }
 
 function withContent(stored: PlannedJob | null, edited: Content | null): PlannedJob | null {

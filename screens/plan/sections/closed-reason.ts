@@ -1,5 +1,6 @@
 import type { JobState } from '../../../contract/jobs.ts';
 import type { ProductState } from '../open-product/index.ts';
+import { isBeingCreated } from '../open-product/state.ts';
 
 const CLOSED: Partial<Record<JobState, string>> = {
   executing: '商品正在上架，资料不能修改',
@@ -11,5 +12,6 @@ const BUSY = '商品正在处理，暂时不能修改资料';
 /** Why a product can't be changed any more. Empty when it can be, or when only a model works on it. */
 export function closedReason({ job, editable, work }: ProductState): string {
   if (!job || editable || work) return '';
+  if (isBeingCreated(job)) return '正在创建商品记录，暂时不能修改资料';
   return CLOSED[job.record_id ? 'finished' : job.state] ?? BUSY;
 }
