@@ -324,7 +324,7 @@ test('typed prices count, and are confirmed with the last one, unless a source t
 });
 
 test('a product whose record was created, or is being created, is closed, although its job was never run', async () => {
-  const cases: [Partial<JobView>, RegExp][] = [
+  const cases: [Pick<JobView, 'record_id' | 'commit_started' | 'in_work'>, RegExp][] = [
     [{ record_id: 'rec1' }, /已经提交上架/],
     [{ commit_started: true, in_work: true }, /正在创建商品记录/],
   ];
