@@ -32,9 +32,12 @@ export const PROXY_ERROR_TEXT =
 
 /** Refusals that other programs know in English, with what the seller reads instead. */
 const ENGLISH_REFUSALS = new Map([
-  ['SKU dimensions are incomplete', '还没有SKU，或没有选择第一个规格类型，请先补齐'],
+  ['SKU dimensions are incomplete', '还没有SKU，或没有选择“规格一名称”，请到“商品文案”补齐'],
   ['SKU dimensions exceed current platform category rule', '规格类型比这个类目允许的多，请减少规格类型'],
-  ['Duplicate SKU specification combination', '有SKU的规格完全相同，请修改规格文字，或选择第二个规格类型'],
+  [
+    'Duplicate SKU specification combination',
+    '有SKU的规格完全相同，请到“商品文案”修改规格，或选择“规格二名称”',
+  ],
   ['Specification type is not in current platform options', '规格名称不在平台规格类型中，请重新选择规格名称'],
   [
     'SKU platform rule does not match current store/category',

@@ -78,6 +78,12 @@ test('a listing has all its texts until something about one of them is wrong', (
   }
 });
 
+test('a new SKU without a text is not left to a model', () => {
+  const { preparation, form } = completeCopy();
+  form.skus?.push({ ...testSku('s2', ''), value1: '' });
+  assert.match(copyInfo(preparation, form).blocking_items[0]?.reason ?? '', /填写，或移除这个SKU/);
+});
+
 test('a product without texts lacks all but the audiences', () => {
   const { blocking_items, skills } = copyInfo({});
   assert.deepEqual(

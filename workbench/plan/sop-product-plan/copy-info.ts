@@ -33,37 +33,37 @@ const LABELS: Record<RuleHit['field'], string> = {
   images: '文案',
 };
 
-/** Each skill with the reason why an adopted text can't be used, and whether it holds. */
-const FAULTS: {
-  [Skill in CopySkill]: [
-    reason: string,
-    holds: (adopted: Adopted<Skill>, product: { factIds: Set<string>; form: DraftForm }) => boolean,
-  ];
-} = {
-  title: [
-    '标题还没有通过平台规则检查，请修改后重新采用',
-    ({ value, title_rule }) => !value.trim() || !title_rule?.valid || title_rule.title !== value,
-  ],
-  selling_points: [
-    '核心卖点格式无效或引用了不存在的已确认事实',
-    ({ value }, { factIds }) =>
-      value.length === 0 ||
-      value.some(({ text, fact_ids }) => !text.trim() || fact_ids.some(id => !factIds.has(id))),
-  ],
-  sku_copy: [
-    'SKU文案与当前SKU不一致，请重新生成或采用',
-    ({ value }, { form: { skus = [] } }) => {
-      const ids = new Set(value.map(({ id }) => id));
-      const isEmpty = value.some(({ value1, value2 }) => !value1.trim() && !value2.trim());
-      return isEmpty || value.length !== skus.length || !skus.every(({ id }) => ids.has(id));
-    },
-  ],
-  description: ['商品描述不能为空', ({ value }) => !value.trim()],
-  audiences: [
-    '目标人群必须保留 hypothesis 推断标记',
-    ({ value }) => value.some(({ status }) => status !== 'hypothesis'),
-  ],
+interface Product {
+  factIds: Set<string>;
+  form: DraftForm;
+}
+
+/** Why an adopted text can't be used; empty when it can. */
+const FAULTS: { [Skill in CopySkill]: (adopted: Adopted<Skill>, product: Product) => string } = {
+  title: ({ value, title_rule }) =>
+    !value.trim() || !title_rule?.valid || title_rule.title !== value
+      ? '标题还没有通过平台规则检查，请修改后重新采用'
+      : '',
+  selling_points: ({ value }, { factIds }) =>
+    value.length === 0 ||
+    value.some(({ text, fact_ids }) => !text.trim() || fact_ids.some(id => !factIds.has(id)))
+      ? '核心卖点格式无效或引用了不存在的已确认事实'
+      : '',
+  sku_copy: skuTextFault,
+  description: ({ value }) => (value.trim() ? '' : '商品描述不能为空'),
+  audiences: ({ value }) =>
+    value.some(({ status }) => status !== 'hypothesis') ? '目标人群必须保留 hypothesis 推断标记' : '',
 };
+
+function skuTextFault({ value }: Adopted<'sku_copy'>, { form: { skus = [] } }: Product): string {
+  const ids = new Set(value.map(({ id }) => id));
+  const added = skus.filter(({ id }) => !ids.has(id));
+  // No model knows what a new SKU is.
+  if ([...value, ...added].some(({ value1, value2 }) => !value1.trim() && !value2.trim()))
+    return '有SKU还没有规格文字，请在SKU表格里填写，或移除这个SKU';
+  const isComplete = value.length === skus.length && added.length === 0;
+  return isComplete ? '' : 'SKU文案与当前SKU不一致，请重新生成或采用';
+}
 
 /** Which texts of a listing are complete, and what has to be done about the others. */
 export function copyInfo(preparation: PreparationRecord, form: DraftForm = {}): CopyInfo {
@@ -131,8 +131,7 @@ function skillInfos(preparation: PreparationRecord, form: DraftForm): CopyInfo['
     if (entry.invalidated || (adopted && isOutdated(adopted, present)))
       return '已确认事实或SKU发生变化，需重新生成文案';
     if (!adopted) return '尚未采用文案';
-    const [reason, holds] = FAULTS[skill];
-    return holds(adopted, { factIds, form }) ? reason : '';
+    return FAULTS[skill](adopted, { factIds, form });
   }
 
   const infos = COPY_SKILLS.flatMap(skill => {

@@ -32,6 +32,8 @@ export interface ListingText<Skill extends CopySkill = CopySkill> {
   isOwn: boolean;
   /** Why the listing can't have the text as it is. */
   reason: string;
+  /** A SKU has no text yet. Only the seller knows what it is. */
+  isIncomplete: boolean;
   /** The seller can keep it all the same, such as a text that was written before a fact has changed. */
   canStay: boolean;
   /** What would make it better. */
@@ -74,6 +76,9 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
   const reason = (adopted && copy_info?.skills[skill]?.reason) ?? '';
   const decided = adopted?.created_at ?? '';
   const proposals = proposalsOf(skill, job, { value, decided });
+  const isIncomplete =
+    skill === 'sku_copy' &&
+    (value as PlannedSkuText[]).some(({ value1, value2 }) => !value1.trim() && !value2.trim());
   const isLawful = !hits.some(isBlockingRuleHit);
   const recommended = copy_skills?.[skill]?.recommended?.value;
   const { reasons: faults = [] } = (skill === 'title' && copy_skills?.title?.adopted?.title_rule) || {};
@@ -83,7 +88,8 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
     origin: adopted ? (ORIGINS[adopted.source] ?? OTHER_ORIGIN) : '',
     isOwn: OWN_SOURCES.includes(adopted?.source ?? ''),
     reason: reason && faults.length > 0 ? faults.join('；') : reason,
-    canStay: reason !== '' && faults.length === 0 && isLawful,
+    isIncomplete,
+    canStay: reason !== '' && faults.length === 0 && isLawful && !isIncomplete,
     advice: skill === 'selling_points' ? fewPoints(copy_info) : '',
     restorable: recommended !== undefined && plainText(recommended) !== plainText(value),
   };

@@ -112,7 +112,7 @@ export function TextCard({ product, text, editable, outcome, list, choice, edit,
 
 /** What stands in the way of the text, with the steps that settle it. */
 function Reason({ product, text, editable, editing }: Omit<Props, 'list' | 'children'>) {
-  const { skill, state, value, reason, hits, canStay } = text;
+  const { skill, state, value, reason, hits, isIncomplete, canStay } = text;
   // The table of the SKUs says it at their rows.
   const words = skill === 'sku_copy' ? [] : wordNotes(hits);
   const isDraft = state === '待采用';
@@ -125,7 +125,7 @@ function Reason({ product, text, editable, editing }: Omit<Props, 'list' | 'chil
           <li key={note}>{note}</li>
         ))}
       </ul>
-      {reason && (
+      {reason && !isIncomplete && (
         <RunButton size="small" disabled={!editable} run={() => propose(product, text)}>
           重新生成
         </RunButton>
