@@ -1,5 +1,5 @@
 import type { AttributeDefinition } from '../category-rules.ts';
-import { categoryNames, type Draft, type DraftForm } from '../drafts.ts';
+import { categoryNames, type Draft, type DraftCheck, type DraftForm } from '../drafts.ts';
 import { rowsOf, textsOf, trimmed } from './draft-parts.ts';
 import type { AttributeState, CheckIssue, IssueKind } from './index.ts';
 import type { Judgement } from './judgement.ts';
@@ -39,6 +39,31 @@ export function judgeCategory(form: DraftForm, { issues, status }: FieldIssues):
     hints: found,
   };
 }
+
+const MISSING = new RegExp(`^属性“(.+?)”：${ATTRIBUTE_MISSING}`);
+
+/**
+ * The marketplace's questions, with those that the last check has found unanswered. Each store can have some of its own,
+ * and `fields` are those of the first one.
+ */
+export function withMissedFields(
+  fields: AttributeDefinition[],
+  check?: DraftCheck | null,
+): AttributeDefinition[] {
+  const missed = new Set(textsOf(check?.errors).flatMap(error => MISSING.exec(error)?.[1] ?? []));
+  if (missed.size === 0) return fields;
+  const known = new Set(fields.map(({ name }) => name));
+  const others = [...missed].filter(name => !known.has(name));
+  return [
+    ...fields.map(field => (missed.has(field.name) ? { ...field, required: true } : field)),
+    ...others.map(name => ({ ...UNKNOWN_FIELD, name })),
+  ];
+}
+
+const UNKNOWN_FIELD: Omit<AttributeDefinition, 'name'> = {
+  ...{ type: 'text', required: true, important: false, free: true },
+  ...{ options: [], options_complete: false, search: false, multiple: false },
+};
 
 /** The levels that nobody has chosen yet. */
 export function missingCategories(form: DraftForm): CheckIssue[] {

@@ -11,6 +11,8 @@ export interface LastCheck {
 
 /** The check answers with sentences. Their words tell which section they are about. The first match counts. */
 const TARGET_WORDS: [words: RegExp, target: IssueTarget][] = [
+  // It also names the stores that require the attribute.
+  [/^属性“/, 'category'],
   [/店铺|日期|运费|发货/, 'target'],
   [/SKU|规格|价格|库存|编码/i, 'sku'],
   [/资质/, 'qualification'],

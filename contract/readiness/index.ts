@@ -1,6 +1,6 @@
 import type { AttributeSchema } from '../category-rules.ts';
 
-export { builderFieldIssues } from './attributes.ts';
+export { builderFieldIssues, withMissedFields } from './attributes.ts';
 export { builderCheckHints } from './hints.ts';
 export { builderImageCategories } from './images.ts';
 export { ListingCheckSections } from './sections.ts';

@@ -15,6 +15,7 @@ import {
   ListingCheckSections,
   type ReadinessStatus,
   type SectionKey,
+  withMissedFields,
 } from './index.ts';
 
 const STORE: StoreRecord = {
@@ -275,6 +276,22 @@ test('category and attributes are only ready by the rules of the present store a
   );
   const other = { ...source, names: ['家居', '餐具'], recommendations: [] };
   assert.equal(builderFieldIssues({ form, source_category: other }, schema).status, 'warning');
+});
+
+test('what only some of the stores require is asked for as well', () => {
+  const errors = ['属性“产地”：必填，没有填写（“云栖”要求）', '属性“标准”：必填，没有填写（“云栖”要求）'];
+  const fields = [
+    { name: '材质', required: true },
+    { name: '产地', required: false },
+  ] as AttributeDefinition[];
+  assert.deepEqual(
+    withMissedFields(fields, { errors } as DraftCheck).map(({ name, required }) => [name, required]),
+    [
+      ['材质', true],
+      ['产地', true],
+      ['标准', true],
+    ],
+  );
 });
 
 test('a check is outdated by any change of what it judged', () => {

@@ -2,7 +2,11 @@ import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo, useState } from 'react';
 import { categoryNames, type Draft, type DraftForm } from '../../../contract/drafts.ts';
-import { type AttributeState, builderFieldIssues } from '../../../contract/readiness/index.ts';
+import {
+  type AttributeState,
+  builderFieldIssues,
+  withMissedFields,
+} from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
@@ -30,7 +34,11 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
 
   // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
-  const definitions = fromSource ? NO_DEFINITIONS : schema.fields;
+  const { last_check } = item;
+  const definitions = useMemo(
+    () => withMissedFields(fromSource ? [] : schema.fields, last_check),
+    [fromSource, schema, last_check],
+  );
   const suggestions = useMemo(
     () => (fromSource ? proposedValues(source_attributes, []) : proposedValues([], schema.fields)),
     [fromSource, source_attributes, schema],
@@ -136,8 +144,6 @@ function rulesText({ form }: Draft, schema: AttributeState['schema'], reading: b
   if (schema.fields.length > 0) return '还没有读取该店铺的平台规则，以下属性供参考。';
   return '没有类目属性可以参考，可以添加自定义属性。';
 }
-
-const NO_DEFINITIONS: AttributeState['schema']['fields'] = [];
 
 /** Whether the category has changed since values were filled in. The seller can hide this notice. */
 function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
