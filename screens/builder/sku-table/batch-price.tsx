@@ -17,6 +17,7 @@ export function BatchPrice({ editable, setPrices }: Props) {
   function setAll() {
     try {
       setPrices(typedPrice(text));
+      setText('');
     } catch (refusal) {
       void message.error(failureText(refusal));
     }
@@ -31,10 +32,15 @@ export function BatchPrice({ editable, setPrices }: Props) {
         inputMode="decimal"
         suffix="元"
         value={text}
+        status={empty ? undefined : 'warning'}
         disabled={!editable}
         onChange={event => setText(event.target.value)}
+        onPressEnter={event => !empty && !event.nativeEvent.isComposing && setAll()}
       />
+      {/* Until it is pressed, no price has changed. */}
       <ActionButton
+        uiRole={empty ? 'normal' : 'functional'}
+        icon={null}
         disabled={!editable || empty}
         disabledReason={empty ? '请先填写批量价格' : undefined}
         onClick={setAll}

@@ -166,6 +166,16 @@ test('a row keeps the number of its hints when it moves to the top, and says whi
   assert.equal(await remove('3'), '4');
 });
 
+test('a price for all SKUs is taken with Enter, and is not left over in its field', async () => {
+  await show([sku('1', '红'), sku('2', '蓝')]);
+  await type('批量价格', '31.5');
+  assert.deepEqual(values('price'), [59.9, 59.9]);
+  const enter = new window.KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  await act(async () => field('批量价格').dispatchEvent(enter));
+  assert.deepEqual(values('price'), [31.5, 31.5]);
+  assert.equal(field('批量价格').value, '');
+});
+
 test('undoing an image for many SKUs keeps later edits', async () => {
   await show([sku('1', '红'), sku('2', '蓝', { image: '' }), sku('3', '绿')], { selected: ['1', '2'] });
   await act(async () => field('批量图片').dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
